@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
-import { isVaultChatId } from '@/protocol/crypto/vault-keys'
-import { connectionForPool } from './connection-helpers'
+import type { PoolAuth } from './pool-auth'
+import { offerAllAgain, offerPool, releasePool, unroutePools, withdrawOffer } from './pool-life'
+import type { RelayReceiver } from './receiving'
 import {
   ObservableSet,
   PoolsRefusedError,
@@ -8,37 +9,6 @@ import {
   type RelayConnection,
   type RouterState,
 } from './router-state'
-
-/** What `RelayConnections` needs from the router's other components. */
-export interface RelayConnectionsDeps {
-  getPoolIdForChat(chatId: string): string | undefined
-  /**
-   * Runs one authentication round. Rejects if the relay accepts none of the pools or does not
-   * reply.
-   */
-  authenticate(connection: RelayConnection, poolIds: string[]): Promise<unknown>
-  /** Aborts the current authentication round and clears the connection's refused subscriptions. */
-  forgetAuth(connection: RelayConnection): void
-  receive(connection: RelayConnection, text: string): void
-  startPing(connection: RelayConnection): void
-  stopPing(connection: RelayConnection): void
-  /** Called once the connection is open, to restore subscriptions and send queued envelopes. */
-  resume(connection: RelayConnection): void
-  /** Clears the connection's subscriptions after its socket has closed. */
-  clearSubscriptions(connection: RelayConnection): void
-  /** Unsubscribes from the pool's chats on this connection. */
-  leavePool(connection: RelayConnection, poolId: string): void
-  /** Called when a pool loses a connection. Moves it to another one, or marks it as not ready. */
-  reroute(poolId: string): void
-  /** Puts the connection's in-flight envelopes back in their pools' queues. */
-  requeue(connection: RelayConnection): void
-  abandonMoves(url: string): void
-  releasePeersWaiters(connection: RelayConnection): void
-  clearBacklog(connection: RelayConnection): void
-  tryPeerFailover(connection: RelayConnection): Promise<boolean>
-  connectAll(): Promise<void>
-  stopPeerDiscovery(): void
-}
 
 export interface PoolRouterDiagnostics {
   connections: {
@@ -62,9 +32,6 @@ export interface PoolRouterDiagnostics {
   rejectedSubscriptions: { chatId: string; poolId: string; reason: string }[]
 }
 
-/** Number of failed reconnects after which a peer relay is tried instead. */
-export const FAILOVER_THRESHOLD = 3
-
 /** Keeps one WebSocket per relay URL and reconnects it whenever it is lost. */
 export class RelayConnections {
   #made = 0
@@ -73,7 +40,8 @@ export class RelayConnections {
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: RelayConnectionsDeps,
+    private readonly auth: PoolAuth,
+    private readonly receiver: RelayReceiver,
   ) {}
 
   /**
@@ -84,8 +52,7 @@ export class RelayConnections {
     const known = this.#connectionTo(url)
     if (!known) return this.#create(url, poolIds)
     if (known.status !== 'connected') {
-      for (const poolId of poolIds)
-        if (!known.poolIds.includes(poolId)) known.pendingPoolAuth.add(poolId)
+      for (const poolId of poolIds) offerPool(known, poolId)
       await this.#startAttempt(known)
     }
     const connection = this.#connectionTo(url)
@@ -99,50 +66,32 @@ export class RelayConnections {
    * reconnect.
    */
   async #offer(connection: RelayConnection, poolIds: string[]): Promise<void> {
-    const { pendingPoolAuth } = connection
-    for (const poolId of poolIds) pendingPoolAuth.add(poolId)
+    for (const poolId of poolIds) offerPool(connection, poolId)
     try {
-      await this.deps.authenticate(connection, poolIds)
+      await this.auth.authenticatePools(connection.serverId, poolIds)
     } catch (error) {
       if (connection.status === 'connected')
-        for (const poolId of poolIds) pendingPoolAuth.delete(poolId)
+        for (const poolId of poolIds) withdrawOffer(connection, poolId)
       throw error
     } finally {
       this.state.listeners.connectionStatus.emit()
     }
   }
 
-  getConnectionForChat(chatId: string): RelayConnection | undefined {
-    const poolId = this.deps.getPoolIdForChat(chatId)
-    if (poolId) return connectionForPool(this.state, poolId)
-    if (!isVaultChatId(chatId)) return undefined
-    // Any relay accepts a knock for any mailbox.
-    return this.#all().find(({ status }) => status === 'connected')
-  }
-
   /** Skips the backoff delay of every connection that is waiting to reconnect. */
-  networkMayBeBack(): void {
-    const connections = this.#all()
-    if (!connections.length) {
-      if (this.state.poolConfigs.size) this.deps.connectAll().catch(logFailedReturn)
-      return
-    }
-    for (const connection of connections) {
+  retryNow(): void {
+    for (const connection of this.#all()) {
       if (connection.status === 'connected' || connection.attempt) continue
       if (!connection.reconnectTimer) continue
       console.log('[PoolRouter] Network may be back, reconnecting:', connection.url)
-      this.#startAttempt(connection).catch(logFailedReturn)
+      this.#startAttempt(connection).catch((error: unknown) =>
+        console.warn('[PoolRouter] Connect after network return failed:', error),
+      )
     }
   }
 
-  disconnectAll(): void {
-    this.deps.stopPeerDiscovery()
+  removeAll(): void {
     for (const connection of this.#all()) this.remove(connection)
-  }
-
-  halt(): void {
-    this.state.halted = true
-    this.disconnectAll()
   }
 
   /** Closes an unresponsive socket and schedules a reconnect. */
@@ -159,25 +108,18 @@ export class RelayConnections {
     connection.reconnectTimer = undefined
     this.#discardSocket(connection)
     this.#handleLoss(connection, true)
-    for (const poolId of connection.poolIds)
-      this.state.poolServers.remove(poolId, connection.serverId)
-    this.deps.clearBacklog(connection)
+    unroutePools(this.state, connection)
+    this.receiver.forget(connection)
   }
 
   /** Removes a pool from a connection, and closes the connection if it has no pools left. */
   releasePool(connection: RelayConnection, poolId: string): void {
-    const { serverId, poolIds, refusedPoolIds, pendingPoolAuth } = connection
-    const { poolServers } = this.state
+    const { poolIds, refusedPoolIds, pendingPoolAuth } = connection
     if (![...poolIds, ...refusedPoolIds, ...pendingPoolAuth].includes(poolId)) return
-    this.deps.leavePool(connection, poolId)
-    connection.poolIds = poolIds.filter((id) => id !== poolId)
-    connection.refusedPoolIds = refusedPoolIds.filter((id) => id !== poolId)
-    pendingPoolAuth.delete(poolId)
-    poolServers.remove(poolId, serverId)
-    this.deps.reroute(poolId)
+    releasePool(this.state, connection, poolId)
     this.state.listeners.connectionStatus.emit()
     if (connection.poolIds.length || pendingPoolAuth.size) return
-    console.log('[PoolRouter] Closing orphaned connection', serverId, connection.url)
+    console.log('[PoolRouter] Closing orphaned connection', connection.serverId, connection.url)
     this.remove(connection)
   }
 
@@ -223,6 +165,7 @@ export class RelayConnections {
       pendingPoolAuth: new Set(poolIds),
       subscriptions: new ObservableSet(() => subscriptionsChanged.emit()),
       subscribing: new ObservableSet(() => subscriptionsChanged.emit()),
+      refusals: new Map(),
       reconnectAttempts: 0,
       reconnectTimer: undefined,
       attempt: undefined,
@@ -241,11 +184,7 @@ export class RelayConnections {
     if (connection.attempt) return connection.attempt
     clearTimeout(connection.reconnectTimer)
     connection.reconnectTimer = undefined
-    for (const poolId of connection.poolIds) {
-      connection.pendingPoolAuth.add(poolId)
-      this.state.poolServers.remove(poolId, connection.serverId)
-    }
-    connection.poolIds = []
+    offerAllAgain(this.state, connection)
     connection.status = 'connecting'
     this.#discardSocket(connection)
 
@@ -281,8 +220,7 @@ export class RelayConnections {
     connection.status = 'connected'
     connection.reconnectAttempts = 0
     connection.lastError = undefined
-    this.deps.startPing(connection)
-    this.deps.resume(connection)
+    this.state.listeners.opened.emit(connection)
     this.state.listeners.connection.emit(connection.serverId, true)
 
     // Pools that were added meanwhile must not hold up those that are already accepted.
@@ -297,7 +235,7 @@ export class RelayConnections {
     const { pendingPoolAuth } = connection
     while (pendingPoolAuth.size && !connection.poolIds.length) {
       try {
-        await this.deps.authenticate(connection, [...pendingPoolAuth])
+        await this.auth.authenticatePools(connection.serverId, [...pendingPoolAuth])
       } catch (error) {
         const isLast = !pendingPoolAuth.size && !connection.poolIds.length
         if (isLast || !(error instanceof PoolsRefusedError)) throw error
@@ -326,7 +264,7 @@ export class RelayConnections {
       socket.onerror = () => fail(new Error('WebSocket error'))
       socket.onmessage = ({ data }) => {
         connection.hasReceived = true
-        this.deps.receive(connection, String(data))
+        this.receiver.receive(connection, String(data))
       }
       socket.onclose = ({ code, reason, wasClean }) => {
         console.log('[PoolRouter] Closed:', connection.url, { code, reason, wasClean })
@@ -352,15 +290,9 @@ export class RelayConnections {
 
   #handleLoss(connection: RelayConnection, wasOpen: boolean): void {
     connection.status = wasOpen ? 'disconnected' : 'failed'
-    this.deps.stopPing(connection)
-    this.deps.forgetAuth(connection)
-    this.deps.clearSubscriptions(connection)
-    this.deps.releasePeersWaiters(connection)
-    this.deps.requeue(connection)
-    for (const poolId of connection.poolIds) this.deps.reroute(poolId)
+    this.auth.forget(connection)
+    this.state.listeners.lost.emit(connection)
     this.state.listeners.connection.emit(connection.serverId, false)
-    const successor = this.#connectionTo(connection.url)
-    if (!successor || successor === connection) this.deps.abandonMoves(connection.url)
     this.#scheduleReconnect(connection)
   }
 
@@ -378,9 +310,9 @@ export class RelayConnections {
       await this.#startAttempt(connection)
       console.log('[PoolRouter] Reconnected:', connection.url)
     } catch (error) {
-      const attempts = connection.reconnectAttempts
-      console.warn('[PoolRouter] Reconnection failed:', connection.url, attempts, error)
-      if (attempts >= FAILOVER_THRESHOLD && (await this.deps.tryPeerFailover(connection))) return
+      const { url, reconnectAttempts } = connection
+      console.warn('[PoolRouter] Reconnection failed:', url, reconnectAttempts, error)
+      this.state.listeners.reconnectFailed.emit(connection)
       this.#scheduleReconnect(connection)
     }
   }
@@ -389,6 +321,3 @@ export class RelayConnections {
     return this.state.connections.get(connection.serverId) === connection
   }
 }
-
-const logFailedReturn = (error: unknown): void =>
-  console.warn('[PoolRouter] Connect after network return failed:', error)

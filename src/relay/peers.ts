@@ -1,19 +1,18 @@
 import { resolveWithin } from '@/protocol/time'
 import type { CachedPeerRow, PoolConfig } from '@/storage/schema'
-import { hasLiveConnection, poolSecret, sendFrame } from './connection-helpers'
+import { poolSecret, sendFrame } from './connection-helpers'
+import type { RelayConnections } from './connections'
 import type { PeerEntry } from './frames'
+import { offerPool } from './pool-life'
+import { hasLiveConnection } from './routing'
 import { getDefaultServerUrl } from './runtime-config'
 import type { RelayConnection, RouterState } from './router-state'
 
 export const PEER_CACHE_MAX_AGE = 86_400_000
 export const PEER_DISCOVERY_INTERVAL = 300_000
 
-/** What `PeerNetwork` needs from the router's other components. */
-export interface PeerNetworkDeps {
-  connectToServer(url: string, poolIds: string[]): Promise<void>
-  /** Closes a connection permanently. */
-  remove(connection: RelayConnection): void
-}
+/** Number of failed reconnects after which a peer relay is tried instead. */
+export const FAILOVER_THRESHOLD = 3
 
 /** A relay that could serve pools. */
 interface Candidate {
@@ -27,14 +26,20 @@ interface Candidate {
 export class PeerNetwork {
   /** Peers loaded from the database that have not been used for optimisation yet. */
   #cachedPeers: PeerEntry[] = []
+  readonly #failingOver = new WeakSet<RelayConnection>()
   readonly #waiters = new WeakMap<RelayConnection, (() => void)[]>()
   #optimizing: Promise<void> = Promise.resolve()
   #discovery: ReturnType<typeof setInterval> | undefined
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: PeerNetworkDeps,
-  ) {}
+    private readonly connections: RelayConnections,
+  ) {
+    const { frames, listeners } = state
+    frames.on('peers', (connection, { peers }) => void this.#handlePeers(connection, peers))
+    listeners.lost.add((connection) => this.#releaseWaiters(connection))
+    listeners.reconnectFailed.add((connection) => void this.#considerFailover(connection))
+  }
 
   get isDiscovering(): boolean {
     return this.#discovery !== undefined
@@ -81,6 +86,12 @@ export class PeerNetwork {
     this.startPeerDiscovery()
   }
 
+  /** Reconnects without waiting for the backoff delays. */
+  networkMayBeBack(): void {
+    if (this.state.connections.size) this.connections.retryNow()
+    else if (this.state.poolConfigs.size) void this.connectAll()
+  }
+
   /** Connects the pools that no connection serves or is about to authenticate. */
   async attachUnservedPools(): Promise<void> {
     const openings: Promise<boolean>[] = []
@@ -93,7 +104,7 @@ export class PeerNetwork {
       // A connection whose pools were all refused has no reconnect scheduled, so it must be
       // reopened here.
       const opensAnyway = known && (known.attempt || known.reconnectTimer)
-      if (opensAnyway) known.pendingPoolAuth.add(id)
+      if (opensAnyway) offerPool(known, id)
       else openings.push(this.#connect(url, [id]))
     }
     await Promise.all(openings)
@@ -136,7 +147,7 @@ export class PeerNetwork {
   }
 
   /** Handles a relay's peer list: caches it, and switches to a better relay if it lists one. */
-  async handlePeers(connection: RelayConnection, entries: PeerEntry[]): Promise<void> {
+  async #handlePeers(connection: RelayConnection, entries: PeerEntry[]): Promise<void> {
     const peers = entries.map(withClientEndpoints)
     console.log('[PoolRouter] Peers named by', connection.url, peers.length)
     this.#noteServers(peers)
@@ -151,13 +162,21 @@ export class PeerNetwork {
       console.warn('[PoolRouter] Peers not remembered:', error)
     }
     await this.#tryOptimizing(peers)
-    this.releaseWaiters(connection)
+    this.#releaseWaiters(connection)
   }
 
   /** Resolves the promises that are waiting for this connection's peer list. */
-  releaseWaiters(connection: RelayConnection): void {
+  #releaseWaiters(connection: RelayConnection): void {
     for (const release of this.#waiters.get(connection) ?? []) release()
     this.#waiters.delete(connection)
+  }
+
+  async #considerFailover(connection: RelayConnection): Promise<void> {
+    if (connection.reconnectAttempts < FAILOVER_THRESHOLD || this.#failingOver.has(connection))
+      return
+    this.#failingOver.add(connection)
+    await this.tryPeerFailover(connection)
+    this.#failingOver.delete(connection)
   }
 
   /**
@@ -186,7 +205,7 @@ export class PeerNetwork {
       // Drop the failing connection only if all its pools are served elsewhere; otherwise it keeps
       // retrying.
       if (!needed.every((poolId) => this.#isCovered(poolId))) continue
-      this.deps.remove(failing)
+      this.connections.remove(failing)
       return true
     }
     console.log('[PoolRouter] No peer took over all pools of', failing.url)
@@ -267,7 +286,7 @@ export class PeerNetwork {
       if (connection === served) continue
       if (!connection.poolIds.every((poolId) => served.poolIds.includes(poolId))) continue
       console.log('[PoolRouter] Closing redundant connection', connection.url)
-      this.deps.remove(connection)
+      this.connections.remove(connection)
     }
   }
 
@@ -341,7 +360,7 @@ export class PeerNetwork {
   /** Returns whether the connection succeeded. */
   async #connect(url: string, poolIds: string[]): Promise<boolean> {
     try {
-      await this.deps.connectToServer(url, poolIds)
+      await this.connections.connectToServer(url, poolIds)
       return true
     } catch (error) {
       console.warn('[PoolRouter] Not connected:', url, error)

@@ -8,30 +8,15 @@ import {
   createVaultPoolProof,
   isVaultPoolId,
 } from '@/protocol/crypto/vault-keys'
-import { hasLiveConnection, isOpen, poolSecret, sendFrame } from './connection-helpers'
+import { isOpen, poolSecret, sendFrame } from './connection-helpers'
 import type { ServerFrames } from './frames'
+import { authorisePool, refusePool, withdrawOffer } from './pool-life'
 import {
   PoolsRefusedError,
   type PoolAuthFailure,
   type RelayConnection,
   type RouterState,
 } from './router-state'
-
-/** What `PoolAuth` needs from the router's other components. */
-export interface PoolAuthDeps {
-  getPoolIdForChat(chatId: string): string | undefined
-  /** Subscribes to the chats of a pool that the relay has just accepted. */
-  subscribePool(connection: RelayConnection, poolId: string): void
-  subscribeChat(connection: RelayConnection, chatId: string): void
-  /** Marks a refused subscription as answered, so that pool readiness no longer waits for it. */
-  handleSubscriptionRefused(connection: RelayConnection, chatId: string): void
-  /**
-   * Called when a relay stops serving a pool. Moves it to another relay, or marks it as not ready.
-   */
-  reroute(poolId: string): void
-  /** Rejects the pending sends for the pool. */
-  rejectWaiters(poolId: string, reason: PoolAuthFailure): void
-}
 
 /** One challenge-and-proof exchange, covering several pools. */
 interface Round {
@@ -43,13 +28,6 @@ interface Round {
   readonly unknown: Set<string>
   accepted: boolean
   settle(outcome: Error | string[]): void
-}
-
-/** A relay's refusal to subscribe us to a chat or to a whole pool. */
-interface Refusal {
-  phase: 'repairing' | 'resubscribed' | 'rejected'
-  poolId: string
-  reason?: PoolAuthFailure
 }
 
 /**
@@ -64,13 +42,15 @@ export class PoolAuth {
   readonly #tails = new WeakMap<RelayConnection, Promise<unknown>>()
   /** Pools we asked to authenticate on the current socket. Results for other pools are ignored. */
   readonly #asked = new WeakMap<RelayConnection, Set<string>>()
-  /** Refusals by connection and chat id. The chat id "" stands for a whole pool. */
-  readonly #refusals = new Map<RelayConnection, Map<string, Refusal>>()
 
-  constructor(
-    private readonly state: RouterState,
-    private readonly deps: PoolAuthDeps,
-  ) {}
+  constructor(private readonly state: RouterState) {
+    const { frames } = state
+    frames.on(
+      'pool_challenge',
+      (connection, frame) => void this.#handleChallenge(connection, frame),
+    )
+    frames.on('pool_authorized', (connection, frame) => this.#handleResults(connection, frame))
+  }
 
   /** Authenticates the pools and returns the ids of all pools that the connection then serves. */
   async authenticatePools(serverId: string, poolIds: string[]): Promise<string[]> {
@@ -85,7 +65,7 @@ export class PoolAuth {
     return round
   }
 
-  async handleChallenge(
+  async #handleChallenge(
     connection: RelayConnection,
     { challenges }: ServerFrames['pool_challenge'],
   ): Promise<void> {
@@ -126,7 +106,7 @@ export class PoolAuth {
     this.#endRound(connection)
   }
 
-  handleResults(connection: RelayConnection, { results }: ServerFrames['pool_authorized']): void {
+  #handleResults(connection: RelayConnection, { results }: ServerFrames['pool_authorized']): void {
     const verdicts = Object.entries(results)
     const round = this.#rounds.get(connection)
     if (!verdicts.length) {
@@ -144,67 +124,8 @@ export class PoolAuth {
     this.#endRound(connection)
   }
 
-  /**
-   * Handles a "pool_auth_required" error by re-authenticating and resubscribing, at most once per
-   * chat and connection.
-   */
-  async handleRefusal(
-    connection: RelayConnection,
-    { chatId = '', poolId: named }: ServerFrames['error'],
-  ): Promise<void> {
-    if (chatId) this.deps.handleSubscriptionRefused(connection, chatId)
-    const poolId = named || this.deps.getPoolIdForChat(chatId)
-    if (!poolId || !this.state.poolConfigs.has(poolId)) {
-      console.warn('[PoolRouter] Refused subscription without a pool:', chatId)
-      return
-    }
-    const refusals = this.#refusals.get(connection) ?? new Map<string, Refusal>()
-    this.#refusals.set(connection, refusals)
-    const earlier = refusals.get(chatId)
-    if (earlier?.phase === 'resubscribed')
-      this.#reject(earlier, connection, chatId, 'subscription-refused')
-    if (earlier) return
-
-    const refusal: Refusal = { phase: 'repairing', poolId }
-    refusals.set(chatId, refusal)
-    const served = await this.authenticatePools(connection.serverId, [poolId]).catch(() => null)
-    if (this.#refusals.get(connection)?.get(chatId) !== refusal) return
-    if (!served?.includes(poolId)) {
-      const reason = served ? 'subscription-refused' : 'auth-failed'
-      return this.#reject(refusal, connection, chatId, reason)
-    }
-    if (!chatId) return void refusals.delete(chatId)
-    refusal.phase = 'resubscribed'
-    console.log('[PoolRouter] Pool proved again, subscribing', chatId)
-    this.deps.subscribeChat(connection, chatId)
-  }
-
-  isRejected(connection: RelayConnection, chatId: string): boolean {
-    return this.#refusals.get(connection)?.get(chatId)?.phase === 'rejected'
-  }
-
-  rejectedSubscriptions(): { chatId: string; poolId: string; reason: string }[] {
-    return [...this.#refusals.values()].flatMap((refusals) =>
-      [...refusals]
-        .filter(([chatId, { phase }]) => chatId && phase === 'rejected')
-        .map(([chatId, { poolId, reason = 'rejected' }]) => ({ chatId, poolId, reason })),
-    )
-  }
-
-  clearRefusal(connection: RelayConnection, chatId: string): void {
-    this.#refusals.get(connection)?.delete(chatId)
-  }
-
-  forgetAllRefusals(): void {
-    this.#refusals.clear()
-  }
-
-  /**
-   * Called when the socket closes. Fails the current round and lets refused subscriptions be tried
-   * again.
-   */
+  /** Called when the socket closes. Fails the current round. */
   forget(connection: RelayConnection): void {
-    this.#refusals.delete(connection)
     this.#asked.delete(connection)
     this.#rounds.get(connection)?.settle(new Error('Connection not available'))
     this.#rounds.delete(connection)
@@ -213,8 +134,7 @@ export class PoolAuth {
   async #prove(connection: RelayConnection, poolIds: string[]): Promise<string[]> {
     if (!isOpen(connection)) throw new Error('Connection not available')
     const secrets = this.#secretsOf(poolIds)
-    for (const poolId of poolIds)
-      if (!secrets.has(poolId)) connection.pendingPoolAuth.delete(poolId)
+    for (const poolId of poolIds) if (!secrets.has(poolId)) withdrawOffer(connection, poolId)
     if (!secrets.size) return []
 
     const asked = this.#asked.get(connection) ?? new Set()
@@ -288,46 +208,14 @@ export class PoolAuth {
   #accept(connection: RelayConnection, poolId: string): void {
     const round = this.#rounds.get(connection)
     if (round?.open.delete(poolId)) round.accepted = true
-    if (!connection.poolIds.includes(poolId)) connection.poolIds.push(poolId)
-    connection.refusedPoolIds = connection.refusedPoolIds.filter((id) => id !== poolId)
-    connection.pendingPoolAuth.delete(poolId)
-    this.state.poolServers.add(poolId, connection.serverId)
-    console.log('[PoolRouter] Pool accepted:', poolId, connection.url)
-    this.deps.subscribePool(connection, poolId)
+    authorisePool(this.state, connection, poolId)
   }
 
   #refuse(connection: RelayConnection, poolId: string, reason: PoolAuthFailure): void {
-    const wasPending = this.#rounds.get(connection)?.open.delete(poolId)
-    connection.pendingPoolAuth.delete(poolId)
-    if (!connection.refusedPoolIds.includes(poolId)) connection.refusedPoolIds.push(poolId)
-    else if (!wasPending) return
-    if (connection.poolIds.includes(poolId)) {
-      connection.poolIds = connection.poolIds.filter((id) => id !== poolId)
-      this.state.poolServers.remove(poolId, connection.serverId)
-      this.deps.reroute(poolId)
-    }
-    console.warn('[PoolRouter] Pool refused:', poolId, reason, connection.url)
-    this.#report(poolId, reason)
-  }
-
-  #reject(
-    refusal: Refusal,
-    connection: RelayConnection,
-    chatId: string,
-    reason: PoolAuthFailure,
-  ): void {
-    Object.assign(refusal, { phase: 'rejected', reason })
-    console.error(
-      '[PoolRouter] Proving the pool again did not help, no further attempts:',
-      chatId || refusal.poolId,
-      connection.url,
-    )
-    this.#report(refusal.poolId, reason)
-  }
-
-  #report(poolId: string, reason: PoolAuthFailure): void {
-    if (!hasLiveConnection(this.state, poolId)) this.deps.rejectWaiters(poolId, reason)
-    this.state.listeners.poolAuthFailed.emit(poolId, reason)
+    const wasOpen = this.#rounds.get(connection)?.open.delete(poolId)
+    if (wasOpen || !connection.refusedPoolIds.includes(poolId))
+      refusePool(this.state, connection, poolId, reason)
+    else withdrawOffer(connection, poolId)
   }
 }
 

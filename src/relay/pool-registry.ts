@@ -3,25 +3,12 @@ import { logError } from '@/base/errors'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { watchTable } from '@/storage/db/watch-table'
 import type { PoolConfig } from '@/storage/schema'
-import { connectionForPool } from './connection-helpers'
-import type { RelayConnection, RouterState } from './router-state'
+import { markNotReady } from './pool-life'
+import type { PoolMoves } from './pool-moves'
+import { connectionForPool, onlyPool, poolIdForChat } from './routing'
+import type { RouterState } from './router-state'
+import type { EnvelopeSender } from './sending'
 import { loadPools } from './stored-pools'
-
-/** What `PoolRegistry` needs from the router's other components. */
-export interface PoolRegistryDeps {
-  connectToServer(url: string, poolIds: string[]): Promise<void>
-  /**
-   * Removes a pool and its chats from a connection, and closes the connection if it has no pools
-   * left.
-   */
-  releasePool(connection: RelayConnection, poolId: string): void
-  markNotReady(poolId: string): void
-  forgetAllRefusals(): void
-  /** Subscribes to the desired chats that now route to this connection. */
-  restoreSubscriptions(connection: RelayConnection): void
-  /** Reassigns queued and tracked envelopes after a pool's id has changed. */
-  moveEnvelopes(oldPoolId: string, newPoolId: string): void
-}
 
 /**
  * Thrown when a pool's slug is already in use. Slugs must be unique because chat ids begin with
@@ -45,16 +32,13 @@ export class PoolSlugTakenError extends Error {
 export class PoolRegistry {
   readonly #initialized = shallowRef(false)
   #initialization: Promise<void> | undefined
-  /** Cache of pool ids by chat id. */
-  readonly #routes = new Map<string, string>()
-  /** Pending relay changes by pool id. The old relay stays in use until the new one works. */
-  readonly #moves = new Map<string, { toUrl: string }>()
   /** Runs pool changes one at a time, so that the table is never compared with a half-made change. */
   readonly #changes = new ConcurrencyLimiter(1)
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: PoolRegistryDeps,
+    private readonly moves: Pick<PoolMoves, 'connect' | 'move' | 'leave'>,
+    private readonly sender: Pick<EnvelopeSender, 'moveEnvelopes'>,
   ) {}
 
   get isInitialized(): boolean {
@@ -77,7 +61,7 @@ export class PoolRegistry {
     // Keep a pool that was registered while loading: it may hold an unlocked key.
     for (const pool of pools)
       if (!this.state.poolConfigs.has(pool.id)) this.state.poolConfigs.set(pool.id, pool)
-    this.#routes.clear()
+    this.state.routes.clear()
     this.#initialized.value = true
     console.log(`[PoolRouter] ${pools.length} pools known`)
     // If no relay is reachable, this is the only signal that chats now have a pool.
@@ -97,8 +81,8 @@ export class PoolRegistry {
   /** Registers a pool in memory only. The caller is responsible for storing it. */
   registerPool(pool: PoolConfig): void {
     this.state.poolConfigs.set(pool.id, pool)
-    this.#routes.clear()
-    this.deps.forgetAllRefusals()
+    this.state.routes.clear()
+    this.#forgetRefusals()
   }
 
   /** Stores a changed pool. Pass `previousId` if a new key or slug has changed its id. */
@@ -152,10 +136,10 @@ export class PoolRegistry {
     if (previousId !== pool.id) this.#unregister(previousId)
     this.registerPool(pool)
 
-    if (previousId !== pool.id) this.deps.moveEnvelopes(previousId, pool.id)
+    if (previousId !== pool.id) this.sender.moveEnvelopes(previousId, pool.id)
     // The change is already stored, so the caller need not wait for the relay.
-    if (previousId === pool.id && movesAway) void this.#move(pool)
-    else if (!connectionForPool(this.state, pool.id)) void this.#connect(pool)
+    if (previousId === pool.id && movesAway) void this.moves.move(pool)
+    else if (!connectionForPool(this.state, pool.id)) void this.moves.connect(pool)
     this.#emitChange(previous ? 'updated' : 'added', pool)
     if (movesAway && pool.type !== 'vault') this.#moveVaultPools(previous.serverUrl, pool.serverUrl)
   }
@@ -163,7 +147,7 @@ export class PoolRegistry {
   #applyRemoval(poolId: string): void {
     const pool = this.getPool(poolId)
     this.#unregister(poolId)
-    this.deps.forgetAllRefusals()
+    this.#forgetRefusals()
     this.#emitChange('removed', pool)
     const left = this.getUserPools().flatMap(({ serverUrl }) => serverUrl || [])
     if (pool && left[0] && !left.includes(pool.serverUrl))
@@ -204,86 +188,12 @@ export class PoolRegistry {
   }
 
   getPoolBySlug(slug: string): PoolConfig | undefined {
-    return this.#onlyPool('slug', slug)
+    return onlyPool(this.state, 'slug', slug)
   }
 
   getPoolForChat(chatId: string): PoolConfig | undefined {
-    const poolId = this.getPoolIdForChat(chatId)
+    const poolId = poolIdForChat(this.state, chatId)
     return poolId === undefined ? undefined : this.getPool(poolId)
-  }
-
-  /**
-   * Finds a chat's pool by the prefix of the chat id: the pool's slug, or its name for older chats.
-   */
-  getPoolIdForChat(chatId: string): string | undefined {
-    const known = this.#routes.get(chatId)
-    if (known !== undefined) return known
-    const end = chatId.indexOf(':')
-    if (end < 0) return undefined
-    const prefix = chatId.slice(0, end)
-    const found = (this.getPoolBySlug(prefix) ?? this.#onlyPool('name', prefix))?.id
-    if (found !== undefined) this.#routes.set(chatId, found)
-    return found
-  }
-
-  forgetChatRoute(chatId: string): void {
-    this.#routes.delete(chatId)
-  }
-
-  /** Called when the pool becomes ready on a connection. Completes a pending move to that relay. */
-  completeMove(poolId: string, connection: RelayConnection): void {
-    if (this.#moves.get(poolId)?.toUrl === connection.url) this.#finishMove(poolId, connection)
-  }
-
-  /**
-   * Called when the connection to `url` is lost. Ends pending moves to it, leaving those pools
-   * without a relay.
-   */
-  abandonMoves(url: string): void {
-    for (const [poolId, { toUrl }] of this.#moves) if (toUrl === url) this.#finishMove(poolId)
-  }
-
-  async #move(pool: PoolConfig): Promise<void> {
-    const move = { toUrl: pool.serverUrl }
-    this.#moves.set(pool.id, move)
-    // A relay that already serves the pool will not signal readiness again.
-    const serving = this.#connectionAt(move.toUrl, pool.id)
-    if (serving) return this.#finishMove(pool.id, serving)
-    await this.#connect(pool)
-    if (this.#moves.get(pool.id) !== move) return
-    if (!this.#connectionAt(move.toUrl, pool.id)) this.#finishMove(pool.id)
-  }
-
-  #finishMove(poolId: string, arrived?: RelayConnection): void {
-    const move = this.#moves.get(poolId)
-    if (!move) return
-    this.#moves.delete(poolId)
-    this.#release(poolId, move.toUrl)
-    if (arrived) {
-      this.deps.restoreSubscriptions(arrived)
-      console.log(`[PoolRouter] Pool ${poolId.slice(0, 16)} moved to ${move.toUrl}`)
-      return
-    }
-    this.deps.markNotReady(poolId)
-    console.warn(`[PoolRouter] Old route dropped, though ${move.toUrl} is not yet reachable`)
-  }
-
-  #connectionAt(url: string, poolId: string): RelayConnection | undefined {
-    return [...this.state.connections.values()].find(
-      (connection) =>
-        connection.url === url &&
-        connection.status === 'connected' &&
-        connection.poolIds.includes(poolId),
-    )
-  }
-
-  async #connect({ id, slug, serverUrl }: PoolConfig): Promise<void> {
-    if (!serverUrl) return
-    try {
-      await this.deps.connectToServer(serverUrl, [id])
-    } catch (error) {
-      console.warn(`[PoolRouter] Pool ${slug} not connected:`, error)
-    }
   }
 
   async #save(pool: PoolConfig, previousId = pool.id): Promise<void> {
@@ -292,19 +202,16 @@ export class PoolRegistry {
   }
 
   #unregister(poolId: string): void {
-    this.#moves.delete(poolId)
-    // Release before deleting: finding the pool's chats needs its entry in `poolConfigs`.
-    this.#release(poolId)
+    this.moves.leave(poolId)
     this.state.poolConfigs.delete(poolId)
     this.state.poolServers.forget(poolId)
-    this.#routes.clear()
-    this.deps.markNotReady(poolId)
+    this.state.routes.clear()
+    markNotReady(this.state, poolId)
   }
 
-  /** Removes the pool from every connection except the one to `keptUrl`. */
-  #release(poolId: string, keptUrl?: string): void {
-    for (const connection of this.state.connections.values())
-      if (connection.url !== keptUrl) this.deps.releasePool(connection, poolId)
+  /** A changed list of pools may let a relay accept what it refused. */
+  #forgetRefusals(): void {
+    for (const { refusals } of this.state.connections.values()) refusals.clear()
   }
 
   #requireFreeSlug({ id, slug }: PoolConfig, previousId = id): void {
@@ -312,13 +219,6 @@ export class PoolRegistry {
       (pool) => pool.slug === slug && pool.id !== id && pool.id !== previousId,
     )
     if (holder) throw new PoolSlugTakenError(slug, holder.name)
-  }
-
-  #onlyPool(member: 'slug' | 'name', text: string): PoolConfig | undefined {
-    const [found, another] = this.getPools().filter((pool) => pool[member] === text)
-    if (!another) return found
-    console.error(`[PoolRouter] Ambiguous chat address: several pools have the ${member} "${text}"`)
-    return undefined
   }
 
   #emitChange(change: string, pool?: PoolConfig): void {

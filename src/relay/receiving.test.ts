@@ -5,7 +5,8 @@ import {
   testEnvelope,
   testRelay,
 } from '@test/support/relay/relay-client'
-import { MAX_DEDUP_ENTRIES, RelayReceiver, REPLAY_WINDOW_MS } from './receiving'
+import { RelayReceiver } from './receiving'
+import { MAX_DEDUP_ENTRIES, REPLAY_WINDOW_MS } from './recent-envelopes'
 import { createRouterState, type RelayConnection } from './router-state'
 
 const CHAT = 'dev:general'
@@ -135,7 +136,7 @@ test('reports evicted envelopes once, with the affected chats', async () => {
 function bareReceiver() {
   vi.useFakeTimers({ now: 1_000_000 })
   const state = createRouterState({}, {} as never, () => ({}) as never)
-  const receiver = new RelayReceiver(state, {} as never)
+  const receiver = new RelayReceiver(state)
   const connection = { serverId: 'server' } as RelayConnection
   const heard: string[] = []
   state.listeners.envelope.add(({ id }) => heard.push(id))

@@ -1,10 +1,11 @@
 import type { Dexie, Table } from 'dexie'
 import { shallowRef } from 'vue'
-import { Listeners } from '@/base/listeners'
+import { KeyedListeners, Listeners } from '@/base/listeners'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { CachedPeerRow, ChatRow, PoolConfig, TableRows } from '@/storage/schema'
-import type { AckPayload, ServerFrames } from './frames'
+import type { AckPayload, RelayTail, ServerFrame, ServerFrames } from './frames'
 import type { RelayPorts } from './ports'
+import { RecentEnvelopes } from './recent-envelopes'
 
 /** The router's timing settings, all in milliseconds. */
 export interface PoolRouterConfig {
@@ -80,6 +81,8 @@ export interface RelayConnection {
   readonly subscriptions: ObservableSet<string>
   /** Chats whose "subscribe" request has no reply yet. */
   readonly subscribing: ObservableSet<string>
+  /** Refused subscriptions by chat id. The chat id "" stands for a whole pool. */
+  readonly refusals: Map<string, SubscriptionRefusal>
   /** Number of reconnects scheduled since the last successful connect. */
   reconnectAttempts: number
   reconnectTimer: Timer | undefined
@@ -90,6 +93,13 @@ export interface RelayConnection {
   unackedInARow: number
   /** Whether any message has arrived since the last liveness check. */
   hasReceived: boolean
+}
+
+/** A relay's refusal to subscribe us to a chat or to a whole pool. */
+export interface SubscriptionRefusal {
+  phase: 'repairing' | 'resubscribed' | 'rejected'
+  readonly poolId: string
+  reason?: PoolAuthFailure
 }
 
 /** The relay replied but accepted none of the pools, so retrying soon would not help. */
@@ -114,7 +124,10 @@ export interface EvictionReport {
 
 export type PoolAuthFailure = 'unknown-pool' | 'rejected' | 'subscription-refused' | 'auth-failed'
 
-/** State shared by the router's components. Each field is written by only one of them. */
+/**
+ * State shared by the router's components. They read it, change it and react to its events, so none
+ * needs to know those above it. `pool-life.ts` describes how they work together.
+ */
 export interface RouterState {
   readonly config: PoolRouterConfig
   readonly db: RelayDatabase
@@ -125,10 +138,14 @@ export interface RouterState {
   readonly connections: ObservableMap<string, RelayConnection>
   /** Pools by id, in the order they were added. */
   readonly poolConfigs: Map<string, PoolConfig>
+  /** Cache of pool ids by chat id. */
+  readonly routes: Map<string, string>
   readonly poolServers: PoolServers
   readonly poolReadySet: Set<string>
   /** Chats we want to be subscribed to, whether or not their pool is connected. */
   readonly desiredSubscriptions: Set<string>
+  readonly recentEnvelopes: RecentEnvelopes
+  readonly frames: FrameListeners
   readonly listeners: ReturnType<typeof createListeners>
 }
 
@@ -143,9 +160,12 @@ export const createRouterState = (
   halted: false,
   connections: new ObservableMap(),
   poolConfigs: new Map(),
+  routes: new Map(),
   poolServers: new PoolServers(),
   poolReadySet: new Set(),
   desiredSubscriptions: new Set(),
+  recentEnvelopes: new RecentEnvelopes(),
+  frames: new FrameListeners(),
   listeners: createListeners(),
 })
 
@@ -170,7 +190,47 @@ const createListeners = () => ({
   /** Emitted for every "ack" frame, including those for untracked envelopes. */
   ack: routerListeners<[id: AckPayload['eventId'], chatId: string, serverId: string]>('Ack'),
   knockRefused: routerListeners<[refusal: RelayKnockRefusal]>('Knock refusal'),
+
+  // Between the router's components:
+
+  /** Emitted when a connection is open and its first pools are authorised. */
+  opened: routerListeners<[connection: RelayConnection]>('Opening'),
+  /** Emitted when a connection's socket is gone, before anybody outside the router is told. */
+  lost: routerListeners<[connection: RelayConnection]>('Loss'),
+  reconnectFailed: routerListeners<[connection: RelayConnection]>('Failed reconnect'),
+  /**
+   * Emitted for the fields that acks and pongs share. `t1` is when the request was sent, if it is
+   * known.
+   */
+  reply:
+    routerListeners<[connection: RelayConnection, tail: RelayTail, t1: number | undefined]>(
+      'Reply',
+    ),
+  poolAuthorised: routerListeners<[connection: RelayConnection, poolId: string]>('Accepted pool'),
+  /** Emitted when a pool's chats are subscribed on a connection, before the pool counts as ready. */
+  poolSubscribed: routerListeners<[connection: RelayConnection, poolId: string]>('Subscribed pool'),
+  /** Emitted when a relay that stays connected no longer serves a pool. */
+  poolLost: routerListeners<[poolId: string]>('Lost pool'),
 })
+
+/** The components' handlers for the frames that relays send. */
+export class FrameListeners {
+  readonly #byType = new KeyedListeners<[connection: RelayConnection, payload: never]>(
+    '[PoolRouter] Frame failed:',
+  )
+
+  on<Type extends keyof ServerFrames>(
+    type: Type,
+    handle: (connection: RelayConnection, payload: ServerFrames[Type]) => void,
+  ): void {
+    this.#byType.add(type, handle)
+  }
+
+  emit(connection: RelayConnection, { type, payload }: ServerFrame): void {
+    // The cast is safe: `on` pairs each frame type with its payload type.
+    this.#byType.emit(type, connection, payload as never)
+  }
+}
 
 /** A Map with a reactive `version` that increases on every change, so that the UI can watch it. */
 export class ObservableMap<Key, Value> extends Map<Key, Value> {

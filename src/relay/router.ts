@@ -1,17 +1,18 @@
 import type { TransportEnvelope } from '@/protocol/types'
 import { db as pageDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
+import { sampleRelayClocks } from './clock-samples'
 import { RelayConnections, type PoolRouterDiagnostics } from './connections'
-import { connectionForPool } from './connection-helpers'
 import { KNOCK_REFUSAL_CODES, type PeerEntry, type ServerFrames } from './frames'
+import { Liveness } from './liveness'
 import { PeerNetwork } from './peers'
-import { RelayPings } from './pings'
 import { PoolAuth } from './pool-auth'
+import { PoolMoves } from './pool-moves'
 import { PoolRegistry } from './pool-registry'
 import { relayPorts, type RelayPorts } from './ports'
-import { RelayRequests, type KnockPrice, type KnockVerdict } from './requests'
+import { RelayPresence } from './presence'
 import { RelayReceiver } from './receiving'
-import { EnvelopeSender } from './sending'
+import { RelayRequests, type KnockPrice, type KnockVerdict } from './requests'
 import {
   createRouterState,
   type ObservableMap,
@@ -21,6 +22,9 @@ import {
   type RelayDatabase,
   type RouterState,
 } from './router-state'
+import { connectionForChat, connectionForPool, poolIdForChat } from './routing'
+import { EnvelopeSender } from './sending'
+import { SubscriptionRepair } from './subscription-repair'
 import { Subscriptions } from './subscriptions'
 
 export interface PoolRouterDeps {
@@ -34,116 +38,48 @@ export interface PoolRouterDeps {
  */
 export class PoolRouter {
   readonly #state: RouterState
-  readonly #pools: PoolRegistry
-  readonly #connections: RelayConnections
-  readonly #auth: PoolAuth
-  readonly #pings: RelayPings
-  readonly #sender: EnvelopeSender
-  readonly #requests: RelayRequests
-  readonly #subscriptions: Subscriptions
   readonly #receiver: RelayReceiver
+  readonly #auth: PoolAuth
+  readonly #connections: RelayConnections
+  readonly #liveness: Liveness
+  readonly #sender: EnvelopeSender
+  readonly #subscriptions: Subscriptions
+  readonly #repair: SubscriptionRepair
+  readonly #pools: PoolRegistry
   readonly #peers: PeerNetwork
+  readonly #requests: RelayRequests
 
-  // The components depend on each other in cycles, so they are wired together here with callbacks.
+  /**
+   * Each component knows only those created before it, and learns of the rest through the events of
+   * the shared state. They also react to an event in this order: when a connection is lost, its
+   * envelopes are queued again before its pools go to another relay.
+   */
   constructor(
     config: Partial<PoolRouterConfig> = {},
     { db, ports }: PoolRouterDeps = { db: pageDatabase },
   ) {
     const state = createRouterState(config, db, () => ports ?? relayPorts.get())
     this.#state = state
-    const getPoolIdForChat = (chatId: string) => this.#pools.getPoolIdForChat(chatId)
-    const getConnectionForChat = (chatId: string) => this.#connections.getConnectionForChat(chatId)
-    const connectToServer = (url: string, poolIds: string[]) =>
-      this.#connections.connectToServer(url, poolIds)
-    const dropLostSocket = (connection: RelayConnection) =>
-      this.#connections.dropLostSocket(connection)
-
-    this.#pools = new PoolRegistry(state, {
-      connectToServer,
-      releasePool: (connection, poolId) => this.#connections.releasePool(connection, poolId),
-      markNotReady: (poolId) => this.#subscriptions.markNotReady(poolId),
-      forgetAllRefusals: () => this.#auth.forgetAllRefusals(),
-      restoreSubscriptions: (connection) => this.#subscriptions.restore(connection),
-      moveEnvelopes: (oldPoolId, newPoolId) => this.#sender.moveEnvelopes(oldPoolId, newPoolId),
-    })
-    this.#connections = new RelayConnections(state, {
-      getPoolIdForChat,
-      authenticate: (connection, poolIds) =>
-        this.#auth.authenticatePools(connection.serverId, poolIds),
-      forgetAuth: (connection) => this.#auth.forget(connection),
-      receive: (connection, text) => this.#receiver.receive(connection, text),
-      startPing: (connection) => this.#pings.start(connection),
-      stopPing: (connection) => this.#pings.stop(connection),
-      resume: (connection) => this.#subscriptions.resume(connection),
-      clearSubscriptions: (connection) => this.#subscriptions.clear(connection),
-      leavePool: (connection, poolId) => this.#subscriptions.leavePool(connection, poolId),
-      reroute: (poolId) => this.#subscriptions.reroute(poolId),
-      requeue: (connection) => this.#sender.requeue(connection),
-      abandonMoves: (url) => this.#pools.abandonMoves(url),
-      releasePeersWaiters: (connection) => this.#peers.releaseWaiters(connection),
-      clearBacklog: (connection) => this.#receiver.forget(connection),
-      tryPeerFailover: (connection) => this.#peers.tryPeerFailover(connection),
-      connectAll: () => this.#peers.connectAll(),
-      stopPeerDiscovery: () => this.#peers.stopPeerDiscovery(),
-    })
-    this.#auth = new PoolAuth(state, {
-      getPoolIdForChat,
-      subscribePool: (connection, poolId) => this.#subscriptions.subscribePool(connection, poolId),
-      subscribeChat: (connection, chatId) => this.#subscriptions.subscribeChat(connection, chatId),
-      handleSubscriptionRefused: (connection, chatId) =>
-        this.#subscriptions.handleUnsubscribed(connection, chatId),
-      reroute: (poolId) => this.#subscriptions.reroute(poolId),
-      rejectWaiters: (poolId, reason) => this.#sender.rejectWaiters(poolId, reason),
-    })
-    this.#subscriptions = new Subscriptions(state, {
-      getPoolIdForChat,
-      getConnectionForChat,
-      isRejected: (connection, chatId) => this.#auth.isRejected(connection, chatId),
-      clearRefusal: (connection, chatId) => this.#auth.clearRefusal(connection, chatId),
-      flush: (poolId) => this.#sender.flush(poolId),
-      completeMove: (poolId, connection) => this.#pools.completeMove(poolId, connection),
-      dropLostSocket,
-    })
-    this.#sender = new EnvelopeSender(state, {
-      getPoolIdForChat,
-      getConnectionForChat,
-      dropLostSocket,
-      noteSent: (envelope) => this.#receiver.noteSent(envelope),
-    })
+    this.#receiver = new RelayReceiver(state)
+    this.#auth = new PoolAuth(state)
+    this.#connections = new RelayConnections(state, this.#auth, this.#receiver)
+    this.#liveness = new Liveness(state, this.#connections, new RelayPresence(state))
+    sampleRelayClocks(state)
+    this.#sender = new EnvelopeSender(state, this.#connections)
+    this.#subscriptions = new Subscriptions(state, this.#connections, this.#sender)
+    this.#repair = new SubscriptionRepair(state, this.#auth, this.#subscriptions)
+    const moves = new PoolMoves(state, this.#connections, this.#subscriptions)
+    this.#pools = new PoolRegistry(state, moves, this.#sender)
+    this.#peers = new PeerNetwork(state, this.#connections)
     this.#requests = new RelayRequests(state, {
-      getConnectionForChat,
-      sendTransportEnvelope: (envelope) => this.#sender.sendTransportEnvelope(envelope),
+      getConnectionForChat: this.getConnectionForChat,
+      sendTransportEnvelope: this.sendTransportEnvelope,
     })
-    this.#pings = new RelayPings(state, { dropLostSocket })
-    this.#peers = new PeerNetwork(state, {
-      connectToServer,
-      remove: (connection) => this.#connections.remove(connection),
-    })
-    this.#receiver = new RelayReceiver(state, {
-      pool_challenge: (connection, frame) => this.#auth.handleChallenge(connection, frame),
-      pool_authorized: (connection, frame) => this.#auth.handleResults(connection, frame),
-      subscribed: (connection, { chatId }) =>
-        this.#subscriptions.handleSubscribed(connection, chatId),
-      unsubscribed: (connection, { chatId }) =>
-        this.#subscriptions.handleUnsubscribed(connection, chatId),
-      ack: (connection, ack) => {
-        this.#receiver.recordBacklog(connection, ack.q)
-        this.#pings.handleReply(connection, ack, this.#sender.sentAt(ack.eventId))
-        this.#sender.handleAck(connection, ack)
-      },
-      pong: (connection, pong) => {
-        this.#receiver.recordBacklog(connection, pong.q)
-        this.#pings.handleReply(connection, pong, pong.t1)
-      },
-      presence_update: (_, update) => this.#pings.handlePresenceUpdate(update),
-      peers: (connection, { peers }) => this.#peers.handlePeers(connection, peers),
-      ice_servers: (connection, answer) => this.#requests.handleIceServers(connection, answer),
-      knock_terms: (_, price) => this.#requests.handleKnockPrice(price),
-      error: (connection, error) => {
-        console.warn('[PoolRouter] Relay error:', connection.serverId, error)
-        if (KNOCK_REFUSAL_CODES.has(error.code)) this.#requests.handleKnockRefusal(error)
-        if (error.code === 'pool_auth_required') void this.#auth.handleRefusal(connection, error)
-      },
+    const { frames } = state
+    frames.on('ice_servers', (relay, answer) => this.#requests.handleIceServers(relay, answer))
+    frames.on('knock_terms', (_, price) => this.#requests.handleKnockPrice(price))
+    frames.on('error', (_, error) => {
+      if (KNOCK_REFUSAL_CODES.has(error.code)) this.#requests.handleKnockRefusal(error)
     })
   }
 
@@ -170,8 +106,8 @@ export class PoolRouter {
   getPool = (poolId: string): PoolConfig | undefined => this.#pools.getPool(poolId)
   getPoolBySlug = (slug: string): PoolConfig | undefined => this.#pools.getPoolBySlug(slug)
   getPoolForChat = (chatId: string): PoolConfig | undefined => this.#pools.getPoolForChat(chatId)
-  getPoolIdForChat = (chatId: string): string | undefined => this.#pools.getPoolIdForChat(chatId)
-  forgetChatRoute = (chatId: string): void => this.#pools.forgetChatRoute(chatId)
+  getPoolIdForChat = (chatId: string): string | undefined => poolIdForChat(this.#state, chatId)
+  forgetChatRoute = (chatId: string): void => void this.#state.routes.delete(chatId)
   onPoolsChanged = (listener: () => void) => this.#state.listeners.poolsChanged.add(listener)
 
   // ── Connections ──
@@ -185,10 +121,16 @@ export class PoolRouter {
   /** Connects the pools that no relay serves. */
   attachUnservedPools = (): Promise<void> => this.#peers.attachUnservedPools()
   /** Skips the backoff delay of every connection that is waiting to reconnect. */
-  networkMayBeBack = (): void => this.#connections.networkMayBeBack()
-  disconnectAll = (): void => this.#connections.disconnectAll()
+  networkMayBeBack = (): void => this.#peers.networkMayBeBack()
+  disconnectAll = (): void => {
+    this.#peers.stopPeerDiscovery()
+    this.#connections.removeAll()
+  }
   /** Disconnects permanently: the router never connects again. */
-  halt = (): void => this.#connections.halt()
+  halt = (): void => {
+    this.#state.halted = true
+    this.disconnectAll()
+  }
   getConnection = (serverId: string): RelayConnection | undefined =>
     this.#state.connections.get(serverId)
   getConnectionByUrl = (url: string): RelayConnection | undefined =>
@@ -206,21 +148,21 @@ export class PoolRouter {
   getConnectionForPool = (poolId: string): RelayConnection | undefined =>
     connectionForPool(this.#state, poolId)
   getConnectionForChat = (chatId: string): RelayConnection | undefined =>
-    this.#connections.getConnectionForChat(chatId)
+    connectionForChat(this.#state, chatId)
   onConnection = (listener: (serverId: string, connected: boolean) => void) =>
     this.#state.listeners.connection.add(listener)
   onConnectionStatus = (listener: () => void) =>
     this.#state.listeners.connectionStatus.add(listener)
   onPoolAuthFailed = (listener: Listener<'poolAuthFailed'>) =>
     this.#state.listeners.poolAuthFailed.add(listener)
-  setPingInterval = (ms: number): void => this.#pings.setPingInterval(ms)
+  setPingInterval = (ms: number): void => this.#liveness.setPingInterval(ms)
   /** Sends a ping with the current presence on every open connection. */
-  refreshPresence = (): void => this.#pings.refreshPresence()
+  refreshPresence = (): void => this.#liveness.pingAll()
   getDiagnostics = (): PoolRouterDiagnostics => ({
     ...this.#connections.diagnose(),
     peerDiscoveryActive: this.#peers.isDiscovering,
     cachedPeerCount: this.#peers.cachedCount,
-    rejectedSubscriptions: this.#auth.rejectedSubscriptions(),
+    rejectedSubscriptions: this.#repair.rejectedSubscriptions(),
   })
 
   // ── Peers ──

@@ -8,6 +8,7 @@ import {
   testPool,
   testRelay,
 } from '@test/support/relay/relay-client'
+import type { PoolConfig } from '@/storage/schema'
 import { relayPorts } from './ports'
 import { EnvelopeSender } from './sending'
 import {
@@ -156,12 +157,8 @@ describe('on a slow connection', () => {
     state.connections.set('s', connection as unknown as RelayConnection)
     state.poolServers.add('p', 's')
     state.poolReadySet.add('p')
-    const sender = new EnvelopeSender(state, {
-      getPoolIdForChat: () => 'p',
-      getConnectionForChat: () => state.connections.get('s'),
-      dropLostSocket: () => {},
-      noteSent: () => {},
-    })
+    state.poolConfigs.set('p', { id: 'p', slug: 'dev' } as PoolConfig)
+    const sender = new EnvelopeSender(state, { dropLostSocket: () => {} })
     const ack = (eventId: string) =>
       sender.handleAck(state.connections.get('s')!, { eventId, chatId: CHAT })
     return { socket, sender, written, ack }

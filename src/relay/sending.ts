@@ -1,24 +1,16 @@
 import { nowMicroseconds } from '@/protocol/time'
 import type { TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
-import { connectionForPool, hasLiveConnection, isOpen } from './connection-helpers'
+import { isOpen } from './connection-helpers'
+import type { RelayConnections } from './connections'
 import type { AckPayload } from './frames'
+import { connectionForChat, connectionForPool, hasLiveConnection, poolIdForChat } from './routing'
 import { SocketTraffic } from './socket-traffic'
 import type { EnvelopeSendState, RelayConnection, RouterState } from './router-state'
 
 const MAX_UNACKED_REMEMBERED = 1000
 /** A connection is considered dead after this many envelopes in a row go unacknowledged. */
 const DEAD_SEND_UNACKED_IN_A_ROW = 2
-
-/** What `EnvelopeSender` needs from the router's other components. */
-export interface EnvelopeSenderDeps {
-  getPoolIdForChat(chatId: string): string | undefined
-  getConnectionForChat(chatId: string): RelayConnection | undefined
-  /** Closes an unresponsive socket and schedules a reconnect. */
-  dropLostSocket(connection: RelayConnection): void
-  /** Called for each envelope written, because relays echo envelopes back to their sender. */
-  noteSent(envelope: TransportEnvelope): void
-}
 
 /** An envelope whose state is tracked until it is acknowledged or abandoned. */
 interface TrackedEnvelope {
@@ -57,15 +49,25 @@ export class EnvelopeSender {
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: EnvelopeSenderDeps,
-  ) {}
+    private readonly connections: Pick<RelayConnections, 'dropLostSocket'>,
+  ) {
+    const { frames, listeners } = state
+    frames.on('ack', (connection, ack) => {
+      listeners.reply.emit(connection, ack, this.#tracked.get(ack.eventId)?.sentAt)
+      this.handleAck(connection, ack)
+    })
+    listeners.lost.add((connection) => this.#requeue(connection))
+    listeners.poolAuthFailed.add((poolId, reason) => {
+      if (!hasLiveConnection(state, poolId)) this.#rejectWaiters(poolId, reason)
+    })
+  }
 
   /**
    * Resolves when the relay acknowledges the envelope. If it rejects for lack of a connection, the
    * envelope stays queued.
    */
   async sendTransportEnvelopeTracked(envelope: TransportEnvelope): Promise<void> {
-    const poolId = this.deps.getPoolIdForChat(envelope.c)
+    const poolId = poolIdForChat(this.state, envelope.c)
     if (poolId === undefined) throw new Error(`[PoolRouter] No pool for chat: ${envelope.c}`)
     const entry = this.#tracked.get(envelope.id) ?? this.#track(envelope, poolId)
     const acknowledged = new Promise<void>((resolve, reject) =>
@@ -80,7 +82,7 @@ export class EnvelopeSender {
   /** Queues the envelope and sends it once, without waiting for an ack or retrying. */
   sendTransportEnvelope(envelope: TransportEnvelope): void {
     if (envelope.route === 'knock') return this.#sendKnock(envelope)
-    const poolId = this.deps.getPoolIdForChat(envelope.c)
+    const poolId = poolIdForChat(this.state, envelope.c)
     if (poolId === undefined) {
       console.warn(`[PoolRouter] No pool for chat ${envelope.c}: ${envelope.id} not sent`)
       return
@@ -94,8 +96,8 @@ export class EnvelopeSender {
    * sent.
    */
   sendTransportEnvelopeEphemeral(envelope: TransportEnvelope): boolean {
-    const poolId = this.deps.getPoolIdForChat(envelope.c)
-    const connection = this.deps.getConnectionForChat(envelope.c)
+    const poolId = poolIdForChat(this.state, envelope.c)
+    const connection = connectionForChat(this.state, envelope.c)
     if (poolId === undefined || !this.state.poolReadySet.has(poolId) || !isOpen(connection))
       return false
     this.#write(connection.ws, envelope)
@@ -104,13 +106,13 @@ export class EnvelopeSender {
 
   /** Returns the bytes buffered on the chat's socket, or null if it has no open connection. */
   bufferedAmountForChat(chatId: string): number | null {
-    const connection = this.deps.getConnectionForChat(chatId)
+    const connection = connectionForChat(this.state, chatId)
     return isOpen(connection) ? connection.ws.bufferedAmount : null
   }
 
   /** Resolves once the chat has an open connection. */
   async whenChatRoutable(chatId: string, signal?: AbortSignal): Promise<void> {
-    const isRoutable = () => isOpen(this.deps.getConnectionForChat(chatId))
+    const isRoutable = () => isOpen(connectionForChat(this.state, chatId))
     if (isRoutable()) return
     const { poolReady, connection } = this.state.listeners
     const stops: (() => void)[] = []
@@ -149,11 +151,6 @@ export class EnvelopeSender {
     if (sent > 1) console.log(`[PoolRouter] Sent ${sent} waiting envelopes`)
   }
 
-  /** Returns when an envelope was last sent (µs), or undefined if it is not tracked. */
-  sentAt(envelopeId: string): number | undefined {
-    return this.#tracked.get(envelopeId)?.sentAt
-  }
-
   /** Marks the envelope as acknowledged and notifies the listeners. */
   handleAck(connection: RelayConnection, { eventId, chatId }: AckPayload): void {
     connection.unackedInARow = 0
@@ -174,7 +171,7 @@ export class EnvelopeSender {
   }
 
   /** Puts the in-flight envelopes of a lost connection back at the front of their pools' queues. */
-  requeue(connection: RelayConnection): void {
+  #requeue(connection: RelayConnection): void {
     const lost = [...this.#tracked.values()].filter(
       ({ flight }) => flight?.connection === connection,
     )
@@ -195,7 +192,7 @@ export class EnvelopeSender {
   }
 
   /** Rejects the pending sends for a pool that no relay accepts. Their envelopes stay queued. */
-  rejectWaiters(poolId: string, reason: string): void {
+  #rejectWaiters(poolId: string, reason: string): void {
     for (const entry of this.#tracked.values())
       if (entry.poolId === poolId)
         reject(entry, `Not connected: pool ${poolId.slice(0, 16)}… ${reason}`)
@@ -212,7 +209,7 @@ export class EnvelopeSender {
 
   /** Knocks bypass the queue, because relays accept them without pool authentication. */
   #sendKnock(envelope: TransportEnvelope): void {
-    const connection = this.deps.getConnectionForChat(envelope.c)
+    const connection = connectionForChat(this.state, envelope.c)
     if (isOpen(connection)) this.#write(connection.ws, envelope)
     else console.warn(`[PoolRouter] No connection for knock: ${envelope.c}`)
   }
@@ -253,7 +250,7 @@ export class EnvelopeSender {
 
   #write(socket: WebSocket, envelope: TransportEnvelope): number {
     count('net.envelope.sent', envelope)
-    this.deps.noteSent(envelope)
+    this.state.recentEnvelopes.noteSent(envelope)
     return this.#traffic.send(socket, JSON.stringify(envelope))
   }
 
@@ -321,7 +318,7 @@ export class EnvelopeSender {
     connection.unackedInARow = 0
     count('net.connection.sendDead', envelope)
     console.warn(`[PoolRouter] ${connection.url} acknowledges nothing, reconnecting`)
-    this.deps.dropLostSocket(connection)
+    this.connections.dropLostSocket(connection)
   }
 
   #drop(entry: TrackedEnvelope): void {

@@ -54,21 +54,14 @@ test('resets the subscribe timeout on each reply, and drops the socket when repl
     ws: { readyState: 1, send: () => {} },
     subscriptions: new Set(),
     subscribing: new Set(),
+    refusals: new Map([['dev:refused', { phase: 'rejected' }]]),
   } as never as RelayConnection
   state.connections.set('server', connection)
   state.poolConfigs.set('pool', { id: 'pool', slug: 'dev' } as never)
   const lost = vi.fn<() => void>()
   const ready = vi.fn<(poolId: string, chatIds: string[]) => void>()
   state.listeners.poolReady.add(ready)
-  const subscriptions = new Subscriptions(state, {
-    getPoolIdForChat: () => 'pool',
-    getConnectionForChat: () => connection,
-    isRejected: (_, chatId) => chatId === 'dev:refused',
-    clearRefusal: () => {},
-    flush: () => {},
-    completeMove: () => {},
-    dropLostSocket: lost,
-  })
+  const subscriptions = new Subscriptions(state, { dropLostSocket: lost }, { flush: () => {} })
   await subscriptions.subscribePool(connection, 'pool')
   for (const chatId of ['dev:1', 'dev:2']) {
     vi.advanceTimersByTime(9000)

@@ -1,19 +1,9 @@
-import { connectionForPool, isOpen, sendFrame } from './connection-helpers'
+import { isOpen, sendFrame } from './connection-helpers'
+import type { RelayConnections } from './connections'
+import { markNotReady, markReady } from './pool-life'
+import { connectionForChat, connectionForPool, poolIdForChat } from './routing'
 import type { RelayConnection, RouterState } from './router-state'
-
-/** What `Subscriptions` needs from the router's other components. */
-export interface SubscriptionsDeps {
-  getPoolIdForChat(chatId: string): string | undefined
-  getConnectionForChat(chatId: string): RelayConnection | undefined
-  /** Whether the relay has permanently refused the chat on this connection. */
-  isRejected(connection: RelayConnection, chatId: string): boolean
-  clearRefusal(connection: RelayConnection, chatId: string): void
-  /** Sends the pool's queued envelopes. */
-  flush(poolId: string): void
-  completeMove(poolId: string, connection: RelayConnection): void
-  /** Closes an unresponsive socket and schedules a reconnect. */
-  dropLostSocket(connection: RelayConnection): void
-}
+import type { EnvelopeSender } from './sending'
 
 /** A batch of subscribe requests for one pool's chats on one connection. */
 interface Round {
@@ -35,14 +25,33 @@ export class Subscriptions {
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: SubscriptionsDeps,
-  ) {}
+    private readonly connections: Pick<RelayConnections, 'dropLostSocket'>,
+    private readonly sender: Pick<EnvelopeSender, 'flush'>,
+  ) {
+    const { frames, listeners } = state
+    frames.on('subscribed', (connection, { chatId }) => this.handleSubscribed(connection, chatId))
+    frames.on('unsubscribed', (connection, { chatId }) =>
+      this.handleUnsubscribed(connection, chatId),
+    )
+    listeners.poolAuthorised.add(
+      (connection, poolId) => void this.subscribePool(connection, poolId),
+    )
+    listeners.poolLost.add((poolId) => this.#reroute(poolId))
+    listeners.opened.add((connection) => {
+      this.restore(connection)
+      for (const poolId of connection.poolIds) this.sender.flush(poolId)
+    })
+    listeners.lost.add((connection) => {
+      this.#clear(connection)
+      for (const poolId of connection.poolIds) this.#reroute(poolId)
+    })
+  }
 
   subscribe(chatId: string): void {
     this.state.desiredSubscriptions.add(chatId)
-    const connection = this.deps.getConnectionForChat(chatId)
+    const connection = connectionForChat(this.state, chatId)
     if (!connection) return console.debug('[PoolRouter] Subscription remembered:', chatId)
-    if (this.deps.isRejected(connection, chatId))
+    if (isRejected(connection, chatId))
       return console.warn('[PoolRouter] Subscription stands refused:', chatId)
     this.subscribeChat(connection, chatId)
   }
@@ -95,7 +104,7 @@ export class Subscriptions {
 
   handleSubscribed(connection: RelayConnection, chatId: string): void {
     connection.subscriptions.add(chatId)
-    this.deps.clearRefusal(connection, chatId)
+    connection.refusals.delete(chatId)
     this.#answered(connection, chatId)
   }
 
@@ -105,32 +114,23 @@ export class Subscriptions {
     this.#answered(connection, chatId)
   }
 
-  /**
-   * Called once a connection is open. Subscribes to its desired chats and sends its pools' queued
-   * envelopes.
-   */
-  resume(connection: RelayConnection): void {
-    this.restore(connection)
-    for (const poolId of connection.poolIds) this.deps.flush(poolId)
-  }
-
   /** Subscribes to the desired chats that now route to this connection. */
   restore(connection: RelayConnection): void {
     for (const chatId of this.state.desiredSubscriptions)
-      if (this.deps.getConnectionForChat(chatId) === connection)
+      if (connectionForChat(this.state, chatId) === connection)
         this.subscribeChat(connection, chatId)
   }
 
   /** Called when a pool loses a connection. Moves it to another one, or marks it as not ready. */
-  reroute(poolId: string): void {
+  #reroute(poolId: string): void {
     if (!this.state.poolReadySet.has(poolId)) return
     const carrier = connectionForPool(this.state, poolId)
     if (carrier) {
-      this.deps.flush(poolId)
+      this.sender.flush(poolId)
       void this.#takeOver(carrier, poolId)
       return
     }
-    this.markNotReady(poolId)
+    markNotReady(this.state, poolId)
     // A connection that is still authenticating may have finished its round for this pool already,
     // and would not mark it ready again by itself.
     const next = this.#all().find(
@@ -148,16 +148,14 @@ export class Subscriptions {
   }
 
   /** Clears the connection's subscriptions and rounds after its socket has closed. */
-  clear(connection: RelayConnection): void {
+  #clear(connection: RelayConnection): void {
     for (const poolId of this.#rounds.get(connection)?.keys() ?? [])
       this.#endRound(connection, poolId)
     this.#rounds.delete(connection)
     connection.subscriptions.clear()
     connection.subscribing.clear()
-  }
-
-  markNotReady(poolId: string): void {
-    this.state.poolReadySet.delete(poolId)
+    // A relay may accept on a new socket what it refused on this one.
+    connection.refusals.clear()
   }
 
   /**
@@ -191,7 +189,7 @@ export class Subscriptions {
     this.#rounds.set(connection, rounds.set(poolId, round))
     for (const chatId of wanted) {
       // The relay would never reply for a chat that it has permanently refused.
-      if (connection.subscriptions.has(chatId) || this.deps.isRejected(connection, chatId)) continue
+      if (connection.subscriptions.has(chatId) || isRejected(connection, chatId)) continue
       round.awaiting.add(chatId)
       this.subscribeChat(connection, chatId)
     }
@@ -205,16 +203,16 @@ export class Subscriptions {
       const limit = this.state.config.subscribeTimeout
       round.timer = setTimeout(() => {
         console.warn('[PoolRouter] Unanswered subscriptions:', round.awaiting.size, connection.url)
-        this.deps.dropLostSocket(connection)
+        this.connections.dropLostSocket(connection)
       }, limit)
       return
     }
     this.#endRound(connection, poolId)
     const chats = [...round.chats].filter((chatId) => connection.subscriptions.has(chatId))
     console.log('[PoolRouter] Pool ready:', poolId, 'with', chats.length, 'chat(s)')
-    this.deps.completeMove(poolId, connection)
-    this.state.poolReadySet.add(poolId)
-    this.deps.flush(poolId)
+    this.state.listeners.poolSubscribed.emit(connection, poolId)
+    markReady(this.state, poolId)
+    this.sender.flush(poolId)
     this.state.listeners.poolReady.emit(poolId, chats)
   }
 
@@ -234,7 +232,7 @@ export class Subscriptions {
 
   #leave(connection: RelayConnection, chatId: string): void {
     const { subscriptions, subscribing } = connection
-    this.deps.clearRefusal(connection, chatId)
+    connection.refusals.delete(chatId)
     if (!subscriptions.has(chatId) && !subscribing.has(chatId)) return
     sendFrame(connection, 'unsubscribe', { chatId })
     subscriptions.delete(chatId)
@@ -281,11 +279,11 @@ export class Subscriptions {
   #lacks(connection: RelayConnection, chatId: string): boolean {
     const { subscriptions, subscribing } = connection
     const isHeld = subscriptions.has(chatId) || subscribing.has(chatId)
-    return !isHeld && !this.deps.isRejected(connection, chatId)
+    return !isHeld && !isRejected(connection, chatId)
   }
 
   #ofPool(poolId: string, chats: Iterable<string>): string[] {
-    return [...chats].filter((chatId) => this.deps.getPoolIdForChat(chatId) === poolId)
+    return [...chats].filter((chatId) => poolIdForChat(this.state, chatId) === poolId)
   }
 
   #carries(connection: RelayConnection, poolId: string): boolean {
@@ -293,7 +291,7 @@ export class Subscriptions {
   }
 
   #addressesWhere(chatId: string, holds: (connection: RelayConnection) => boolean): string[] {
-    if (!this.deps.getPoolIdForChat(chatId)) return []
+    if (!poolIdForChat(this.state, chatId)) return []
     return this.#all()
       .filter(holds)
       .map(({ url }) => url)
@@ -303,3 +301,7 @@ export class Subscriptions {
     return [...this.state.connections.values()]
   }
 }
+
+/** Whether the relay has permanently refused the chat on this connection. */
+const isRejected = ({ refusals }: RelayConnection, chatId: string): boolean =>
+  refusals.get(chatId)?.phase === 'rejected'

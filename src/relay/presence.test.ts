@@ -1,5 +1,4 @@
-import { expect, test, vi } from 'vitest'
-import { routerWithFakeRelay } from '@test/support/relay/fake-relay'
+import { expect, test } from 'vitest'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import type { Presence, PresenceLink, PresenceMode } from './ports'
 
@@ -65,20 +64,4 @@ test("sends presence only to its pool's relays, and the watch list only to the a
   mode = 'economy'
   router.refreshPresence()
   await expect.poll(() => pingsTo(second).at(-1)).toBe('p t1')
-})
-
-test('reconnects when a relay stops answering pings, but not when it is merely idle', async () => {
-  const { line, router } = routerWithFakeRelay()
-  await router.connectToServer('ws://relay.example/ws', [])
-  const states: boolean[] = []
-  router.onConnection((_, connected) => states.push(connected))
-  await vi.advanceTimersByTimeAsync(600_000)
-  line.answers = false
-  await vi.advanceTimersByTimeAsync(60_000)
-  // Simulates waking from sleep: a message that arrived meanwhile is only delivered now.
-  line.sendPong()
-  await vi.advanceTimersByTimeAsync(59_999)
-  expect(states).toEqual([])
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(states).toEqual([false, true])
 })

@@ -1,0 +1,60 @@
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
+import type { PoolConfig } from '@/storage/schema'
+import type { RelayConnection, RouterState } from './router-state'
+
+// Finds the pool of a chat, and the connection that carries the traffic of a pool or chat.
+
+/**
+ * Finds a chat's pool by the prefix of the chat id: the pool's slug, or its name for older chats.
+ */
+export function poolIdForChat(state: RouterState, chatId: string): string | undefined {
+  const known = state.routes.get(chatId)
+  if (known !== undefined) return known
+  const end = chatId.indexOf(':')
+  if (end < 0) return undefined
+  const prefix = chatId.slice(0, end)
+  const found = (onlyPool(state, 'slug', prefix) ?? onlyPool(state, 'name', prefix))?.id
+  if (found !== undefined) state.routes.set(chatId, found)
+  return found
+}
+
+/** Returns the one pool with this slug or name. Returns undefined if several pools have it. */
+export function onlyPool(
+  { poolConfigs }: RouterState,
+  member: 'slug' | 'name',
+  text: string,
+): PoolConfig | undefined {
+  const [found, another] = [...poolConfigs.values()].filter((pool) => pool[member] === text)
+  if (!another) return found
+  console.error(`[PoolRouter] Ambiguous chat address: several pools have the ${member} "${text}"`)
+  return undefined
+}
+
+/** Returns the first connected relay that serves the pool. The pool's traffic goes through it. */
+export function connectionForPool(
+  { connections, poolServers }: RouterState,
+  poolId: string,
+): RelayConnection | undefined {
+  for (const serverId of poolServers.of(poolId)) {
+    const connection = connections.get(serverId)
+    if (connection?.status === 'connected' && connection.poolIds.includes(poolId)) return connection
+  }
+  return undefined
+}
+
+export function connectionForChat(state: RouterState, chatId: string): RelayConnection | undefined {
+  const poolId = poolIdForChat(state, chatId)
+  if (poolId) return connectionForPool(state, poolId)
+  if (!isVaultChatId(chatId)) return undefined
+  // Any relay accepts a knock for any mailbox.
+  return [...state.connections.values()].find(({ status }) => status === 'connected')
+}
+
+/** Whether an open or opening connection serves the pool or is about to authenticate it. */
+export function hasLiveConnection({ connections }: RouterState, poolId: string): boolean {
+  for (const { status, poolIds, pendingPoolAuth } of connections.values()) {
+    if (status === 'disconnected' || status === 'failed') continue
+    if (poolIds.includes(poolId) || pendingPoolAuth.has(poolId)) return true
+  }
+  return false
+}
