@@ -24,17 +24,28 @@ export async function resolveWithin<Result>(
   return Promise.race([work, timeUp]).finally(() => clearTimeout(timer))
 }
 
-/** The largest timestamp that a `Date` can hold, in milliseconds. */
-const LAST_DATE = 8.64e15
+const FIRST_MS = Date.parse('0001-01-01')
+const LAST_MS = Date.parse('9999-12-31')
 
-/** Converts microseconds to a `Date`, clamping untrusted values to the valid range. */
-export const microsToDate = (micros: number): Date =>
-  new Date(Math.max(-LAST_DATE, Math.min(micros / 1000, LAST_DATE)))
+/**
+ * Limits an event's time (µs) to the years 1 to 9999, whose days have the form YYYY-MM-DD. Senders
+ * choose the times of their events, and any other day would break chunk ids and database queries.
+ */
+export const limitTime = (micros: number): number =>
+  Math.max(FIRST_MS * 1000, Math.min(micros, LAST_MS * 1000))
+
+/** Converts microseconds to a `Date` in the years 1 to 9999. */
+export const microsToDate = (micros: number): Date => new Date(limitTime(micros) / 1000)
+
+/** Returns the UTC day of a date as YYYY-MM-DD, limited like `limitTime`. */
+export const utcDayOf = (time: Date): string =>
+  new Date(Math.max(FIRST_MS, Math.min(time.getTime(), LAST_MS))).toISOString().slice(0, 10)
 
 /** Truncates a clock offset to whole microseconds. Adding 0 turns -0 into 0. */
 export const truncateClockOffset = (offset: number): number => Math.trunc(offset) + 0
 
-export const MUTE_FOREVER = LAST_DATE
+/** The largest timestamp that a `Date` can hold, in milliseconds. */
+export const MUTE_FOREVER = 8.64e15
 
 const HOUR = 3_600_000
 const MUTE_SPANS = { hour: HOUR, day: 24 * HOUR, week: 168 * HOUR, month: 720 * HOUR }
@@ -66,7 +77,7 @@ export const buildChunkId = (
 ): string => [chatId, streamType, date, seq].join(':')
 
 export const computeChunkId = (chatId: string, streamType: StreamType, when: Date): string =>
-  buildChunkId(chatId, streamType, when.toISOString().slice(0, 10), 0)
+  buildChunkId(chatId, streamType, utcDayOf(when), 0)
 
 export function parseChunkId(text: string): ChunkIdParts | null {
   const pieces = text.split(':')

@@ -7,8 +7,8 @@ import {
 } from '@/protocol/codes'
 import { isSelfKeyedEnvelope, parseTransport, relayTimeOf } from '@/protocol/events/envelope'
 import { errorMessageOf } from '@/base/errors'
-import { computeChunkId, microsToDate } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
+import { placeInLog } from '@/storage/log/new-event-row'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { chatFormRule } from '../membership/channels'
@@ -158,12 +158,9 @@ function correctRow(
   const isFounding = envelopeType === 'G' && typeof cat === 'number'
   // A chat's bootstrap events may arrive in envelopes without a timestamp.
   const timestamp = isFounding ? cat * 1000 : ts || row.timestamp
-  const streamType = classifyStream(envelopeType)
-  const isRight = row.timestamp === timestamp && row.streamType === streamType
-  if (isRight && row.envelopeType === envelopeType) return row
-  const wallClockTime = microsToDate(timestamp)
-  const chunkId = computeChunkId(chatId, streamType, wallClockTime)
-  return { ...row, streamType, envelopeType, timestamp, wallClockTime, chunkId }
+  const place = placeInLog({ chatId, streamType: classifyStream(envelopeType), timestamp })
+  const isRight = row.timestamp === place.timestamp && row.streamType === place.streamType
+  return isRight && row.envelopeType === envelopeType ? row : { ...row, ...place, envelopeType }
 }
 
 // ── The same checks as for live events, except that a failing event stays pending in the log ──

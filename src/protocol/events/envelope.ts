@@ -17,7 +17,7 @@ import {
   uint8ArrayToBase64,
   utf8,
 } from '../encoding'
-import { nowMicroseconds, truncateClockOffset } from '../time'
+import { limitTime, nowMicroseconds, truncateClockOffset } from '../time'
 import type {
   FrameClass,
   ProofOfWork,
@@ -257,7 +257,9 @@ export const transportBindingHolds = (
 
 /** Returns an event's time on the relays' clock (µs): its envelope's time less the sender's offset. */
 export const relayTimeOf = ({ o }: ProtocolEvent, ts: number): number =>
-  typeof o === 'number' && Number.isFinite(o) ? ts - truncateClockOffset(o) : ts
+  limitTime(
+    limitTime(ts) - (typeof o === 'number' && Number.isFinite(o) ? truncateClockOffset(o) : 0),
+  )
 
 /** Returns the DID whose seat a join, leave, invite or removal opens or closes. */
 export const seatHolderOf = ({ T, S, p }: ProtocolEvent): unknown =>

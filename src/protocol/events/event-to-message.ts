@@ -10,10 +10,16 @@ import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
 import { isContentSignature } from '../crypto/signatures'
 import { isRecord } from '../encoding'
-import { isEncodedPayload, mergeEnvelope, readWrappedKeys, type EventContent } from './envelope'
+import {
+  isEncodedPayload,
+  mergeEnvelope,
+  readWrappedKeys,
+  relayTimeOf,
+  type EventContent,
+} from './envelope'
 import { isOverlongId } from './event-id'
 import { areKeyProofs } from './genesis'
-import { microsToDate, truncateClockOffset } from '../time'
+import { limitTime, microsToDate } from '../time'
 import type {
   CallFacts,
   EncryptionMode,
@@ -52,15 +58,16 @@ export function eventToMessage(
       console.warn('[ProtocolV3Adapter] Unknown envelope type, skipping:', metadata.T)
     return null
   }
-  const createdAt = microsToDate(envelope.ts)
-  const offset = asFiniteNumber(metadata.o)
+  const ts = limitTime(envelope.ts)
+  const createdAt = microsToDate(ts)
+  const hasOffset = asFiniteNumber(metadata.o) !== undefined
   return {
     id: envelope.id,
     chatId: envelope.c,
     senderAvatarId: metadata.S,
     createdAt,
-    ts: envelope.ts,
-    ...(offset !== undefined && { clockOffset: truncateClockOffset(offset) }),
+    ts,
+    ...(hasOffset && { clockOffset: ts - relayTimeOf(metadata, ts) }),
     status: 'sent',
     encryptionLevel: encryptionLevel(metadata, envelope),
     ...(!content && envelope.p && { undecrypted: true }),

@@ -1,5 +1,5 @@
 import { sha256Hex } from '@/protocol/encoding'
-import { buildChunkId, type ChunkIdParts } from '@/protocol/time'
+import { buildChunkId, type ChunkIdParts, utcDayOf } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
 import type { ConfirmedChunk } from '@/storage/log/chunks'
 import type { RawEventRow } from '@/storage/schema'
@@ -14,7 +14,7 @@ export const CHUNK_CONFIG = {
 } as const
 
 /** Formats a date as YYYY-MM-DD in UTC. */
-export const getUTCDateString = (time: Date): string => time.toISOString().slice(0, 10)
+export const getUTCDateString = utcDayOf
 
 // ── Digests ──
 

@@ -3,7 +3,7 @@ import { STREAM_TYPES, SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { readTransport } from '@/protocol/events/envelope'
 import { isOverlongId } from '@/protocol/events/event-id'
-import { parseChunkId } from '@/protocol/time'
+import { limitTime, parseChunkId } from '@/protocol/time'
 import type { ProtocolEvent, StreamType } from '@/protocol/types'
 import type {
   AnnounceDrillDown,
@@ -181,7 +181,8 @@ const readEvents = (values: unknown, chatId: string, stream?: StreamType): SyncE
     const envelope = event && envelopeIn(event, chatId)
     // Prefer the envelope's timestamp, which all other members use. The sender could lie about
     // `ts`.
-    if (envelope) return isTime(envelope.ts) ? { ...event, ts: envelope.ts } : event
+    if (envelope)
+      return typeof envelope.ts === 'number' ? { ...event, ts: limitTime(envelope.ts) } : event
     const id = isRecord(value) ? String(value.id) : 'no id'
     console.warn(`[SyncCoordinator] Event left out, it is none of ${chatId}: ${id}`)
     return undefined

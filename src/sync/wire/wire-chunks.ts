@@ -7,7 +7,8 @@ import { spanOfDays, type SyncStorage } from '../storage/sync-storage'
 /** Converts a log row to the form in which sync sends it. */
 export const toSyncEvent = (row: RawEventRow): SyncEvent => ({
   id: row.id,
-  ts: row.wallClockTime.getTime() * 1000,
+  // Receivers require a safe integer, but then take the time from the envelope.
+  ts: Math.min(Math.max(0, row.wallClockTime.getTime() * 1000), Number.MAX_SAFE_INTEGER),
   env: row.envelope,
   st: row.streamType,
   et: row.envelopeType || '',
