@@ -1,7 +1,6 @@
 import type { ContractClient } from '@/client/contract/types'
-import { muteUntilFromPreset } from '@/protocol/time'
+import { type MutePreset, muteUntilFromPreset } from '@/protocol/time'
 import { logRefusal, throwRefusal } from './refusals'
-import type { ChatActions } from './types'
 
 export interface ChatActionsDeps {
   contract: ContractClient
@@ -9,8 +8,11 @@ export interface ChatActionsDeps {
   isRemovedFrom: (chatId: string) => boolean
 }
 
-/** Implements the actions on whole chats: leaving, erasing, blocking, pinning and muting. */
-export function setUpChatActions(deps: ChatActionsDeps): ChatActions {
+/**
+ * Implements the actions on whole chats: leaving, erasing, blocking, pinning and muting. Those that
+ * return no answer reject with the refusal's message.
+ */
+export function setUpChatActions(deps: ChatActionsDeps) {
   const { contract, forgetChatLocally, isRemovedFrom } = deps
 
   async function erase(command: 'chat.purge' | 'block.add', chat: string) {
@@ -19,6 +21,7 @@ export function setUpChatActions(deps: ChatActionsDeps): ChatActions {
     return answer
   }
 
+  /** Leaves a chat, and forgets it on this page even if the command is refused. */
   async function leaveChat(chat: string) {
     const answer = await contract.command('chat.leave', { chat })
     forgetChatLocally(chat)
@@ -27,24 +30,26 @@ export function setUpChatActions(deps: ChatActionsDeps): ChatActions {
 
   return {
     leaveChat,
-    returnToChat: async (chat) =>
+    returnToChat: async (chat: string) =>
       logRefusal('chat.return', await contract.command('chat.return', { chat })),
-    async purgeChat(chat) {
+    /** Erases a chat that the user has left or was removed from. */
+    async purgeChat(chat: string) {
       // Only a left chat can be erased, and a removal does not count as leaving.
       const left = isRemovedFrom(chat) ? await leaveChat(chat) : undefined
       return left?.ok === false ? left : erase('chat.purge', chat)
     },
-    blockChat: (chat) => erase('block.add', chat),
-    unblockChat: async (chat) =>
+    blockChat: (chat: string) => erase('block.add', chat),
+    unblockChat: async (chat: string) =>
       logRefusal('block.remove', await contract.command('block.remove', { chat })),
-    setChatPinned: async (chat, pinned) =>
+    setChatPinned: async (chat: string, pinned: boolean) =>
       logRefusal('chat.pin', await contract.command('chat.pin', { chat, pinned })),
 
-    async setChatMute(chat, mute) {
+    /** `mute` is a preset, or the end of the mute in milliseconds. */
+    async setChatMute(chat: string, mute: MutePreset | number): Promise<void> {
       const until = typeof mute === 'number' ? mute : muteUntilFromPreset(mute, Date.now())
       throwRefusal(await contract.command('chat.mute', { chat, until }))
     },
-    async rotateChatKey(chat, reason = 'scheduled') {
+    async rotateChatKey(chat: string, reason = 'scheduled'): Promise<void> {
       throwRefusal(await contract.command('chat.key.rotate', { chat, reason }))
     },
   }

@@ -14,6 +14,7 @@ export interface ChatForgettingDeps extends Pick<ChatStoreDeps, 'engine' | 'stat
 export function setUpChatForgetting({ engine, state, closeChat }: ChatForgettingDeps) {
   const forgotten = new Listeners<[chatId: string]>('[ChatStore] Forgotten chat listener:')
 
+  /** Closes a chat that was left or erased, and drops its pane, draft and cached data. */
   function forgetChatLocally(chatId: string): void {
     closeChat(chatId)
     state.renderedChats.forget(chatId)
@@ -41,6 +42,7 @@ export function setUpChatForgetting({ engine, state, closeChat }: ChatForgetting
   return {
     forgetChatLocally,
     forgetDeparted,
+    /** Returns an unsubscribe function. */
     onChatForgotten: (listener: (chatId: string) => void) => forgotten.add(listener),
   }
 }

@@ -69,11 +69,17 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
 
     members: {
       rowOf,
+      /** Returns the nickname of one of the current identity's contacts, by DID or avatar id. */
       contactNickname: (id: string) => nicknames.value.get(id),
+      /** All chats, including system chats and sticker packs. */
       allChats: computed(() => allChats.value),
       chats: computed(() => allChats.value.filter(isConversation)),
       chatsSnapshotSeen: computed(() => isSeen.value),
+      /** Resolves when the chat list has first loaded. */
       chatsReady,
+      /**
+       * Whether a chat can be opened or must be joined first; "wait" until the chat list has loaded.
+       */
       joinDecisionFor(chatId: string | undefined): 'join' | 'wait' | 'open' {
         if (!chatId) return 'join'
         if (!isSeen.value) return 'wait'

@@ -118,6 +118,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     windows.get(chatId)?.aimAtUnread()
   }
 
+  /** Opens a chat that is shown beside the open chat, without making it the open one. */
   async function openChatPassive(chatId: string): Promise<void> {
     if (!lastSpeaker || (windows.get(chatId) && visits.snapshotReady(chatId))) return
     const visit = (windows.get(chatId) && visits.current(chatId)) || visits.begin(chatId)
@@ -133,6 +134,10 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     await engine.runHousekeeping(chatId, speaker.id)
   }
 
+  /**
+   * Opens a chat in the main pane. Rejects with a user-facing message if the chat is not on this
+   * device. Other failures are reported through the opening status.
+   */
   async function connectToChat(
     avatarId: string,
     chatId: string,
@@ -147,6 +152,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     })
   }
 
+  /** Like `connectToChat`, but does nothing if the chat is already open. */
   async function selectChat(chatId: string, avatarId?: string, avatarName = ''): Promise<void> {
     const { status, chatId: triedChat } = state.openingStatus.getChatOpenStatus()
     const hasFailed = status === 'error' && triedChat === chatId
@@ -155,6 +161,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     if (speaker) await open(speaker, chatId)
   }
 
+  /** Starts a new visit of a chat on screen, so that the messages unread right now count as new. */
   function reopenChat(chatId: string): void {
     if (!windows.get(chatId)) return
     visits.takeSnapshot(chatId, marks.markFor(chatId), visits.begin(chatId))

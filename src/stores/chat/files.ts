@@ -1,12 +1,19 @@
 import { computed, shallowRef, watch } from 'vue'
-import type { ContractClient } from '@/client/contract/types'
-import { pickedFromFile } from '@/files/describe/picked-file'
+import type {
+  CommandAnswer,
+  CommandParams,
+  CommandValues,
+  ContractClient,
+} from '@/client/contract/types'
+import { type PickedFile, pickedFromFile } from '@/files/describe/picked-file'
+import type { DownloadOptions } from '@/files/service/downloads'
+import type { OnProgress } from '@/files/service/file-download'
 import { userInfoBlock } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
-import { nodeFiles, whenFileService } from '../files/ports'
+import { nodeFiles, type SendFilesOptions, whenFileService } from '../files/ports'
 import { logRefusal } from './refusals'
 import { type SendingState, summarizeSendingState } from './sending-state'
-import type { FileStoreActions } from './types'
+import type { FileSendOutcome, VideoNote } from './types'
 import { watchView } from './watch-view'
 
 export interface FilesDeps {
@@ -17,8 +24,11 @@ export interface FilesDeps {
 const loadSending = () => import('./file-sending')
 const loadRecordingSending = () => import('./recording-sending')
 
-/** Implements sending, downloading, editing and deleting files. */
-export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreActions {
+/**
+ * Implements sending, downloading, editing and deleting files. Unless a chat is given, a file's chat
+ * is the one in its record.
+ */
+export function setUpFiles({ contract, openChatId }: FilesDeps) {
   const sendingState = shallowRef<SendingState | null>(null)
   watch(
     openChatId,
@@ -33,72 +43,123 @@ export function setUpFiles({ contract, openChatId }: FilesDeps): FileStoreAction
     { immediate: true },
   )
 
-  const members: FileStoreActions = {
-    sendingState: computed(() => sendingState.value),
-    sendFilesTo: async (...batch) => (await loadSending()).sendFilesTo(contract, ...batch),
-    attachPartTo: async (...part) => (await loadSending()).attachPartTo(contract, ...part),
-    fileSendOutcome: async (...sent) => (await loadSending()).fileSendOutcome(contract, ...sent),
+  /** Resolves once the files are accepted, before they are stored. See `fileSendOutcome`. */
+  async function sendFilesTo(
+    chat: string,
+    files: readonly PickedFile[],
+    text?: string,
+    options?: SendFilesOptions,
+  ) {
+    return (await loadSending()).sendFilesTo(contract, chat, files, text, options)
+  }
 
-    async sendVoiceMessage(bytes, duration, waveform, mime, chat = openChatId()) {
+  /** Like `sendFilesTo`, and by default to the open chat. */
+  async function sendFiles(
+    files: readonly PickedFile[],
+    text?: string,
+    options?: SendFilesOptions,
+    chat = openChatId(),
+  ): ReturnType<typeof sendFilesTo> {
+    if (!chat) return { ok: false, code: 'bad-params', message: 'Нет открытого чата' }
+    return sendFilesTo(chat, files, text, options)
+  }
+
+  const fetchFile = async (params: CommandParams['file.download']) =>
+    logRefusal('file.download', await contract.command('file.download', params))
+
+  /** Downloads a file unless it is complete, without keeping its bytes in memory. */
+  async function ensureFileHere(
+    fileId: string,
+    givenChat?: string,
+    options?: DownloadOptions,
+  ): Promise<void> {
+    const record = await fileDescription(fileId, givenChat)
+    if (record?.downloadStatus === 'complete') return
+    const chat = givenChat ?? record?.chatId
+    if (!chat) throw new Error('Not connected')
+    const node = nodeFiles()
+    if (!node) return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
+    const answer = await fetchFile({ chat, file: fileId })
+    if (!answer.ok && answer.code !== 'timeout') throw new Error(answer.message)
+    await node.whenComplete(fileId, chat)
+  }
+
+  return {
+    /** The progress of the open chat's outgoing files. */
+    sendingState: computed(() => sendingState.value),
+    sendFilesTo,
+    sendFiles,
+
+    /** Sends one file to the open chat. Returns its id, or undefined if it was refused. */
+    async sendFile(file: File, text?: string): Promise<string | undefined> {
+      const answer = await sendFiles([pickedFromFile(file)], text)
+      return answer.ok ? answer.value.fileIds[0] : undefined
+    },
+
+    /** Resolves when each of the accepted files has been sent or has failed. */
+    fileSendOutcome: async (chat: string, fileIds: readonly string[]): Promise<FileSendOutcome> =>
+      (await loadSending()).fileSendOutcome(contract, chat, fileIds),
+
+    /**
+     * Sends a recording, by default to the open chat, as does `sendVideoNote`. Resolves once it is
+     * stored and will reach the chat by itself, and rejects if it is refused or cannot be stored.
+     */
+    async sendVoiceMessage(
+      bytes: Blob,
+      duration: number,
+      waveform: readonly number[],
+      mime: string,
+      chat = openChatId(),
+    ): Promise<void> {
       if (!chat) throw new Error('Not connected')
       const { sendVoiceMessage } = await loadRecordingSending()
       await sendVoiceMessage(contract, chat, bytes, duration, waveform, mime)
     },
 
-    async sendVideoNote(note, chat = openChatId()) {
+    async sendVideoNote(note: VideoNote, chat = openChatId()): Promise<void> {
       if (!chat) throw new Error('Not connected')
       await (await loadRecordingSending()).sendVideoNote(contract, chat, note)
     },
 
-    async sendFiles(files, text, options, chat = openChatId()) {
-      if (!chat) return { ok: false, code: 'bad-params', message: 'Нет открытого чата' }
-      return members.sendFilesTo(chat, files, text, options)
-    },
-
-    async sendFile(file, text) {
-      const answer = await members.sendFiles([pickedFromFile(file)], text)
-      return answer.ok ? answer.value.fileIds[0] : undefined
-    },
+    /** Sends subtitles or an audio track, and then links them to a file that was sent earlier. */
+    attachPartTo: async (
+      chat: string,
+      ofFileId: string,
+      file: PickedFile,
+      part: { kind: string; lang?: string | undefined },
+    ) => (await loadSending()).attachPartTo(contract, chat, ofFileId, file, part),
 
     getFileMetadata: fileDescription,
 
-    async downloadFile(fileId, onProgress, givenChat) {
+    async downloadFile(fileId: string, onProgress?: OnProgress, givenChat?: string): Promise<Blob> {
       const chat = givenChat ?? (await requireChatOf(fileId))
       const node = nodeFiles()
       if (!node) return (await whenFileService()).downloadFile(fileId, chat, onProgress)
-      await members.ensureFileHere(fileId, chat)
+      await ensureFileHere(fileId, chat)
       return node.bytes(fileId, chat)
     },
 
-    async ensureFileHere(fileId, givenChat, options) {
-      const record = await fileDescription(fileId, givenChat)
-      if (record?.downloadStatus === 'complete') return
-      const chat = givenChat ?? record?.chatId
-      if (!chat) throw new Error('Not connected')
-      const node = nodeFiles()
-      if (!node) return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
-      const answer = await members.fetchFile({ chat, file: fileId })
-      if (!answer.ok && answer.code !== 'timeout') throw new Error(answer.message)
-      await node.whenComplete(fileId, chat)
-    },
+    ensureFileHere,
+    fetchFile,
 
-    fetchFile: async (params) =>
-      logRefusal('file.download', await contract.command('file.download', params)),
-
-    async editFileInfo(file, fields) {
+    /** Replaces the tags that users have entered for a file. Blank fields are left out. */
+    async editFileInfo(
+      file: string,
+      fields: Record<string, string>,
+    ): Promise<CommandAnswer<CommandValues['file.info']>> {
       const chat = (await fileDescription(file))?.chatId
       if (!chat) return { ok: false, code: 'bad-params', message: 'Нет чата' }
       const info = [userInfoBlock(fields)]
       return logRefusal('file.info', await contract.command('file.info', { chat, file, info }))
     },
 
-    async deleteFile(file) {
+    /** Deletes a file for all members. Rejects if the command is refused. */
+    async deleteFile(file: string): Promise<void> {
       const chat = await requireChatOf(file)
       const answer = await contract.command('file.delete', { chat, file })
       if (!answer.ok) throw new Error(answer.message || `Вложение не отозвано (${answer.code})`)
     },
   }
-  return members
 }
 
 /** A file's chat is never taken to be the open one: its members would learn of another chat's file. */

@@ -7,7 +7,8 @@ import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
 import { visibleChats } from '../panes'
 import { useParticipantsStore } from '../participants'
-import type { ChatStore, ChatStoreDeps, CurrentUser } from './types'
+import type { AvatarRow } from '@/storage/schema'
+import type { ChatStoreDeps, CurrentUser, JoinInvite } from './types'
 import { setUpChatActions } from './chat-actions'
 import { setUpChatForgetting } from './chat-forgetting'
 import { chatContract } from './chat-contract'
@@ -21,12 +22,13 @@ import { logRefusal } from './refusals'
 import { ReadMarks } from './timeline/read-marks'
 import { ReceiptQueue } from './timeline/receipt-queue'
 import { setUpSending } from './sending'
-import { createChatWindow } from './timeline/chat-window'
+import { type ChatWindow, createChatWindow } from './timeline/chat-window'
 import { LiveFollowSet } from './timeline/live-follow-set'
 import { TimelineEdges } from './timeline/timeline-edges'
 import { watchView } from './watch-view'
 import { ChatVisits } from './chat-visits'
 
+export type { ChatWindow } from './timeline/chat-window'
 export type * from './types'
 
 /** The store through which screens list, open, read and write chats. */
@@ -41,7 +43,12 @@ export const useChatStore = defineStore('chat', () =>
 
 const NO_MESSAGES: readonly MessageRow[] = []
 
-export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
+/**
+ * The chat store's state and actions. `useChatStore` unwraps the refs, so screens omit `.value`.
+ */
+export type ChatStore = ReturnType<typeof setUpChatStore>
+
+export function setUpChatStore(parts: ChatStoreDeps) {
   const { contract, state, engine, loadParticipants } = parts
   const { messageListRegistry: lists, readCursors, chatViewLanes } = state
 
@@ -101,6 +108,7 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
+  /** Frees the cached data of a chat that is no longer displayed. */
   async function releaseChatView(chatId: string): Promise<void> {
     if (windows.get(chatId)) return
     console.log(`[ChatStore] Nobody looks at ${chatId} any more`)
@@ -127,11 +135,13 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
   globalThis.document?.addEventListener('visibilitychange', sendPositionWhenHidden)
 
   return {
+    /** The underlying client, for commands and views that the store does not wrap. */
     // A reactive proxy would break the client's private fields and the identity of unchanged rows.
     facade: markRaw(contract),
     connectionSnapshot: computed(() => connection.value),
     isConnected: computed(() => connection.value.online),
     poolsSnapshot: computed(() => pools.value),
+    /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),
     ...poolCommands(contract, () => pools.value.pools),
     createChat,
@@ -141,10 +151,17 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom }),
     forgetChatLocally,
     onChatForgotten,
-    reissueJoinProof: async (chatIds) => (await engine()).reissueJoinProof(chatIds),
+    /** Repairs chats from old versions whose joins or class the members would reject. */
+    reissueJoinProof: async (chatIds: readonly string[]) =>
+      (await engine()).reissueJoinProof(chatIds),
+    /** What the last `reissueJoinProof` found. */
     legacyMigrationReport: computed(() => state.legacyMigrationReport.value),
-    inviteOwnAvatar: async (...invited) => (await engine()).inviteOwnAvatar(...invited),
-    switchAvatar: async ({ id, name }) => (await engine()).switchAvatar(id, name),
+    /** Invites another of the user's identities into a chat, if the current one may invite. */
+    inviteOwnAvatar: async (chatId: string, avatarId: string) =>
+      (await engine()).inviteOwnAvatar(chatId, avatarId),
+    /** Makes the engine act as another identity, and reconnects to the open chat. */
+    switchAvatar: async ({ id, name }: Pick<CurrentUser, 'id' | 'name'>) =>
+      (await engine()).switchAvatar(id, name),
 
     ...list.members,
 
@@ -155,15 +172,23 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     selectChat,
     openChatPassive: opening.openChatPassive,
     reopenChat,
-    ensureIntroduced: async (...join) => (await engine()).introduce(...join),
-    async updateAvatarImageInChat(chatId) {
+    /** Joins the chat unless the identity already has a seat in it. */
+    ensureIntroduced: async (avatar: AvatarRow, chatId: string, invite?: JoinInvite) =>
+      (await engine()).introduce(avatar, chatId, invite),
+    /** Announces the current identity again in a chat, so that its new picture reaches the members. */
+    async updateAvatarImageInChat(chatId: string): Promise<void> {
       const identity = currentIdentity()
       if (identity?.did) await (await engine()).announceProfile(identity.id, chatId)
     },
     releaseChatView,
-    visitSnapshotReady: (chatId) => visits.snapshotReady(chatId),
-    personPlaced: (chatId) => visits.personPlaced(chatId),
+    /**
+     * Whether this visit's read position is known, so that the "new messages" divider can be drawn.
+     */
+    visitSnapshotReady: (chatId: string) => visits.snapshotReady(chatId),
+    /** Whether the user has moved the timeline during this visit. */
+    personPlaced: (chatId: string) => visits.personPlaced(chatId),
 
+    /** The messages of the open chat. Unchanged rows keep their object identity. */
     messages: computed(() => {
       const chatId = openChatId()
       lists.trackVersions(chatId)
@@ -175,23 +200,31 @@ export function setUpChatStore(parts: ChatStoreDeps): ChatStore {
     }),
     timelineFillOf: edges.fillOf,
     timelineEdgeOf: edges.edgeOf,
-    windowOf: (chatId) => windows.get(chatId),
-    async materializeOlder(chat, before, limit) {
+    /** Returns the window of a chat that is open or shown in a pane, or else undefined. Reactive. */
+    windowOf: (chatId: string): ChatWindow | undefined => windows.get(chatId),
+    /** Turns older stored events into timeline rows and returns how many were added. */
+    async materializeOlder(chat: string, before: string, limit: number): Promise<number> {
       const command = 'timeline.materialize'
       const answer = logRefusal(command, await contract.command(command, { chat, before, limit }))
       return answer.ok ? (answer.value.rows ?? 0) : 0
     },
-    async fetchHistory(chat) {
+    /** Requests older history from other members and returns whether anyone was asked. */
+    async fetchHistory(chat: string): Promise<boolean> {
       const command = 'history.fetch'
       const answer = logRefusal(command, await contract.command(command, { chat }))
       return answer.ok && answer.value.asked
     },
 
+    /** Returns the chat's read position as an order key, in microseconds. */
     readMarkFor,
-    ownerUnread: (chatId) => rowOf(chatId)?.unreadCount,
-    markReadUpTo: (...mark) => marks.markReadUpTo(...mark),
-    markChatReadByPerson: (chatId) => marks.markChatReadByPerson(chatId),
-    markMessageSeen(messageId, chatId = openChatId(), force = false) {
+    /** Returns the chat's unread count, or undefined if the chat is not in the list yet. */
+    ownerUnread: (chatId: string) => rowOf(chatId)?.unreadCount,
+    markReadUpTo: (chatId: string, markTs: number | undefined, source: string) =>
+      marks.markReadUpTo(chatId, markTs, source),
+    /** Marks the whole chat as read at the user's request, whether or not it is on screen. */
+    markChatReadByPerson: (chatId: string) => marks.markChatReadByPerson(chatId),
+    /** Queues a read receipt for a message that has been in view. */
+    markMessageSeen(messageId: string, chatId = openChatId(), force = false): void {
       if (!chatId || !messageId || (chatViewLanes.isCovered() && !force)) return
       receipts.add(chatId, messageId)
     },

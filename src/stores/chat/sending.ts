@@ -3,10 +3,12 @@ import { KeyedQueue } from '@/base/keyed-queue'
 import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
+import type { MessageFormat } from '@/protocol/types'
 import { StickerSendRefusal } from '@/stickers/errors'
 import { logRefusal, throwRefusal } from './refusals'
-import type { ChatEngine, SendingActions } from './types'
+import type { ChatEngine, StickerSendOutcome } from './types'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
@@ -19,7 +21,7 @@ export interface SendingDeps {
 }
 
 /** Implements sending, editing and deleting messages. */
-export function setUpSending({ contract, engine, lists, openChatId }: SendingDeps): SendingActions {
+export function setUpSending({ contract, engine, lists, openChatId }: SendingDeps) {
   /** Keeps each chat's messages in the order in which they were written. */
   const sends = new KeyedQueue()
 
@@ -54,20 +56,41 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
   }
 
   return {
-    addReaction: (messageId, emoji) => react('reaction.add', messageId, emoji),
-    removeReaction: (messageId, emoji) => react('reaction.remove', messageId, emoji),
+    /** Resolves with undefined if the message's chat is unknown, as does `removeReaction`. */
+    addReaction: (messageId: string, emoji: string) => react('reaction.add', messageId, emoji),
+    removeReaction: (messageId: string, emoji: string) =>
+      react('reaction.remove', messageId, emoji),
 
-    async forwardMessage({ id: message, chatId: chat }, to) {
+    /** Forwards a message to another chat. A refusal is returned for the caller to show. */
+    async forwardMessage(
+      { id: message, chatId: chat }: Pick<MessageRow, 'id' | 'chatId'>,
+      to: string,
+    ) {
       const answer = await contract.command('message.forward', { chat, message, to })
       return logRefusal('message.forward', answer)
     },
 
-    sendMessage(text, replyTo, format, quote, chat = openChatId() ?? '') {
+    /**
+     * Sends a message; sends within one chat run in order. A refusal is returned for the caller to
+     * show.
+     */
+    sendMessage(
+      text: string,
+      replyTo?: string,
+      format?: MessageFormat,
+      quote?: string,
+      chat = openChatId() ?? '',
+    ) {
       const answered = replyTo ? { replyTo, quote } : {}
       return sends.run(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
     },
 
-    async sendSticker(packId, stickerId, chat = openChatId()) {
+    /** Sends a sticker of an installed pack, by default to the open chat. Never rejects. */
+    async sendSticker(
+      packId: string,
+      stickerId: string,
+      chat = openChatId(),
+    ): Promise<StickerSendOutcome> {
       if (!chat) return { ok: false, reason: 'no open chat', code: 'no-chat' }
       try {
         await (await engine()).sendSticker(packId, stickerId, chat)
@@ -80,12 +103,21 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
       }
     },
 
-    async editMessage(message, text, format, chat = chatOfMessage(message)) {
+    /**
+     * Rejects with the refusal's message if the command is refused, as does `deleteMessage`. Pass the
+     * chat if another one may be open by now: a message that is not loaded is looked for in that one.
+     */
+    async editMessage(
+      message: string,
+      text: string,
+      format?: MessageFormat,
+      chat = chatOfMessage(message),
+    ): Promise<void> {
       const params = { chat, message, text, ...omitNullish({ format }) }
       throwRefusal(await contract.command('message.edit', params))
     },
 
-    async deleteMessage(message, chat = chatOfMessage(message)) {
+    async deleteMessage(message: string, chat = chatOfMessage(message)): Promise<void> {
       throwRefusal(await contract.command('message.delete', { chat, message }))
     },
   }

@@ -5,7 +5,6 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { type FeedIntent, logFeedIntent } from '../../feed-intent'
 import type {
   ChatStoreDeps,
-  ChatWindow,
   WindowMoveOrigin,
   TimelineAnswer,
   TimelineWindow,
@@ -92,6 +91,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     return request.value.win
   }
 
+  /** Requests a window and returns its number, which is the current one if nothing changed. */
   function requestWindow(window: TimelineWindow, intent: FeedIntent = { kind: 'none' }): number {
     const { win, window: present } = request.value
     // Without a scroll intent, the rows currently in view must stay in the window.
@@ -124,6 +124,10 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     waiter.settle('superseded')
   }
 
+  /**
+   * Waits until window `win` is shown. `keep` decides whether a newer window is acceptable too.
+   * Never rejects.
+   */
   function waitForWindowAnswer(
     win: number,
     timeoutMs: number,
@@ -298,6 +302,10 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     return requestWindow(growWindow(window, isAnchored(window) ? 2 * WINDOW_STEP : WINDOW_STEP))
   }
 
+  /**
+   * Loads the rows beyond the window's first or last row, `edgeId`. Grows the window, or re-centres
+   * it on that row once it has its maximum size.
+   */
   function growPaneWindow(edgeId: string, placer: WindowMoveOrigin = 'автоматика'): number {
     const { limit } = request.value.window
     if (!edgeId || limit < WINDOW_MAX) return growTimelineWindow(placer)
@@ -305,22 +313,26 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     return requestWindow({ limit, around: edgeId })
   }
 
+  /** Centres the window on a time in microseconds. Returns null unless the time is positive. */
   function anchorTimelineWindowAtTime(aroundTs: number): number | null {
     if (!(aroundTs > 0)) return null
     visits.notePlaced(chatId, 'человек', 'время')
     return replaceRequest({ window: { limit: request.value.window.limit, aroundTs } })
   }
 
-  const members: ChatWindow = {
+  const members = {
     timelineWindow: computed(() => request.value.window),
     timelineAnswer: computed(() => answer.value),
     requestWindow,
     waitForWindowAnswer,
     growTimelineWindow,
     growPaneWindow,
-    anchorTimelineWindow: (messageId, intent = { kind: 'at', messageId, offset: 0 }) =>
-      requestWindow({ limit: request.value.window.limit, around: messageId }, intent),
+    anchorTimelineWindow: (
+      messageId: string,
+      intent: FeedIntent = { kind: 'at', messageId, offset: 0 },
+    ) => requestWindow({ limit: request.value.window.limit, around: messageId }, intent),
     anchorTimelineWindowAtTime,
+    /** Moves the window back to the newest rows. */
     resetTimelineWindow: () => requestWindow({ limit: DEFAULT_WINDOW }, { kind: 'bottom' }),
   }
 
@@ -337,3 +349,6 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 }
 
 export type ChatWindowController = ReturnType<typeof createChatWindow>
+
+/** What screens use of a chat's window. Methods that move it return the new window's number. */
+export type ChatWindow = Omit<ChatWindowController, 'aimAtUnread' | 'aimLate' | 'recheck'>

@@ -4,7 +4,7 @@ import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
-import type { FileStoreActions } from '@/stores/chat'
+import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
@@ -23,7 +23,7 @@ const restoreCaption = createDraftRestorer()
  * toast, and an unsent caption goes into the chat's draft. Returns whether all files were sent.
  */
 export async function sendBatch(
-  store: Pick<FileStoreActions, 'sendFilesTo' | 'fileSendOutcome'>,
+  store: Pick<ChatStore, 'sendFilesTo' | 'fileSendOutcome'>,
   { chat, files, caption, extras }: Batch,
 ): Promise<boolean> {
   const stopActivity = chatState().activityService.sustain(chat, 'uploading')
