@@ -5,16 +5,8 @@ import { knownSyncChat } from '@/account/sync-chat'
 import { pageCallService } from '@/calls/service/page-service'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import type { ContractClient } from '@/client/contract/types'
-import { accountCommands } from '@/client/local/backends/account'
-import { accountExport } from '@/client/local/backends/account-export'
-import { callCommands } from '@/client/local/backends/calls'
-import { chatCommands } from '@/client/local/backends/chats'
-import { collectionCommands } from '@/client/local/backends/collections'
-import { fileCommands } from '@/client/local/backends/files'
-import { membershipCommands } from '@/client/local/backends/membership'
-import { messageCommands } from '@/client/local/backends/messages'
-import { poolBackends } from '@/client/local/backends/pools'
-import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
+import { commandBackends } from '@/client/local/backends/command-backends'
+import type { LocalClientDeps } from '@/client/local/local-client-deps'
 import { LocalClient } from '@/client/local/local-client'
 import { messageSearchSource } from '@/search/contract'
 import { messageSearchEngine } from '@/search/engine'
@@ -41,15 +33,10 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
         return importAccountLocally(engine, file, password)
       },
     },
-    commands: {
-      ...accountCommands(sharedChatService, pageAccount),
-      ...accountExport(sharedChatService),
-      ...poolBackends({ db, router: sharedChatService.wsAdapter.getPoolRouter() }),
-      ...chatCommands(sharedChatService),
-      ...membershipCommands(sharedChatService),
-      ...messageCommands(sharedChatService),
-      ...fileCommands(sharedChatService),
-      ...collectionCommands(sharedChatService),
-      ...callCommands(pageCallService),
-    } satisfies CommandBackends,
+    commands: commandBackends({
+      chats: sharedChatService,
+      account: pageAccount,
+      calls: pageCallService,
+      db,
+    }),
   })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { LocalClient } from '@/client/local/local-client'
-import type { LocalClientDeps } from '@/client/local/deps'
+import type { LocalClientDeps } from '@/client/local/local-client-deps'
 import {
   checkProfileImage,
   PROFILE_PICTURE_MAX_CHARS,

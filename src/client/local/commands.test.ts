@@ -4,7 +4,8 @@ import { ChatDatabase } from '@/storage/database'
 import { CONTRACT_COMMANDS } from '../contract/tables'
 import type { CommandName, RefusalCode } from '../contract/types'
 import { LocalClient } from './local-client'
-import type { CommandBackends, LocalClientDeps } from './deps'
+import type { CommandBackends } from './backends/command-backends'
+import type { LocalClientDeps } from './local-client-deps'
 
 const db = new ChatDatabase()
 const SELF = { id: 'did:anna', name: 'Anna' }

@@ -11,7 +11,8 @@ import type {
   ContractAttachment,
 } from '../contract/types'
 import { type RefusalCodeMapper, refusalFromError, refusal, CommandError } from './refusals'
-import type { CommandBackends, LocalClientDeps } from './deps'
+import type { CommandBackends } from './backends/command-backends'
+import type { LocalClientDeps } from './local-client-deps'
 import { retentionRuleFrom } from './retention-rule'
 import { SOURCE_COMMANDS } from './source-commands'
 import {
@@ -419,7 +420,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   }),
   'call.leave': withBackend('leaveCall', {
     refuse: checkChatParam,
-    run: (to, params) => to.leaveCall(params),
+    run: (to) => to.leaveCall(),
   }),
   'call.mute': withBackend('muteCall', {
     refuse: (params) => checkChatParam(params) || checkBooleanParam(params.on),

@@ -8,7 +8,7 @@ import type {
   Refusal,
 } from '../contract/types'
 import { type RefusalCodeMapper, refusal, withDeadline } from './refusals'
-import type { LocalClientDeps } from './deps'
+import type { LocalClientDeps } from './local-client-deps'
 
 export type CommandRunner<Name extends CommandName> = (
   deps: LocalClientDeps,

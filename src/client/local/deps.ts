@@ -14,11 +14,8 @@ import type {
   CollectionDescription,
   CommandAnswer,
   CommandParams,
-  ExportedAccount,
   FileHolder,
   ImportedAccount,
-  InviteDescription,
-  KeyRotationReport,
   KnockEntry,
   ProfileSelf,
   RecordPointer,
@@ -27,11 +24,8 @@ import type {
   StopWatch,
 } from '../contract/types'
 
-/**
- * Dependencies of the in-page client. Commands and views whose dependency is omitted are refused.
- * Operations signal failure by throwing, and the error message is shown to the user.
- */
-export interface LocalClientDeps {
+/** Where the in-page client's views and some of its commands get their data. */
+export interface LocalSources {
   chats?: ChatsSource
   timeline?: WindowSource
   space?: SpaceSource
@@ -56,10 +50,6 @@ export interface LocalClientDeps {
   pools?: ChangeSource & { pools(): Promise<PoolConfig[]> }
   route?: RouteSource
   journal?: JournalSource
-  /** A command whose backend is missing here is refused as "unsupported". */
-  commands?: Partial<CommandBackends>
-  /** Overrides the timeout of every command that has one. */
-  deadlineMs?: number
 }
 
 export interface DatabaseSource {
@@ -235,72 +225,3 @@ export interface JournalSource {
   /** Maximum size of the journal, in bytes. */
   readonly limit: number
 }
-
-type Backend<Name extends keyof CommandParams, Result = void> = (
-  params: CommandParams[Name],
-) => Promise<Result>
-
-/** The functions that carry out commands once their parameters have been validated. */
-export interface CommandBackends {
-  /** Returns the message id, as does `forwardMessage`. */
-  send: Backend<'send', string>
-  editMessage: Backend<'message.edit'>
-  deleteMessage: Backend<'message.delete'>
-  forwardMessage: Backend<'message.forward', string>
-  addReaction: Backend<'reaction.add'>
-  removeReaction: Backend<'reaction.remove'>
-  sendReceipts: Backend<'receipt.send'>
-  announceActivity: Backend<'activity.announce'>
-
-  /** Returns the updated read position. Rejects if there is no identity. */
-  markRead: Backend<'chat.read', number>
-  pinChat: Backend<'chat.pin'>
-  muteChat: Backend<'chat.mute'>
-  updateChatMeta: Backend<'chat.meta'>
-  setInviteMode: Backend<'chat.access'>
-  /** Returns the version of the new key. */
-  rotateChatKey: Backend<'chat.key.rotate', number>
-  setChatRetention: Backend<'chat.retention'>
-  leave: Backend<'chat.leave'>
-  returnTo: Backend<'chat.return', 'done' | 'not-left' | 'key-rotated' | 'no-key' | 'no-right'>
-  purge: Backend<'chat.purge', 'done' | 'not-left'>
-  /** Returns the number of messages added to the timeline. */
-  materialize: Backend<'timeline.materialize', number>
-
-  /** Returns the chat id, as does `joinChat`. */
-  createChat: Backend<'chat.create', string>
-  /** Resolves once the chat is stored, without waiting for a relay. */
-  joinChat: (params: JoinByLinkParams) => Promise<string>
-  /** Returns the invite link. */
-  createInvite: Backend<'invite.create', string>
-  describeInvite: Backend<'invite.describe', InviteDescription>
-  grantSeat: Backend<'member.grant'>
-  removeMember: Backend<'member.remove'>
-  blockAdd: Backend<'block.add'>
-  blockRemove: Backend<'block.remove'>
-
-  /** Returns the file ids, in the order of the attachments. */
-  sendFiles: Backend<'file.send', string[]>
-  editFileInfo: Backend<'file.info'>
-  deleteFile: Backend<'file.delete'>
-  downloadFile: Backend<'file.download'>
-
-  declareCollection: Backend<'collection.declare'>
-  writeCollection: Backend<'collection.write'>
-  /** Returns the pool id, as does `updatePool`. */
-  addPool: Backend<'pool.add', string>
-  updatePool: Backend<'pool.update', string>
-  removePool: Backend<'pool.remove'>
-  poolKey: Backend<'pool.key', string>
-
-  startCall: Backend<'call.start'>
-  acceptCall: Backend<'call.accept'>
-  declineCall: Backend<'call.decline'>
-  leaveCall: Backend<'call.leave'>
-  muteCall: Backend<'call.mute'>
-
-  rotateProfileKey: () => Promise<KeyRotationReport>
-  exportAccount: Backend<'account.export', ExportedAccount>
-}
-
-type JoinByLinkParams = Extract<CommandParams['chat.join'], { link: string }>

@@ -3,7 +3,7 @@ import { ChatDatabase } from '@/storage/database'
 import { once } from '../contract/once'
 import type { StopWatch, ViewName } from '../contract/types'
 import { LocalClient } from './local-client'
-import type { LocalClientDeps } from './deps'
+import type { LocalClientDeps } from './local-client-deps'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())

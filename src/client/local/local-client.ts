@@ -7,6 +7,7 @@ import type {
 } from '../contract/types'
 import { localCapabilities } from './capabilities'
 import { runCommand } from './commands'
+import type { LocalClientDeps } from './local-client-deps'
 import { LocalViews } from './local-views'
 
 /** Implements the client contract inside the page, on top of the page's own services. */
@@ -15,6 +16,10 @@ export class LocalClient extends LocalViews implements ContractClient {
   readonly supports = localCapabilities.supports
   readonly supportsViewOption = localCapabilities.supportsViewOption
   readonly supportsOption = localCapabilities.supportsOption
+
+  constructor(protected override readonly deps: LocalClientDeps) {
+    super(deps)
+  }
 
   command<Name extends CommandName>(
     name: Name,

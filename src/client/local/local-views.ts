@@ -1,5 +1,5 @@
 import type { StopWatch, ViewName, ViewParams, ViewValues, WatchOptions } from '../contract/types'
-import type { LocalClientDeps } from './deps'
+import type { LocalSources } from './deps'
 import { watchKnocks, watchProfile, watchSending, watchSpace } from './watches/account'
 import { watchCall } from './watches/call'
 import { watchChats } from './watches/chats'
@@ -56,7 +56,7 @@ export class LocalViews {
   /** Stop functions of the active named watches, by name. */
   readonly #named = new Map<string, StopWatch>()
 
-  constructor(protected readonly deps: LocalClientDeps) {}
+  constructor(protected readonly deps: LocalSources) {}
 
   watch<Name extends ViewName>(
     view: Name,

@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
-import type { CommandBackends, LocalClientDeps } from '@/client/local/deps'
+import type { CommandBackends } from '@/client/local/backends/command-backends'
+import type { LocalClientDeps } from '@/client/local/local-client-deps'
 import { poolBackends } from '@/client/local/backends/pools'
 import type { AvatarRow } from '@/keys/rows'
 import { chatCommands } from '@/client/local/backends/chats'

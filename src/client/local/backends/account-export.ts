@@ -3,12 +3,16 @@ import { generateInviteLink } from '@/invites/issue-invite'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
-import type { CommandBackends } from '../deps'
+import type { CommandParams, ExportedAccount } from '../../contract/types'
 import { CommandError } from '../refusals'
 
 /** Implements the command that writes the account file. */
-export const accountExport = (chats: ChatService): Pick<CommandBackends, 'exportAccount'> => ({
-  async exportAccount({ password, vaultPassword, avatar: did }) {
+export const accountExport = (chats: ChatService) => ({
+  async exportAccount({
+    password,
+    vaultPassword,
+    avatar: did,
+  }: CommandParams['account.export']): Promise<ExportedAccount> {
     const { db, keys } = chats
     const avatarId = did && ((await db.avatars.where({ did }).first())?.id ?? did)
     const { exportAccount } = await import('@/account/file/export-account')

@@ -7,13 +7,9 @@ import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
 import { createPersonalRecordStore, type Identity } from '@/chat/devices/chat-list-sync'
 import { seatIdentityOf } from '@/chat/send/sender'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
-import type { BlockedSource, CommandBackends } from '../deps'
+import type { CommandParams, KeyRotationReport } from '../../contract/types'
+import type { BlockedSource } from '../deps'
 import { CommandError } from '../refusals'
-
-type AccountCommands = Pick<
-  CommandBackends,
-  'pinChat' | 'leave' | 'blockAdd' | 'blockRemove' | 'rotateProfileKey'
->
 
 function personalCollection(
   chats: ChatService,
@@ -46,7 +42,7 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
 })
 
 /** Implements the commands that change the account's personal state. */
-export function accountCommands(chats: ChatService, account: AccountStorage): AccountCommands {
+export function accountCommands(chats: ChatService, account: AccountStorage) {
   const blockedCollection = () => personalCollection(chats, account, BLOCKED)
   const pinnedCollection = () => personalCollection(chats, account, PINNED_COLLECTION)
   const unpin = async (chatId: string) => setChatPinned(pinnedCollection(), chatId, false)
@@ -71,11 +67,11 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
   }
 
   return {
-    async pinChat({ chat, pinned }) {
+    async pinChat({ chat, pinned }: CommandParams['chat.pin']) {
       if (!(await chats.db.chats.get(chat))) throw new Error('Нет чата')
       await setChatPinned(pinnedCollection(), chat, pinned)
     },
-    async leave({ chat }) {
+    async leave({ chat }: CommandParams['chat.leave']) {
       await chats.whenServicesUp()
       await chats.leaveChat(chat)
       await unpin(chat).catch((error: unknown) =>
@@ -83,14 +79,14 @@ export function accountCommands(chats: ChatService, account: AccountStorage): Ac
       )
       await dropFromAccount(chat)
     },
-    blockAdd: async ({ chat, did = '' }) =>
+    blockAdd: async ({ chat, did = '' }: CommandParams['block.add']) =>
       chat ? blockChat(chat) : setPersonBlocked(blockedCollection(), did, true),
-    blockRemove: async ({ chat, did = '' }) =>
+    blockRemove: async ({ chat, did = '' }: CommandParams['block.remove']) =>
       chat
         ? setBlocked(blockedCollection(), chat, false)
         : setPersonBlocked(blockedCollection(), did, false),
 
-    async rotateProfileKey() {
+    async rotateProfileKey(): Promise<KeyRotationReport> {
       const { db, keys, ports } = chats
       const avatar = await db.avatars.get(ports.identity.current()?.id ?? '')
       if (!avatar) throw new Error('Текущей личности нет — ротировать нечего')

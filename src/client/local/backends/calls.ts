@@ -1,13 +1,14 @@
 import { watch } from 'vue'
 import { unavailableCallView } from '@/calls/service/idle-view'
 import type { CallService } from '@/calls/service/types'
-import type { CommandBackends, LocalClientDeps } from '../deps'
+import type { CommandParams } from '../../contract/types'
+import type { LocalSources } from '../deps'
 import { callViewOf } from '../watches/call'
 
 /** Returns null while the page's calls have not started. Read reactively. */
 type CallServiceReader = () => CallService | null
 
-export const callsSource = (calls: CallServiceReader): NonNullable<LocalClientDeps['calls']> => ({
+export const callsSource = (calls: CallServiceReader): NonNullable<LocalSources['calls']> => ({
   view: (chat) =>
     callViewOf(
       calls()?.viewFor(chat) ?? unavailableCallView(chat, 'no-signalling'),
@@ -16,22 +17,18 @@ export const callsSource = (calls: CallServiceReader): NonNullable<LocalClientDe
   onChanged: (listener) => watch(() => calls()?.version, listener),
 })
 
-type CallCommands = Pick<
-  CommandBackends,
-  'startCall' | 'acceptCall' | 'declineCall' | 'leaveCall' | 'muteCall'
->
-
-export function callCommands(calls: CallServiceReader): CallCommands {
+export function callCommands(calls: CallServiceReader) {
   const service = () => {
     const running = calls()
     if (!running) throw new Error('CallService not initialized')
     return running
   }
   return {
-    startCall: async ({ chat }) => service().call(chat),
-    acceptCall: async ({ chat, recv: listenOnly }) => service().acceptCall(chat, { listenOnly }),
-    declineCall: async ({ chat }) => service().declineCall(chat),
+    startCall: async ({ chat }: CommandParams['call.start']) => service().call(chat),
+    acceptCall: async ({ chat, recv: listenOnly }: CommandParams['call.accept']) =>
+      service().acceptCall(chat, { listenOnly }),
+    declineCall: async ({ chat }: CommandParams['call.decline']) => service().declineCall(chat),
     leaveCall: async () => service().leaveCall(),
-    muteCall: async ({ on }) => service().setMuted(on),
+    muteCall: async ({ on }: CommandParams['call.mute']) => service().setMuted(on),
   }
 }

@@ -1,18 +1,22 @@
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
-import type { InviteDescription } from '../../contract/types'
-import type { CommandBackends } from '../deps'
+import type { CommandParams, InviteDescription } from '../../contract/types'
 import { requireRight } from './require-right'
 import { inviteCarriesChatKeys } from '@/invites/link'
 import { InviteService } from '@/invites/invite-service'
 
 /** Implements the chat and invite commands on top of the in-page engine. */
-export function chatCommands(
-  chats: ChatService,
-): Pick<CommandBackends, 'createChat' | 'createInvite' | 'describeInvite' | 'joinChat'> {
+export function chatCommands(chats: ChatService) {
   const invites = new InviteService(chats)
   return {
-    async createChat({ name, type = 'group', creatorAvatarId, poolSlug, ...more }) {
+    /** Returns the chat id, as does `joinChat`. */
+    async createChat({
+      name,
+      type = 'group',
+      creatorAvatarId,
+      poolSlug,
+      ...more
+    }: CommandParams['chat.create']) {
       const { avatar, encryptionMode = 'enhanced', inviteMode, slug, targetDid } = more
       const { readReceipts, reactions } = more
       const features = omitNullish({ readReceipts, reactions })
@@ -28,7 +32,14 @@ export function chatCommands(
       return chatId
     },
 
-    async createInvite({ chat, personalFor, personalName: inviteeName, password, ...more }) {
+    /** Returns the invite link. */
+    async createInvite({
+      chat,
+      personalFor,
+      personalName: inviteeName,
+      password,
+      ...more
+    }: CommandParams['invite.create']) {
       await requireRight(chats, chat, 'mayInvite')
       const { expiresInHours: expiresIn, confirmed, poolHints } = more
       const options = omitNullish({ expiresIn, confirmed, poolHints, password, inviteeName })
@@ -39,7 +50,11 @@ export function chatCommands(
       return url
     },
 
-    async describeInvite({ link, password, asAvatarDid }): Promise<InviteDescription> {
+    async describeInvite({
+      link,
+      password,
+      asAvatarDid,
+    }: CommandParams['invite.describe']): Promise<InviteDescription> {
       try {
         const invite = await invites.parseInviteLink(link, password, asAvatarDid)
         const { chatId, chatName, createdBy: inviterDid } = invite
@@ -59,7 +74,12 @@ export function chatCommands(
       }
     },
 
-    async joinChat({ link, password, avatarId }) {
+    /** Resolves once the chat is stored, without waiting for a relay. */
+    async joinChat({
+      link,
+      password,
+      avatarId,
+    }: Extract<CommandParams['chat.join'], { link: string }>) {
       const avatar = await chats.db.avatars.get(avatarId)
       if (!avatar) throw new Error(`Аватар ${avatarId} не найден`)
       const invite = await invites.parseInviteLink(link, password, avatar.did)

@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
-import type { CollectionsSource, CommandBackends } from '../deps'
+import type { CommandParams } from '../../contract/types'
+import type { CollectionsSource } from '../deps'
 
 type Engine = Pick<ChatService, 'collections' | 'db'>
 
@@ -10,12 +11,26 @@ export const collectionsSource = ({ collections, db }: Engine): CollectionsSourc
 })
 
 /** Implements the collection commands on top of the in-page engine. */
-export const collectionCommands = ({
-  collections,
-}: Engine): Pick<CommandBackends, 'declareCollection' | 'writeCollection'> => ({
-  declareCollection: ({ chat, owner, name, title, description, delete: del }) =>
+export const collectionCommands = ({ collections }: Engine) => ({
+  declareCollection: ({
+    chat,
+    owner,
+    name,
+    title,
+    description,
+    delete: del,
+  }: CommandParams['collection.declare']) =>
     collections.declare(chat, { owner, name, title, description, del }),
-  async writeCollection({ chat, owner, name, key, pointer, state, now, setAt }) {
+  async writeCollection({
+    chat,
+    owner,
+    name,
+    key,
+    pointer,
+    state,
+    now,
+    setAt,
+  }: CommandParams['collection.write']) {
     const place = { owner: owner || (await collections.ownDid(chat)), name }
     const fields = { ...place, key, body: { t: pointer, s: state } }
     await collections.write(chat, fields, { now, setAt })

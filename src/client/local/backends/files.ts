@@ -4,20 +4,29 @@ import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { pickedBytes } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
 import { readFileInfoChanges } from '@/protocol/events/file-info'
-import type { ContractAttachment } from '../../contract/types'
-import type { CommandBackends, FilesSource } from '../deps'
+import type { CommandParams, ContractAttachment } from '../../contract/types'
+import type { FilesSource } from '../deps'
 import { requireRight } from './require-right'
 
 /** Implements the file commands on top of the in-page engine. */
-export function fileCommands(
-  chats: ChatService,
-): Pick<CommandBackends, 'sendFiles' | 'downloadFile' | 'editFileInfo' | 'deleteFile'> {
+export function fileCommands(chats: ChatService) {
   function files(notStarted = 'Файловая служба не поднята'): FileService {
     if (!chats.fileService) throw new Error(notStarted)
     return chats.fileService
   }
   return {
-    async sendFiles({ chat, text, attachments, artwork, title, artist, edits, voice, note }) {
+    /** Returns the file ids, in the order of the attachments. */
+    async sendFiles({
+      chat,
+      text,
+      attachments,
+      artwork,
+      title,
+      artist,
+      edits,
+      voice,
+      note,
+    }: CommandParams['file.send']) {
       await chats.whenFileService()
       await requireRight(chats, chat, 'mayPost')
       return chats.acceptFileSend({
@@ -28,10 +37,11 @@ export function fileCommands(
         ...(artwork && { artwork: await attachmentToFile(artwork) }),
       })
     },
-    downloadFile: async ({ file, chat }) => files().ensureFile(file, chat),
-    editFileInfo: async ({ chat, file, info }) =>
+    downloadFile: async ({ file, chat }: CommandParams['file.download']) =>
+      files().ensureFile(file, chat),
+    editFileInfo: async ({ chat, file, info }: CommandParams['file.info']) =>
       files().publishInfoBlocks(chat, file, readFileInfoChanges(info)),
-    deleteFile: async ({ file, chat }) =>
+    deleteFile: async ({ file, chat }: CommandParams['file.delete']) =>
       files('Служба файлов не поднята').sendFileDeleted(file, chat),
   }
 }

@@ -5,41 +5,29 @@ import { applyChatRetention } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatDatabase } from '@/storage/database'
 import type { CommandParams } from '../../contract/types'
-import type { CommandBackends } from '../deps'
 import { retentionRuleFrom } from '../retention-rule'
 import { requireRight } from './require-right'
 
-type MembershipCommands = Pick<
-  CommandBackends,
-  | 'grantSeat'
-  | 'muteChat'
-  | 'purge'
-  | 'removeMember'
-  | 'returnTo'
-  | 'rotateChatKey'
-  | 'setChatRetention'
-  | 'setInviteMode'
-  | 'updateChatMeta'
->
-
 /** Implements the commands on a chat's members and settings on top of the in-page engine. */
-export function membershipCommands(chats: ChatService): MembershipCommands {
+export function membershipCommands(chats: ChatService) {
   const { db, keys } = chats
   const keyVersion = async (chat: string) =>
     (await keys.chatKeys.getCurrentMetaKey(chat))?.version ?? 0
 
   return {
-    async removeMember({ chat, did }) {
+    async removeMember({ chat, did }: CommandParams['member.remove']) {
       await requireRight(chats, chat, 'mayRotate')
       await chats.removeParticipant(chat, did)
     },
-    grantSeat: ({ chat, did, name, role }) =>
+    grantSeat: ({ chat, did, name, role }: CommandParams['member.grant']) =>
       chats.announceInvitee(chat, { inviteeDid: did, ...omitNullish({ inviteeName: name, role }) }),
-    setInviteMode: ({ chat, invite }) => chats.setChatInviteMode(chat, invite),
-    updateChatMeta: ({ chat, title, avatar }) =>
+    setInviteMode: ({ chat, invite }: CommandParams['chat.access']) =>
+      chats.setChatInviteMode(chat, invite),
+    updateChatMeta: ({ chat, title, avatar }: CommandParams['chat.meta']) =>
       chats.updateChatMetadata(chat, omitNullish({ name: title, avatar })),
 
-    async rotateChatKey({ chat, reason = 'ручная ротация' }) {
+    /** Returns the version of the new key. */
+    async rotateChatKey({ chat, reason = 'ручная ротация' }: CommandParams['chat.key.rotate']) {
       const before = await keyVersion(chat)
       if ((await chats.getChatEncryptionMode(chat)) === 'none') return before
       await requireRight(chats, chat, 'mayRotate')
@@ -51,17 +39,17 @@ export function membershipCommands(chats: ChatService): MembershipCommands {
       return version
     },
 
-    async muteChat({ chat, until }) {
+    async muteChat({ chat, until }: CommandParams['chat.mute']) {
       await chats.whenServicesUp()
       await chats.muteViaSeat(chat, until)
     },
-    setChatRetention: (params) => writeChatRetention(db, params),
+    setChatRetention: (params: CommandParams['chat.retention']) => writeChatRetention(db, params),
 
-    async returnTo({ chat }) {
+    async returnTo({ chat }: CommandParams['chat.return']) {
       await chats.whenServicesUp()
       return (await chats.returnToChat(chat)) ?? 'done'
     },
-    async purge({ chat }) {
+    async purge({ chat }: CommandParams['chat.purge']) {
       if (!chatIsLeft(await db.chats.get(chat))) return 'not-left'
       await chats.purgeChat(chat)
       return 'done'

@@ -1,26 +1,12 @@
 import type { ChatService } from '@/chat/chat-service'
 import { ACTIVITY_KINDS } from '@/chat/signals/activity'
-import type { CommandBackends } from '../deps'
+import type { CommandParams } from '../../contract/types'
 import { CommandError } from '../refusals'
 import { forwardMessage } from './forward-message'
 import { requireRight, standingIn } from './require-right'
 
 /** Implements the message commands on top of the in-page engine. */
-export function messageCommands(
-  chats: ChatService,
-): Pick<
-  CommandBackends,
-  | 'send'
-  | 'editMessage'
-  | 'deleteMessage'
-  | 'materialize'
-  | 'markRead'
-  | 'sendReceipts'
-  | 'forwardMessage'
-  | 'addReaction'
-  | 'removeReaction'
-  | 'announceActivity'
-> {
+export function messageCommands(chats: ChatService) {
   const { readCursors, activityService } = chats.state
 
   async function reactionsIn(chat: string) {
@@ -30,40 +16,44 @@ export function messageCommands(
   }
 
   return {
-    async send({ text, chat, replyTo, format, quote }) {
+    /** Returns the message id, as does `forwardMessage`. */
+    async send({ text, chat, replyTo, format, quote }: CommandParams['send']) {
       await requireRight(chats, chat, 'mayPost')
       return chats.sendMessage(text, chat, replyTo, format, quote)
     },
-    async editMessage({ chat, message, text, format }) {
+    async editMessage({ chat, message, text, format }: CommandParams['message.edit']) {
       await requireRight(chats, chat, 'mayPost')
       await chats.editMessage(message, text, format)
     },
-    async deleteMessage({ chat, message }) {
+    async deleteMessage({ chat, message }: CommandParams['message.delete']) {
       await requireRight(chats, chat, 'mayPost')
       await chats.deleteMessage(message)
     },
-    forwardMessage: (params) => forwardMessage(chats, params),
-    addReaction: async ({ chat, message, emoji }) =>
+    forwardMessage: (params: CommandParams['message.forward']) => forwardMessage(chats, params),
+    addReaction: async ({ chat, message, emoji }: CommandParams['reaction.add']) =>
       (await reactionsIn(chat)).addReaction(chat, message, emoji),
-    removeReaction: async ({ chat, message, emoji }) =>
+    removeReaction: async ({ chat, message, emoji }: CommandParams['reaction.remove']) =>
       (await reactionsIn(chat)).removeReaction(chat, message, emoji),
-    async announceActivity({ chat, kind: name, on }) {
+    async announceActivity({ chat, kind: name, on }: CommandParams['activity.announce']) {
       const kind = ACTIVITY_KINDS.find((known) => known === name)
       if (!kind) throw new CommandError('bad-params', `Неизвестный признак занятости: ${name}`)
       if (on) activityService.sendActivity(chat, kind)
       else activityService.sendStop(chat, kind)
     },
-    materialize: ({ chat, before = '', limit }) =>
+    /** Returns the number of messages added to the timeline. */
+    materialize: ({ chat, before = '', limit }: CommandParams['timeline.materialize']) =>
       chats.materializeChunkBefore(chat, before, limit),
 
-    // Wait for the services: until they are up there is no identity, and the read position would be
-    // lost.
-    async markRead({ chat, until }) {
+    /**
+     * Returns the updated read position. Waits for the services: until they are up there is no
+     * identity, and the position would be lost.
+     */
+    async markRead({ chat, until }: CommandParams['chat.read']) {
       await chats.whenServicesUp()
       await readCursors.advanceCursor(chat, until, `viewport-${until}`)
       return readCursors.position(chat)
     },
-    async sendReceipts({ messages, chat }) {
+    async sendReceipts({ messages, chat }: CommandParams['receipt.send']) {
       await chats.whenServicesUp()
       const { kind, mayPost } = await standingIn(chats, chat)
       // Nobody accepts a receipt without a seat, and in a public channel it would name the reader.

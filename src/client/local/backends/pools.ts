@@ -4,7 +4,6 @@ import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import type { CommandParams } from '../../contract/types'
-import type { CommandBackends } from '../deps'
 
 export interface PoolBackendDeps {
   db: Pick<ChatDatabase, 'getPool'>
@@ -12,13 +11,12 @@ export interface PoolBackendDeps {
 }
 
 /** Implements the pool commands in the page. */
-export const poolBackends = (
-  places: PoolBackendDeps,
-): Pick<CommandBackends, 'addPool' | 'updatePool' | 'removePool' | 'poolKey'> => ({
-  addPool: (params) => poolAddBackend(places, params),
-  updatePool: (params) => poolUpdateBackend(places, params),
-  removePool: (params) => poolRemoveBackend(places, params),
-  poolKey: (params) => poolKeyBackend(places, params),
+export const poolBackends = (places: PoolBackendDeps) => ({
+  /** Returns the pool id, as does `updatePool`. */
+  addPool: (params: CommandParams['pool.add']) => poolAddBackend(places, params),
+  updatePool: (params: CommandParams['pool.update']) => poolUpdateBackend(places, params),
+  removePool: (params: CommandParams['pool.remove']) => poolRemoveBackend(places, params),
+  poolKey: (params: CommandParams['pool.key']) => poolKeyBackend(places, params),
 })
 
 /**

@@ -16,7 +16,7 @@ import { ownCardReader } from '@/knocks/own-card'
 import { Listeners } from '@/base/listeners'
 import type { ProfileSelf } from '../../contract/types'
 import { CommandError } from '../refusals'
-import type { ChangeSource, LocalClientDeps, ProfileSource } from '../deps'
+import type { ChangeSource, LocalSources, ProfileSource } from '../deps'
 import { filesSource } from './files'
 import { rosterSource } from '../watches/members'
 import { collectionsSource } from './collections'
@@ -47,7 +47,7 @@ function onIdentitySwitch(reader: IdentitySource, listener: () => void): () => v
 }
 
 /** Builds the data sources of the contract's views from one chat engine. */
-export function engineSources(chats: ChatService, reader: IdentitySource): LocalClientDeps {
+export function engineSources(chats: ChatService, reader: IdentitySource): LocalSources {
   const { db, state, wsAdapter } = chats
   const { membershipCache: rosters, membershipPeriods: periods, presence } = state
   // Views may request members before the services have started.

@@ -1,11 +1,11 @@
 import type { StopWatch, ViewName, ViewParams, ViewValues } from '../../contract/types'
-import type { ChangeSource, LocalClientDeps } from '../deps'
+import type { ChangeSource, LocalSources } from '../deps'
 
 /**
  * Starts watching one view. The client guarantees that nothing is delivered after the watch stops.
  */
 export type ViewWatcher<Name extends ViewName> = (
-  deps: LocalClientDeps,
+  deps: LocalSources,
   params: ViewParams[Name],
   deliver: (value: ViewValues[Name]) => void,
 ) => StopWatch
