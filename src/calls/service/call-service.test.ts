@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { randomUuid } from '@/base/uuid'
 import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
 import {
   buildCallDeclineEnvelope,
@@ -269,6 +270,19 @@ describe('calling at the same time', () => {
     expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
   })
 
+  it.each(['0', 'f'])('joins those who are already talking (id %s)', async (digit) => {
+    const clara = room.device('clara')
+    room.offline.add(clara)
+    await call()
+    room.offline.delete(clara)
+    vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(
+      randomUuid().replace(/\w/g, digit) as ReturnType<Crypto['randomUUID']>,
+    )
+    await clara.service.startCall('chat')
+    await room.pass(15_000)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
+  })
+
   it('keeps a listener and a muted microphone as they are', async () => {
     await boris!.service.startCall('chat', 'audio', { listenOnly: true })
     const event = buildCallJoinEnvelope('anna', '0'.repeat(32), Date.now(), { device: 'tablet' })
@@ -410,6 +424,17 @@ describe('a hostile member', () => {
     room.removed.add('eve')
     await room.pass(3000)
     expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
+  })
+
+  it('cannot draw anybody out of a talk', async () => {
+    const cid = await call()
+    for (let at = 0; at < 20_000; at += 5000) {
+      const heartbeat = buildCallJoinEnvelope('eve', small, Date.now(), { device: 'x' })
+      for (const { service } of room.devices) service.handleEvent('chat', heartbeat, live)
+      await room.pass(5000)
+      expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+    }
+    expect(anna!.service.viewFor('chat').cid).toBe(cid)
   })
 
   it('cannot make a call that is over look cut off', async () => {

@@ -6,7 +6,7 @@ import {
   RING_EXPIRY_MS,
   spotOf,
 } from '@/protocol/events/calls'
-import { PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
+import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
@@ -134,8 +134,8 @@ const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boo
 
 /**
  * Takes note of a call that is not known yet. If this page is in another call of the same chat, two
- * members have called at once, and everybody goes to the call with the smaller id. Returns the call
- * if it is to be shown.
+ * members have called at once, and everybody who is not connected yet goes to the call with the
+ * smaller id. Returns the call if it is to be shown.
  */
 function notice(
   state: CallState,
@@ -151,7 +151,7 @@ function notice(
     // We go on as if we had noticed too, and answer.
     leave(state, 'interrupted').catch(logError('[CallService] Leaving a lost call:'))
   } else if (session?.chatId === chatId) {
-    if (cid < session.cid) switchTo(state, state.observe(call))
+    if (isToBeJoined(session, cid)) switchTo(state, state.observe(call))
     return undefined
   }
   const { attempt } = state
@@ -169,6 +169,17 @@ function notice(
   preloadMesh(state.deps)
   state.notify()
   return shown
+}
+
+/** Decides between our call and another one of the same chat. */
+function isToBeJoined(session: CallSession, cid: string): boolean {
+  // Any member can announce a call with a small id, and must not draw anybody out of a talk.
+  if (session.wasConnected) return false
+  if (cid < session.cid) return true
+  // Whoever goes on there after hearing of us is already talking.
+  const now = Date.now()
+  if (session.rival?.cid !== cid) session.rival = { cid, since: now }
+  return now - session.rival.since > EMPTY_CALL_MS
 }
 
 /** Whether a call by this member is there because they have noticed first that ours is cut off. */

@@ -80,6 +80,8 @@ export class CallSession {
   hadCompany = false
   /** Whether a connection to anybody has worked. */
   wasConnected = false
+  /** Another call of the same chat with a greater id, and when it was first heard of. */
+  rival: { cid: string; since: number } | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   isClosed = false
