@@ -13,7 +13,12 @@ import {
 import { until } from '@test/support/until'
 import type { FilesToSend } from '@/client/contract/commands'
 import { LocalClient } from '@/client/local/local-client'
-import { fullFileInfoRef, partLinksOf, withFullFileInfoRef } from '@/protocol/events/file-info'
+import {
+  FULL_INFO_MAX_BYTES,
+  fullFileInfoRef,
+  partLinksOf,
+  withFullFileInfoRef,
+} from '@/protocol/events/file-info'
 import { DiskFullError } from '@/storage/chunk-store'
 
 const contractOf = (client: ChatClient) =>
@@ -200,6 +205,22 @@ test('a forward of a file not yet held reaches the other chat, with its cover an
   const coverCopy = await filesOf(clara).downloadFile(copy.coverFileId!, other)
   expect(await sha256(coverCopy)).toBe(await sha256(cover))
   expect(await filesOf(clara).fullFileInfo(other, copyId)).toContainEqual(lyrics[0])
+})
+
+test('does not fetch a description of any size for a song', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const files = filesOf(boris)
+  const fileId = await files.sendFile(chat, randomFile(100))
+  const part = { part: { of: fileId } }
+  const side = await files.sendFile(chat, randomFile(FULL_INFO_MAX_BYTES + 1, 'a.json'), part)
+  const info = [{ t: 'id3', v: { TIT2: 'Song' } }]
+  await files.publishInfoBlocks(chat, fileId, withFullFileInfoRef(info, side, '[]')!)
+  await untilRow(anna, side)
+  await until(async () => expect((await untilRow(anna, fileId)).info).toBeDefined())
+
+  const reading = filesOf(anna).fullFileInfo(chat, fileId)
+  await expect(reading).rejects.toMatchObject({ code: 'too-large' })
+  await untilRow(anna, side, { downloadStatus: 'none' })
 })
 
 test('refuses to forward a file that a message names but somebody else has sent', async () => {

@@ -1,4 +1,9 @@
-import { fullFileInfoRef, mergeFullFileInfo, parseFullFileInfo } from '@/protocol/events/file-info'
+import {
+  assertFullInfoSize,
+  fullFileInfoRef,
+  mergeFullFileInfo,
+  parseFullFileInfo,
+} from '@/protocol/events/file-info'
 import type { InfoBlock } from '@/protocol/types'
 import type { FileDatabase } from './deps'
 import type { Downloads } from './downloads'
@@ -14,12 +19,17 @@ export class FullInfoLoader {
     private readonly downloads: Pick<Downloads, 'downloadFile'>,
   ) {}
 
-  /** Returns a file's full info list, or its inline list if the side file cannot be read. */
+  /**
+   * Returns a file's full info list, or its inline list if the side file cannot be read. Rejects if
+   * the side file is too large.
+   */
   async fullFileInfo(chatId: string, fileId: string): Promise<InfoBlock[] | undefined> {
     const row = await findRowInChat(this.db, fileId, chatId)
     const sideFileId = fullFileInfoRef(row?.info)?.id
     if (!row || !sideFileId) return row?.info
-    if (!(await findLinkedFile(this.db, row, sideFileId))) return row.info
+    const sideFile = await findLinkedFile(this.db, row, sideFileId)
+    if (!sideFile) return row.info
+    assertFullInfoSize(sideFile)
 
     const load = this.#loads.get(sideFileId) ?? this.#load(sideFileId, chatId)
     this.#loads.set(sideFileId, load)

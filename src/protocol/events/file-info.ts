@@ -4,6 +4,8 @@ import type { InfoBlock, InfoReference } from '../types'
 
 export const FILE_INFO_MAX_BYTES = 16_384
 export const FILE_INFO_MAX_VALUE_BYTES = 8_192
+/** The largest file with a full info list that is fetched and parsed. */
+export const FULL_INFO_MAX_BYTES = 1_048_576
 const NUMBER_BYTES = 8
 
 /** Source tag of the block that points to the full info list, which is sent as a separate file. */
@@ -182,6 +184,16 @@ export function mergeFullFileInfo(
   if (!full?.length) return inline?.length ? inline : undefined
   const known = new Set(full.map(({ t }) => t))
   return [...full, ...(inline ?? []).filter(({ t }) => !known.has(t))]
+}
+
+export class FullInfoTooLargeError extends Error {
+  readonly code = 'too-large'
+}
+
+/** Throws if the file with a full info list is too large to be read. */
+export function assertFullInfoSize({ id, size }: { id: string; size: number }): void {
+  if (size > FULL_INFO_MAX_BYTES)
+    throw new FullInfoTooLargeError(`The file info ${id} has ${size} bytes`)
 }
 
 export function parseFullFileInfo(text: string): InfoBlock[] | undefined {

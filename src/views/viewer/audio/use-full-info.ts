@@ -1,13 +1,16 @@
 import { shallowRef, watch } from 'vue'
-import { logError } from '@/base/errors'
-import { fullFileInfoRef } from '@/protocol/events/file-info'
+import { FullInfoTooLargeError, fullFileInfoRef } from '@/protocol/events/file-info'
 import type { InfoBlock } from '@/protocol/types'
 import { fullFileInfo } from '@/stores/files/file-descriptions'
 import type { ViewerSlide } from '../types'
 
-/** Returns a file's info: the short list at first, and the full one once its own file is read. */
+/**
+ * Returns a file's info: the short list at first, and the full one once its own file is read, unless
+ * that is too large.
+ */
 export function useFullInfo(slide: () => ViewerSlide) {
   const info = shallowRef<readonly InfoBlock[]>()
+  const isTooLarge = shallowRef(false)
   let isFull = false
 
   async function readFull(fileId: string): Promise<void> {
@@ -29,9 +32,12 @@ export function useFullInfo(slide: () => ViewerSlide) {
     (isCurrent) => {
       const { fileId, info: short } = slide().item
       if (isCurrent && !isFull && fullFileInfoRef(short))
-        readFull(fileId).catch(logError('[Вложение] опись целиком не прочитана, подпись краткая'))
+        readFull(fileId).catch((error: unknown) => {
+          isTooLarge.value = error instanceof FullInfoTooLargeError
+          console.warn('[Вложение] опись целиком не прочитана, подпись краткая', error)
+        })
     },
     { immediate: true },
   )
-  return info
+  return { info, isTooLarge }
 }
