@@ -28,7 +28,10 @@ export const shellCalls = (node: LocalNode, device: DeviceKey): ShellCalls => ({
 
 export type DevelopmentNode = Awaited<ReturnType<typeof startDevelopmentNode>>
 
-/** Starts a node that keeps its account in a folder. `url` is the address of the engine's page. */
+/**
+ * Starts a node that keeps its account in a folder. `url` is the address of the engine's page, which
+ * has the origin of the app.
+ */
 export async function startDevelopmentNode(
   folder: string,
   url: string,
@@ -36,7 +39,8 @@ export async function startDevelopmentNode(
 ) {
   mkdirSync(folder, { recursive: true })
   const engine = await BrowserEngine.start({ ...options, url, folder: join(folder, 'browser') })
-  const node = new LocalNode({ engine, file: join(folder, 'vault.json') })
+  const { origin } = new URL(url)
+  const node = new LocalNode({ engine, file: join(folder, 'vault.json'), origin })
   await node.start()
   return { node, engine, calls: shellCalls(node, loadDevice(join(folder, 'device.json'))) }
 }

@@ -18,6 +18,8 @@ export interface NodeOptions {
   engine?: NodeContent
   /** Where the lock is stored. Without it, the lock lives as long as this object. */
   file?: string
+  /** The origin of the app, such as "https://app.example". No other page may connect. */
+  origin?: string
 }
 
 /** Ways in which the node misbehaves. */
@@ -107,7 +109,10 @@ export class LocalNode {
     const server = createServer((request, response) => {
       void this.bytes.answer(request, response)
     })
-    const sockets = new WebSocketServer({ server })
+    // Any page in a browser on this machine can reach the address. Other programs name no origin.
+    const verifyClient = ({ origin }: { origin?: string }) =>
+      origin === undefined || origin === this.#options.origin
+    const sockets = new WebSocketServer({ server, verifyClient })
     sockets.on('connection', (socket) => this.#connect(socket))
     server.listen(port, HOST)
     await once(server, 'listening')

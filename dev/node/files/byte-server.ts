@@ -97,9 +97,11 @@ export class ByteServer {
     response.setHeader('access-control-allow-headers', 'authorization, content-type, range')
     response.setHeader('access-control-expose-headers', 'content-range, content-length')
     if (request.method === 'OPTIONS') return void response.writeHead(204).end()
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://node')
-    const ticket = this.#tickets.get(pathname.replace('/bytes/', ''))
-    const token = searchParams.get('t') ?? request.headers.authorization?.replace('Bearer ', '')
+    // Not parsed as an address: any page can ask for "//", which is none, and would end the node.
+    const [path = '', query] = (request.url ?? '').split('?')
+    const ticket = this.#tickets.get(path.replace('/bytes/', ''))
+    const token =
+      new URLSearchParams(query).get('t') ?? request.headers.authorization?.replace('Bearer ', '')
     if (!ticket || ticket.token !== token) return refuse(response, 403, 'unknown ticket')
     if (ticket.expiresAt < Date.now()) return refuse(response, 403, 'the ticket has expired')
     try {

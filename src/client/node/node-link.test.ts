@@ -1,5 +1,7 @@
+import { get, type IncomingMessage } from 'node:http'
+import { WebSocket as WebSocketClient } from 'ws'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
-import { LocalNode } from '@dev/node/node'
+import { LocalNode, type NodeOptions } from '@dev/node/node'
 import { DeviceKey } from '@dev/node/vault/device-key'
 import { connectPage, memoryKeys, type PageOptions } from '@test/support/node-page'
 import { until } from '@test/support/until'
@@ -12,8 +14,8 @@ const PASSWORD = 'correct horse'
 
 afterEach(() => void vi.restoreAllMocks())
 
-async function startNode(): Promise<LocalNode> {
-  const node = new LocalNode()
+async function startNode(options?: NodeOptions): Promise<LocalNode> {
+  const node = new LocalNode(options)
   node.content.setState('chats', { chats: [chat('a'), chat('b')] })
   node.content.setAnswer('send', ({ text }) => ({ message: `id of ${String(text)}` }))
   await node.start()
@@ -68,6 +70,26 @@ function openPage(node: LocalNode, options?: PageOptions) {
 }
 
 const password = { kind: 'password', password: PASSWORD } as const
+
+it('accepts sockets from the app alone, and survives any request', async () => {
+  const node = await startNode({ origin: 'https://app.test' })
+  const url = node.endpoint().url!
+  const outcomeOf = (origin: string) =>
+    new Promise<string>((resolve) => {
+      const socket = new WebSocketClient(url, { origin })
+      socket.on('message', () => socket.close())
+      socket.on('close', () => resolve('accepted'))
+      socket.on('error', ({ message }) => resolve(message))
+    })
+  expect(await outcomeOf('https://app.test')).toBe('accepted')
+  expect(await outcomeOf('https://elsewhere.test')).toContain('401')
+  expect(await outcomeOf('null')).toContain('401')
+
+  const { statusCode } = await new Promise<IncomingMessage>((resolve) =>
+    get({ port: new URL(url).port, path: '//' }, resolve),
+  )
+  expect(statusCode).toBe(403)
+})
 
 it('sets an empty node up, and opens it again without a question', async () => {
   const node = await startNode()
