@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/defaults'
+import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/registry'
 import { localUser } from './current-user'
 
 /** Returns the live value of one of the user's settings, or its default if none is stored. */

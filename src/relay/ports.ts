@@ -1,5 +1,5 @@
 import { definePorts } from '@/base/ports'
-import type { DefaultedSettings } from '@/storage/settings/defaults'
+import type { DefaultedSettings } from '@/storage/settings/registry'
 import type { PingPayload } from './frames'
 
 /** What the presence store needs to know about a relay connection. */

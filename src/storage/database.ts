@@ -27,7 +27,7 @@ export {
   DEFAULT_AUTO_DOWNLOAD,
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
   DEFAULT_STORAGE_LIMITS,
-} from './settings/defaults'
+} from './settings/registry'
 export { buildReactionId } from './messages/reactions'
 export { onChatsNeedRecount } from './messages/read-cursors'
 export { buildReadReceiptId } from './messages/receipts'

@@ -6,7 +6,7 @@ import type { ReclaimOptions, SpaceView, SpaceViewSource } from '@/files/space/t
 import { getStorageBridge } from '@/platform/native/storage'
 import { canonicalJson, isRecord } from '@/protocol/encoding'
 import { changeSettings } from '@/storage/settings/actions'
-import { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/registry'
 import { adoptLegacyLimit, budgetChoices, shouldAskBudget } from './space-budget'
 import { useBusy } from './use-busy'
 

@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '@/storage/settings/registry'
 import { ChatTables } from '@/storage/db/tables'
 import { UPGRADE_STEPS } from '@/storage/upgrade/steps'
 import versions from '@/storage/upgrade/versions.json'

@@ -5,7 +5,7 @@ import type { AccountPoolEntry } from '@/keys/account-file/account-file'
 import type { Lockhold } from '@/keys/ports'
 import type { EncryptionMode } from '@/protocol/types'
 import type { FolderRow } from '@/storage/schema'
-import type { Settings } from '@/storage/settings/stamps'
+import type { Settings } from '@/storage/settings/registry'
 
 export const LOCKHOLD_PROTOCOL = 'kiv-lockhold/1'
 /** The most items that the extension opens in one call. */

@@ -5,7 +5,8 @@ import { fieldsOf, isRecord, recordsIn, safeJsonParse } from '@/protocol/encodin
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { ChatType, EncryptionMode, InviteMode } from '@/protocol/types'
 import type { FolderRow } from '@/storage/schema'
-import type { Settings, SettingStamps } from '@/storage/settings/stamps'
+import type { SettingStamps } from '@/storage/settings/stamps'
+import type { Settings } from '@/storage/settings/registry'
 import { folderRowOf } from '../folder-rows'
 
 /** The name under which snapshots are sent into the account's sync chat. */

@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { watchWindowVisibility } from '@/platform/window/window-visibility'
-import { settingOrDefault } from '@/storage/settings/defaults'
+import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { evaluateAllParticipation } from '../participation/evaluate-participation'
 import { watchOtherTabs } from './other-tabs'

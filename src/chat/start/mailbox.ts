@@ -6,7 +6,7 @@ import {
 } from '@/protocol/contact/knock-messages'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import type { PoolConfig } from '@/storage/schema'
-import { settingOrDefault } from '@/storage/settings/defaults'
+import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { isPersonBlockedIn } from '../devices/blocks'
 import { createBlockListAccess } from '../devices/chat-list-sync'

@@ -1,6 +1,7 @@
 import { canonicalJson, fieldsOf } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
-import { isAccountSetting, type Settings, type SettingStamps } from '@/storage/settings/stamps'
+import { isAccountSetting, type SettingStamps } from '@/storage/settings/stamps'
+import type { Settings } from '@/storage/settings/registry'
 import type { PersonalStateHooks } from './hooks'
 import type { PersonalWriter } from './personal-writer'
 import { stripKeyPrefix, type PersonalValue } from './record-store'

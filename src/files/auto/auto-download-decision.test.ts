@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import { autoDownloadDecision } from './auto-download-decision'
 
 const MIB = 2 ** 20

@@ -4,7 +4,7 @@ import type { FileMetadataRow } from '@/storage/schema'
 import {
   DEFAULT_AUTO_DOWNLOAD,
   DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
-} from '@/storage/settings/defaults'
+} from '@/storage/settings/registry'
 import { mediaCategoryOf } from '../space/usage'
 
 const DAY_MS = 86_400_000

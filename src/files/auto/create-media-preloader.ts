@@ -1,5 +1,5 @@
 import { isRecord } from '@/protocol/encoding'
-import { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/registry'
 import type { FileService } from '../service/file-service'
 import type { MediaStorageUsage, StorageLimits } from '../space/media-storage-usage'
 import { autoDownloadContextOf } from './auto-download-decision'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import type { FileMetadataRow } from '@/storage/schema'
-import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import type { OnProgress } from '../service/file-download'
 import { autoDownloadContextOf } from './auto-download-decision'
 import { BandwidthTracker } from './bandwidth-tracker'

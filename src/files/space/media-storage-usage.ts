@@ -1,6 +1,6 @@
 import type { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
-import type { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/defaults'
+import type { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/registry'
 import { retentionKeepsFile } from './eviction'
 import { readAllFiles } from './read-all-files'
 import { recountFiles } from './recount-files'

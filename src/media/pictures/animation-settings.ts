@@ -1,5 +1,5 @@
 import { shallowReactive, shallowReadonly } from 'vue'
-import { settingOrDefault } from '@/storage/settings/defaults'
+import { settingOrDefault } from '@/storage/settings/registry'
 
 export const ANIMATION_MODES = ['off', 'once', 'always'] as const
 

@@ -1,4 +1,4 @@
-import type { DefaultedSettings } from '@/storage/settings/defaults'
+import type { DefaultedSettings } from '@/storage/settings/registry'
 
 export interface LookSwitch {
   setting: keyof DefaultedSettings

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import { autoDownloadRuleSummary } from './auto-download-rules'
 
 const { photos, videos, files } = DEFAULT_AUTO_DOWNLOAD

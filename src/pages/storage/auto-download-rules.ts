@@ -4,7 +4,7 @@ import type { MediaCategory } from '@/files/space/usage'
 import { translate } from '@/locales'
 import { useByteFormatter } from '@/locales/byte-format'
 import { isRecord } from '@/protocol/encoding'
-import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import { saveSettingsInTurn } from '@/views/settings-kit/save-settings'
 
 type AutoDownloadRules = typeof DEFAULT_AUTO_DOWNLOAD

@@ -11,7 +11,7 @@ import {
   waitingFor,
 } from './actions'
 import { SETTINGS_REGISTRY } from './registry'
-import type { Settings } from './stamps'
+import type { Settings } from './registry'
 
 /** The side effects that settings changes have triggered, in order. */
 let seen: unknown[][]

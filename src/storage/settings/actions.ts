@@ -1,10 +1,8 @@
 import { shallowReactive } from 'vue'
 import { db } from '../database'
 import { storagePorts } from '../ports'
-import { type SettingApplier, type SettingEntry, SETTINGS_REGISTRY } from './registry'
-import { isAccountSetting, type Settings, type SettingStamps } from './stamps'
-
-const REGISTRY: ReadonlyMap<string, SettingEntry> = new Map(Object.entries(SETTINGS_REGISTRY))
+import { type SettingApplier, settingEntry, type Settings } from './registry'
+import { isAccountSetting, type SettingStamps } from './stamps'
 
 /** Settings that could not be applied yet, mapped to what they are waiting for. */
 const pendingSettingNeeds = shallowReactive(new Map<string, string>())
@@ -74,7 +72,7 @@ export async function applyIncomingSettings(
 export async function applySettings(changed: Settings, all: Settings): Promise<void> {
   const applied = new Set<SettingApplier>()
   for (const [key, value] of Object.entries(changed)) {
-    const { apply, needs } = REGISTRY.get(key) ?? {}
+    const { apply, needs } = settingEntry(key) ?? {}
     if (!apply || applied.has(apply)) continue
     applied.add(apply)
     try {

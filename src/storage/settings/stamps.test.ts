@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { settingOrDefault } from './defaults'
+import { settingOrDefault } from './registry'
 import {
   DEVICE_LOCAL_SETTINGS,
   incomingWins,
@@ -10,7 +10,8 @@ import {
   syncableSettings,
   syncableStamps,
 } from './stamps'
-import type { SettingStamps, Settings } from './stamps'
+import type { SettingStamps } from './stamps'
+import type { Settings } from './registry'
 
 test('settingOrDefault returns the stored value, or else the default', () => {
   expect(settingOrDefault({ enterToSend: false }, 'enterToSend')).toBe(false)

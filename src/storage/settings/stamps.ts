@@ -1,5 +1,4 @@
-/** Setting values by key, as JSON. */
-export type Settings = Record<string, unknown>
+import { settingEntry, type Settings, SETTINGS_REGISTRY, type SettingScope } from './registry'
 
 /**
  * When each account setting was last changed: the time in ms, or the previous stamp plus one if
@@ -7,74 +6,11 @@ export type Settings = Record<string, unknown>
  */
 export type SettingStamps = Record<string, number>
 
-export type SettingScope = 'account' | 'device'
-
-/**
- * The scope of each setting: "account" settings sync to the user's other devices, "device" settings
- * do not.
- */
-export const SETTING_SCOPES = {
-  language: 'account',
-  themeKey: 'account',
-  theme: 'account',
-  fontSize: 'device',
-  chatLayout: 'device',
-  showAvatarImages: 'device',
-  showDeletedMessages: 'account',
-  attachButtonSide: 'account',
-  composerFormat: 'account',
-  galleryVideoAutoplay: 'account',
-  splitView: 'device',
-  enterToSend: 'account',
-  showTimestamps: 'account',
-  messageAnimations: 'account',
-  pauseAnimationsOnBlur: 'account',
-  videoNoteShape: 'account',
-  videoNoteShapes: 'account',
-  recordMode: 'device',
-  ringtone: 'account',
-  ringback: 'account',
-  notifications: 'account',
-  shareReadPosition: 'account',
-  shareReadReceipts: 'account',
-  shareActivityIndicators: 'account',
-  presenceMode: 'account',
-  chatIconLook: 'account',
-  playerDuringCall: 'account',
-  askBeforeKeySharing: 'account',
-  strangersMayKnock: 'account',
-  tellBlockedTheyAreBlocked: 'account',
-  noCrossChatDedup: 'account',
-  autoLockTimeout: 'account',
-  autoDownloadMedia: 'device',
-  mediaAutoDownload: 'device',
-  autoDownloadMaxAgeDays: 'account',
-  storageLimits: 'account',
-  showStickerPackFolder: 'account',
-  showSyncFolder: 'account',
-  showTrashFolder: 'account',
-  showPlaylistsFolder: 'account',
-  searchAcrossFolders: 'account',
-  sidebarWidth: 'device',
-  crossDeviceSync: 'device',
-  spaceBudgetBytes: 'device',
-  spaceBudgetAsked: 'device',
-  spaceBudgetPostponedAt: 'device',
-  spaceBudgetPostponedUsage: 'device',
-  multiAvatar: 'device',
-  joinProofMigratedChats: 'device',
-  knownThemeFiles: 'device',
-} as const satisfies Record<string, SettingScope>
-
-export type SettingKey = keyof typeof SETTING_SCOPES
-
-const SCOPES: ReadonlyMap<string, SettingScope> = new Map(Object.entries(SETTING_SCOPES))
-
 /** Returns a setting's scope. Unknown keys are device-only. */
-export const settingScope = (key: string): SettingScope => SCOPES.get(key) ?? 'device'
+export const settingScope = (key: string): SettingScope => settingEntry(key)?.scope ?? 'device'
 export const isAccountSetting = (key: string): boolean => settingScope(key) === 'account'
 
-export const DEVICE_LOCAL_SETTINGS: readonly string[] = [...SCOPES.keys()].filter(
+export const DEVICE_LOCAL_SETTINGS: readonly string[] = Object.keys(SETTINGS_REGISTRY).filter(
   (key) => !isAccountSetting(key),
 )
 

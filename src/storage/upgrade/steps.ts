@@ -2,7 +2,7 @@ import type { Transaction } from 'dexie'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { computeChunkId, MUTE_FOREVER } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
-import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/defaults'
+import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/registry'
 import { storagePorts } from '../ports'
 import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 

@@ -1,42 +1,16 @@
 import type { LocalUserRow } from '../schema'
 import { databasePorts } from '../ports'
-import {
-  DEFAULT_AUTO_DOWNLOAD,
-  DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
-  DEFAULT_STORAGE_LIMITS,
-} from '../settings/defaults'
+import { initialSettings, type Settings } from '../settings/registry'
 import {
   incomingWins,
   isAccountSetting,
   mergeStampedSettings,
-  type Settings,
   type SettingStamps,
   stampSettingChanges,
 } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
 import { plainCopy } from '@/base/plain-copy'
 import { randomUuid } from '@/base/uuid'
-
-const initialSettings = (language: string): Settings => ({
-  theme: 'dark',
-  language,
-  fontSize: 'medium',
-  notifications: {
-    enabled: true,
-    sounds: true,
-    desktop: true,
-    mentions: true,
-    directMessages: true,
-    groupMessages: true,
-  },
-  autoLockTimeout: 0,
-  enterToSend: true,
-  showTimestamps: true,
-  autoDownloadMedia: true,
-  mediaAutoDownload: structuredClone(DEFAULT_AUTO_DOWNLOAD),
-  autoDownloadMaxAgeDays: DEFAULT_AUTO_DOWNLOAD_MAX_AGE_DAYS,
-  storageLimits: { ...DEFAULT_STORAGE_LIMITS },
-})
 
 export async function createDefaultLocalUser(db: ChatTables): Promise<LocalUserRow> {
   const now = new Date()

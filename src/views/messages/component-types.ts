@@ -3,7 +3,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer } from '@/client/contract/types'
 import type { PickedFile } from '@/files/describe/picked-file'
 import type { MessageFormat } from '@/protocol/types'
-import type { DefaultedSettings } from '@/storage/settings/defaults'
+import type { DefaultedSettings } from '@/storage/settings/registry'
 import type { EditTarget } from '@/stores/drafts'
 import type { CallWidget } from './calls/fold-calls'
 

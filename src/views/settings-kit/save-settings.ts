@@ -4,8 +4,7 @@ import { KeyedQueue } from '@/base/keyed-queue'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import { changeSettings } from '@/storage/settings/actions'
-import type { DefaultedSettings } from '@/storage/settings/defaults'
-import type { SettingKey } from '@/storage/settings/stamps'
+import type { DefaultedSettings, SettingKey } from '@/storage/settings/registry'
 import { showOutcome } from '@/shell/dialogs/toast'
 
 type SettingsPatch = Partial<Record<SettingKey, unknown>>

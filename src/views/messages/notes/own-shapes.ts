@@ -1,5 +1,5 @@
 import { localUser } from '@/account/current-user'
-import { settingOrDefault } from '@/storage/settings/defaults'
+import { settingOrDefault } from '@/storage/settings/registry'
 import { resolveVideoNoteShape, validOwnVideoNoteShapes, type VideoNoteShape } from './shapes'
 
 /** Returns the shapes that the user has added. Reactive. */
