@@ -5,7 +5,7 @@ import { isLanguageTag } from '@/protocol/codes'
 import { microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
-import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import type { AvatarRow } from '@/storage/schema'
 import { currentIdentity } from './current-user'
 import { replaceIdentity } from './identities'
@@ -58,7 +58,7 @@ export async function storeProfile(
 export function languageChange(language: string): ProfileChanges {
   if (!isLanguageTag(language)) throw new Error('Not a BCP 47 language tag')
   // The last choice wins among the account's devices, whose own clocks may differ.
-  return { language, languageAt: microsToDate(orderKeyNow()) }
+  return { language, languageAt: microsToDate(accountTimeNow()) }
 }
 
 /** One round at a time, so that a slow announcement cannot overtake and undo a later one. */

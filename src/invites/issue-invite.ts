@@ -193,7 +193,7 @@ async function newInvite(
     createdAt: new Date(),
     password: false,
     chatType: normalizeChatType(chat.type),
-    invitedAtKey: orderKeyNow(),
+    invitedAtKey: orderKeyNow(chatId),
     ...pool,
     ...omitNullish({
       expiresAt: lifetime ? new Date(Date.now() + lifetime) : undefined,

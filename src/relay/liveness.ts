@@ -7,6 +7,8 @@ import type { RelayConnection, RouterState } from './router-state'
 /** Pings each connection, and replaces it when nothing arrives any more. */
 export class Liveness {
   readonly #timers = new Map<RelayConnection, ReturnType<typeof setInterval>>()
+  /** The times of the pings that each relay has yet to answer. */
+  readonly #unanswered = new WeakMap<RelayConnection, Set<number>>()
 
   constructor(
     private readonly state: RouterState,
@@ -16,7 +18,12 @@ export class Liveness {
     const { frames, listeners } = state
     listeners.opened.add((connection) => this.#restart(connection))
     listeners.lost.add((connection) => this.#stop(connection))
-    frames.on('pong', (connection, pong) => listeners.reply.emit(connection, pong, pong.t1))
+    frames.on('pong', (connection, pong) => {
+      // A pong without a ping tells nothing about the relay's clock, whatever times it names.
+      const { t1 = 0 } = pong
+      const isAnswer = this.#unanswered.get(connection)?.delete(t1)
+      listeners.reply.emit(connection, pong, isAnswer ? t1 : undefined)
+    })
   }
 
   setPingInterval(ms: number): void {
@@ -37,6 +44,7 @@ export class Liveness {
 
   #restart(connection: RelayConnection): void {
     this.#stop(connection)
+    this.#unanswered.set(connection, new Set())
     this.#ping(connection)
     connection.hasReceived = false
     let unsent = unsentBytes(connection)
@@ -67,10 +75,9 @@ export class Liveness {
 
   #ping(connection: RelayConnection): void {
     if (!isOpen(connection)) return
-    sendFrame(connection, 'ping', {
-      ...this.presence.pingFields(connection),
-      t1: nowMicroseconds(),
-    })
+    const t1 = nowMicroseconds()
+    this.#unanswered.get(connection)?.add(t1)
+    sendFrame(connection, 'ping', { ...this.presence.pingFields(connection), t1 })
   }
 }
 

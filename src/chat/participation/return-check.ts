@@ -25,7 +25,7 @@ export async function returnCheck(
   const { right } = await membership.joinRightFor(chatId, {
     did,
     hotPublicKey,
-    atMs: orderKeyNow() / 1000,
+    atMs: orderKeyNow(chatId) / 1000,
     ...omitNullish({ inviteToken }),
   })
   return right === 'granted' ? undefined : 'no-right'

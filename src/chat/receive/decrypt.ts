@@ -145,8 +145,8 @@ export async function openSealed(
  */
 const KEY_NEWS_US = 600_000_000
 
-const isRecent = (metadata: ProtocolEvent, { ts }: TransportEnvelope): boolean =>
-  Math.abs(orderKeyNow() - relayTimeOf(metadata, ts)) < KEY_NEWS_US
+const isRecent = (metadata: ProtocolEvent, { c, ts }: TransportEnvelope): boolean =>
+  Math.abs(orderKeyNow(c) - relayTimeOf(metadata, ts)) < KEY_NEWS_US
 
 /**
  * Wraps an identity as a content recipient. Messages that fail because its key is missing or locked

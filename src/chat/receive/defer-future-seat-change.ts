@@ -24,7 +24,7 @@ export async function deferFutureSeatChange(
   message: MessageView,
 ): Promise<MembershipRefusal | undefined> {
   const { type, chatId, senderAvatarId } = message
-  const waitMs = (orderKeyOf(message) - orderKeyNow()) / 1000 - MAX_LEAD_MS
+  const waitMs = (orderKeyOf(message) - orderKeyNow(chatId)) / 1000 - MAX_LEAD_MS
   if (waitMs <= 0 || !SEAT_CHANGES.has(type)) return undefined
   // Nobody can remove the creator, who may have founded the chat offline with a fast clock.
   const isJoin = type === 'avatar_introduction'

@@ -64,7 +64,7 @@ export async function createChatWithGenesis(
     (unsigned) => context.keys.hotKeys.signMetadata(creator.avatar.id, unsigned),
   )
   console.log(`[ChatService] Created genesis for chat: ${chatId} (suffix: ${cryptoSuffix})`)
-  const offset = omitNullish({ o: clockOffsets.offsetFor(nowMicroseconds()) })
+  const offset = omitNullish({ o: clockOffsets.offsetFor(nowMicroseconds(), chatId) })
   const join = { ...(await buildCreatorJoin(context, creator, chatId)), ...offset }
   const chatKeys =
     encryptionMode === 'none' ? undefined : await context.keys.chatKeys.prepareFirstEpoch(chatId)

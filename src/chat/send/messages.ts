@@ -73,7 +73,7 @@ export function newOutgoingMessage(
     ts,
     status: 'pending',
     ...omitNullish({
-      clockOffset: clockOffsets.offsetFor(ts),
+      clockOffset: clockOffsets.offsetFor(ts, chatId),
       encryptionLevel: chatEncryptionMode.get(chatId),
     }),
     ...said,
@@ -83,7 +83,7 @@ export function newOutgoingMessage(
 /** Shows our message immediately and sends it as soon as the chat is ready. */
 export async function sendOwnMessage(context: ChatContext, message: MessageView): Promise<void> {
   const { id, chatId } = message
-  const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts)
+  const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts, chatId)
   const { eventStore } = context.state
   eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...omitNullish({ clockOffset }) })
   await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))

@@ -126,7 +126,7 @@ async function findLastWordAt(
 ): Promise<Date | undefined> {
   const ahead = await db.messagesView
     .where('[chatId+pos]')
-    .between([chatId, orderKeyNow()], [chatId, latestOrderKey()])
+    .between([chatId, orderKeyNow(chatId)], [chatId, latestOrderKey(chatId)])
     .toArray()
   const last = ahead.findLast(({ senderAvatarId }) => senderAvatarId === did)
   return last && microsToDate(orderKeyOf(last))

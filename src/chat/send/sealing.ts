@@ -118,7 +118,7 @@ export async function sealOwnTransport(
 ): Promise<TransportEnvelope> {
   const sender = await findSigner(context, event.S)
   if (!sender) throw new Error('No hot key for signing')
-  const o = event.o ?? clockOffsets.offsetFor(ts)
+  const o = event.o ?? clockOffsets.offsetFor(ts, chatId)
   const timed = o === undefined ? event : { ...event, o }
   return sealEvent(context, sender, timed, { chatId, id, ts })
 }

@@ -136,7 +136,7 @@ test('a message dated next year neither moves the cursor into the future nor sta
   await read(1)
   await arrive(YEAR / 1000)
   await cursors.markChatFullyRead(CHAT)
-  expect(cursors.position(CHAT)).toBeLessThanOrEqual(orderKeyNow())
+  expect(cursors.position(CHAT)).toBeLessThanOrEqual(orderKeyNow(CHAT))
   expect(await unread()).toBe(0)
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   expect(await arrive(3630)).toBe(true)
@@ -149,7 +149,8 @@ test.each([
   ['with an invite from the future', { invitedAtKey: at(YEAR) }, undefined],
 ])('a joined chat starts as read: %s', async (_, options, expected) => {
   const t2 = (Date.now() - 60_000) * 1000
-  clockOffsets.noteRelaySample({ t1: t2 + 60_000_000, t2, t3: t2, t4: t2 + 60_000_000 })
+  const sample = { t1: t2 + 60_000_000, t2, t3: t2, t4: t2 + 60_000_000 }
+  clockOffsets.noteRelaySample(sample, 'relay', [CHAT.split(':')[0]!])
   const early = cursors.markJoinRead(CHAT, options)
   cursors.init(db, ME, 'avatar-me')
   await early

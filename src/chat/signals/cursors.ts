@@ -122,7 +122,7 @@ export class ReadCursorManager {
       const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
       if (cursor && cursor.lastReadTs > 0) return
       const isKey = Number.isSafeInteger(invitedAtKey) && invitedAtKey > 0
-      const key = Math.min(orderKeyNow(), isKey ? invitedAtKey : Infinity)
+      const key = Math.min(orderKeyNow(chatId), isKey ? invitedAtKey : Infinity)
       await this.#advance(chatId, key, '', 'local')
     })
   }
@@ -213,7 +213,7 @@ export class ReadCursorManager {
     if (!reader) return false
     const { db, did } = reader
     // Cap future keys, or every message until that time would count as read.
-    const key = wanted > latestOrderKey() ? orderKeyNow() : wanted
+    const key = wanted > latestOrderKey(chatId) ? orderKeyNow(chatId) : wanted
     const known = this.#cursors.get(`${chatId}:${did}`)
     if (known && known.lastReadTs >= key) return false
     const moved = await db.transaction('rw', db.readCursors, db.chats, async () => {

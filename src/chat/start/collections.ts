@@ -59,7 +59,7 @@ async function publishDeclaration(
   chatId: string,
 ) {
   // The offset is fixed here so that our stored copy is dated like everybody else's.
-  const event = withClockOffset(declaration, clockOffsets.peek(nowMicroseconds()))
+  const event = withClockOffset(declaration, clockOffsets.peek(nowMicroseconds(), chatId))
   await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport: { id, ts } }) => {
     const bound = bindEnvelope({ ...event }, { chatId, id, ts })
     await context.collections.intake.receiveDeclaration(chatId, id, bound)

@@ -60,7 +60,7 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
     sendFileToChat: (chatId, file) => sendFile(context, file, { chatId, silent: true }),
     async sendEnvelope(manifest, packChatId) {
       // The offset is fixed here so that our stored copy is dated like everybody else's.
-      const event = withClockOffset(manifest, clockOffsets.peek(nowMicroseconds()))
+      const event = withClockOffset(manifest, clockOffsets.peek(nowMicroseconds(), packChatId))
       await publishOwnEnvelope(context, event, packChatId, undefined, async ({ transport }) => {
         const at = relayTimeOf(event, transport.ts)
         await context.stickers?.handleStickerPackManifest(event, packChatId, at)

@@ -416,6 +416,8 @@ export interface RouteValue extends ChatRef {
   pending: string[]
   /** The reason why both lists are empty. */
   reason?: 'no-server' | 'no-pool'
+  /** Set if the clocks of this device and of the chat's relay are more than a day apart. */
+  clocksDiffer?: true
 }
 
 export interface PoolEntry {

@@ -217,6 +217,7 @@ export interface RouteSource extends ChangeSource {
   serving(chat: string): string[]
   pending(chat: string): string[]
   poolOf(chat: string): string | undefined
+  clocksDiffer(chat: string): boolean
 }
 
 export interface JournalSource {

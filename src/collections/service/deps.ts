@@ -17,7 +17,7 @@ export interface CollectionServiceDeps {
   /** Returns strictly increasing microseconds. */
   now: () => number
   /** Returns how far our clock is ahead of the relays' at `ts`, in microseconds. */
-  clockOffset(ts: number): number | undefined
+  clockOffset(ts: number, chatId: string): number | undefined
   /** Returns the DID that writes into the owner's collections in this chat, or an empty string. */
   ownDid(chatId: string, owner?: string): Promise<string>
   /** Whether the chat's form lets the event's sender publish, as the receivers will ask. */

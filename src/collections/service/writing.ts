@@ -46,11 +46,11 @@ export async function sealWrite(
   if (setAt !== undefined && setAt <= newest) refuse('outdated')
   // The others would refuse a record from before the author had a seat.
   const hasSeatAt = (at: number) =>
-    roles.levelAt(author, at - (deps.clockOffset(now) ?? 0)) !== undefined
+    roles.levelAt(author, at - (deps.clockOffset(now, chatId) ?? 0)) !== undefined
   const writtenAt = setAt && hasSeatAt(setAt) ? Math.min(setAt, now) : now
   const ts = bindingTimeFor(writtenAt, newest, fold.declaredAt(now))
   const id = deps.newId()
-  const event = withClockOffset(buildValueEvent(author, fields), deps.clockOffset(now))
+  const event = withClockOffset(buildValueEvent(author, fields), deps.clockOffset(now, chatId))
   // The copy through JSON is what the other members will read, and it holds no reactive proxy.
   const received = bindEnvelope(plainCopy(event), { chatId, id, ts })
   const { record } = parseValue(id, received) ?? refuse('bad_record')
@@ -75,7 +75,7 @@ export async function mayWrite(
   if (!author || !isCollectionName(name)) return false
   const roles = await deps.roleAt(chatId)
   const fold = await readFold(deps.db, place, roles)
-  const { verdict } = writeVerdict(fold, { author, ...ownTime(deps) }, roles.levelAt)
+  const { verdict } = writeVerdict(fold, { author, ...ownTime(deps, chatId) }, roles.levelAt)
   if (verdict !== 'apply' || !fold.current.exists) return false
   return deps.mayPublish(chatId, buildValueEvent(author, { owner, name, key: '', body: {} }))
 }
@@ -91,7 +91,7 @@ export async function declare(
   const { name: c, description: d, del } = fields
   const owner = fields.owner || sender
   const { levelAt } = await deps.roleAt(chatId)
-  const { ts: sat, seatTs } = ownTime(deps)
+  const { ts: sat, seatTs } = ownTime(deps, chatId)
   const fault = checkDeclaration({ sender, o: owner, c, sat, seatTs, d, del }, levelAt)
   if (fault) refuse(fault)
   const event = buildDeclarationEvent(sender, { ...fields, owner })
@@ -100,9 +100,9 @@ export async function declare(
   await deps.publishDeclaration(plainCopy(event), chatId)
 }
 
-function ownTime(deps: CollectionServiceDeps): { ts: number; seatTs: number } {
+function ownTime(deps: CollectionServiceDeps, chatId: string): { ts: number; seatTs: number } {
   const ts = deps.now()
-  return { ts, seatTs: ts - (deps.clockOffset(ts) ?? 0) }
+  return { ts, seatTs: ts - (deps.clockOffset(ts, chatId) ?? 0) }
 }
 
 function refuse(code: string): never {

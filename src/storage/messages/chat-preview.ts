@@ -47,7 +47,7 @@ export async function withNewestPreview(
   db: ChatTables,
   avatars: LocalAvatars,
   chat: ChatRow,
-  before = latestOrderKey(),
+  before = latestOrderKey(chat.id),
 ): Promise<ChatRow> {
   for (let below = before; ;) {
     const [newest] = await findNewestMessages(db, chat.id, 1, canBePreview, below)
@@ -101,7 +101,7 @@ export async function withNewMessagePreview(
   candidate?: Candidate,
 ): Promise<ChatRow> {
   const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
-  const latest = latestOrderKey()
+  const latest = latestOrderKey(chat.id)
   if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
     return withNewestPreview(db, avatars, chat)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)

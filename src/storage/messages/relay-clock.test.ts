@@ -5,6 +5,7 @@ import {
   clockOffsets,
   ClockSampler,
   orderKeyNow,
+  RelayClocks,
 } from './relay-clock'
 
 const exchange = (delay: number, ahead = 0) => ({
@@ -56,9 +57,24 @@ test('keeps our order keys increasing when the measured offset changes', () => {
   expect(keeper.offsetFor(201, undefined)).toBeUndefined()
 })
 
+test('a fast clock dates only those events ahead that were made before the first sample', () => {
+  const keeper = new ClockOffsetKeeper()
+  expect(keeper.offsetFor(100, undefined)).toBeUndefined()
+  expect(keeper.offsetFor(101, 60)).toBe(60)
+  expect(keeper.offsetFor(102, 70)).toBe(60)
+})
+
+test('takes the time of the account from the relay that agrees best with this device', () => {
+  const clocks = new RelayClocks()
+  expect(clocks.leastOffset()).toBeUndefined()
+  clocks.noteRelaySample(exchange(10, 5000), 'a', ['dev'])
+  clocks.noteRelaySample(exchange(10, -9000), 'b', ['other'])
+  expect(clocks.leastOffset()).toBe(5000)
+})
+
 test('orderKeyNow before the first sample does not affect the offset of later events', () => {
-  orderKeyNow()
-  clockOffsets.noteRelaySample(exchange(10, 60_000_000))
-  expect(clockOffsets.offsetFor(Date.now() * 1000)).toBe(60_000_000)
+  orderKeyNow('dev:tea')
+  clockOffsets.noteRelaySample(exchange(10, 60_000_000), 'relay', ['dev'])
+  expect(clockOffsets.offsetFor(Date.now() * 1000, 'dev:tea')).toBe(60_000_000)
   clockOffsets.reset()
 })

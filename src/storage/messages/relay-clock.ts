@@ -1,8 +1,14 @@
+import { Listeners } from '@/base/listeners'
 import { nowMicroseconds, truncateClockOffset } from '@/protocol/time'
 import { applyClockOffset } from './order'
 
 export const CLOCK_SAMPLES_KEPT = 8
 export const CLOCK_MAX_DELAY_US = 2_000_000
+/**
+ * The largest correction, one day. If the clocks differ by more, either of them may be wrong, so this
+ * device's clock is left alone and the user is told.
+ */
+export const MAX_CORRECTION_US = 86_400_000_000
 
 /**
  * Timestamps (µs) of one round trip: we send at t1, the relay receives at t2 and replies at t3, we
@@ -70,7 +76,9 @@ export class ClockOffsetKeeper {
   /** Returns what `offsetFor` would, without recording an event. */
   peek(ts: number, offset: number | undefined): number | undefined {
     const isLater = this.lastKey === undefined || ts - (offset ?? 0) > this.lastKey
-    return isLater ? offset : this.lastOffset
+    // Events from before the first measurement are dated by our own clock, which may be fast. Only
+    // those stay ahead.
+    return isLater || this.lastOffset === undefined ? offset : this.lastOffset
   }
 
   reset(): void {
@@ -79,15 +87,24 @@ export class ClockOffsetKeeper {
   }
 }
 
+/** This device's clock compared with the relay that serves one pool. */
 export class ClockOffsets {
   private readonly sampler = new ClockSampler()
   private readonly keeper = new ClockOffsetKeeper()
 
-  noteRelaySample = (sample: ClockSample): boolean => this.sampler.accept(sample, 'relay')
-  offset = (): number | undefined => this.sampler.offset()
+  noteRelaySample(sample: ClockSample, relay = 'relay'): boolean {
+    // The pool has moved to another relay.
+    if (this.sampler.source() !== relay) this.sampler.reset()
+    return this.sampler.accept(sample, relay)
+  }
+
+  offset = (): number | undefined => (this.isDisputed() ? undefined : this.sampler.offset())
   delay = (): number | undefined => this.sampler.delay()
-  offsetFor = (ts: number): number | undefined => this.keeper.offsetFor(ts, this.sampler.offset())
-  peek = (ts: number): number | undefined => this.keeper.peek(ts, this.sampler.offset())
+  offsetFor = (ts: number): number | undefined => this.keeper.offsetFor(ts, this.offset())
+  peek = (ts: number): number | undefined => this.keeper.peek(ts, this.offset())
+
+  /** Whether the two clocks differ too much for the relay's to be used. */
+  isDisputed = (): boolean => Math.abs(this.sampler.offset() ?? 0) > MAX_CORRECTION_US
 
   reset(): void {
     this.sampler.reset()
@@ -95,19 +112,72 @@ export class ClockOffsets {
   }
 }
 
-export const clockOffsets = new ClockOffsets()
-
 /**
- * Returns the order key that an event created now would get. Read cursors and invites use it as
- * their time.
+ * The relays' clocks. Each corrects the times in the chats that its relay serves and in no others, or
+ * any relay could decide when everything happened.
  */
-export function orderKeyNow(): number {
-  const now = nowMicroseconds()
-  return applyClockOffset(now, clockOffsets.peek(now))
+export class RelayClocks {
+  readonly #byPool = new Map<string, ClockOffsets>()
+  readonly #disputes = new Listeners<[]>('[RelayClocks] Listener failed:')
+
+  /** Notes an answer of the relay that serves these pools, which are named as in their chats' ids. */
+  noteRelaySample(sample: ClockSample, relay: string, pools: readonly string[]): void {
+    for (const pool of pools) {
+      const clock = this.#clockOf(pool)
+      const wasDisputed = clock.isDisputed()
+      clock.noteRelaySample(sample, relay)
+      if (clock.isDisputed() !== wasDisputed) this.#disputes.emit()
+    }
+  }
+
+  offsetFor = (ts: number, chatId: string): number | undefined => this.#ofChat(chatId).offsetFor(ts)
+  peek = (ts: number, chatId: string): number | undefined => this.#ofChat(chatId).peek(ts)
+  isDisputed = (chatId: string): boolean => this.#ofChat(chatId).isDisputed()
+  onDisputed = (listener: () => void): (() => void) => this.#disputes.add(listener)
+
+  /**
+   * Returns the smallest of the relays' corrections. A single relay can thus at most prevent one, but
+   * not move the clock.
+   */
+  leastOffset(): number | undefined {
+    const offsets = [...this.#byPool.values()].flatMap((clock) => clock.offset() ?? [])
+    return offsets.toSorted((a, b) => Math.abs(a) - Math.abs(b))[0]
+  }
+
+  reset(): void {
+    this.#byPool.clear()
+  }
+
+  #ofChat(chatId: string): ClockOffsets {
+    return this.#clockOf(chatId.split(':', 1)[0]!)
+  }
+
+  #clockOf(pool: string): ClockOffsets {
+    const known = this.#byPool.get(pool)
+    if (known) return known
+    const clock = new ClockOffsets()
+    this.#byPool.set(pool, clock)
+    return clock
+  }
 }
 
+export const clockOffsets = new RelayClocks()
+
 /**
- * Returns the largest plausible order key. Anything later is future-dated by more than clock error
- * can explain.
+ * Returns the order key that an event of the chat would get now. Read cursors and invites use it as
+ * their time.
  */
-export const latestOrderKey = (): number => orderKeyNow() + CLOCK_MAX_DELAY_US
+export function orderKeyNow(chatId: string): number {
+  const now = nowMicroseconds()
+  return applyClockOffset(now, clockOffsets.peek(now, chatId))
+}
+
+/** Returns the time (µs) for what concerns the whole account instead of a chat. */
+export const accountTimeNow = (): number =>
+  applyClockOffset(nowMicroseconds(), clockOffsets.leastOffset())
+
+/**
+ * Returns the largest plausible order key in the chat. Anything later is future-dated by more than
+ * clock error can explain.
+ */
+export const latestOrderKey = (chatId: string): number => orderKeyNow(chatId) + CLOCK_MAX_DELAY_US

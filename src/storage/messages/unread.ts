@@ -173,7 +173,7 @@ class Unread {
    * reach them yet.
    */
   count(): number {
-    const latest = latestOrderKey()
+    const latest = latestOrderKey(this.reader.chatId)
     let count = this.unreadCalls(latest)
     for (const pos of this.messages.values()) if (pos <= latest) count++
     return count

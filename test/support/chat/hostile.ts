@@ -78,7 +78,7 @@ export async function chatWithHostile(creation: Parameters<ChatClient['create']>
   const relay = await testRelay()
   // Hostile members choose exact times. On a busy machine, the others would measure a wrong clock.
   clockOffsets.reset()
-  vi.spyOn(clockOffsets, 'noteRelaySample').mockReturnValue(false)
+  vi.spyOn(clockOffsets, 'noteRelaySample').mockReturnValue()
   const named = (name: string) => ChatClient.named(name, relay)
   const members = await Promise.all([named('anna'), named('boris'), named('mallory')])
   const [anna, boris, third] = members

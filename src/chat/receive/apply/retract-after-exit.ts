@@ -59,7 +59,7 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
 async function mayRetract({ db }: ChatContext, exit: MessageView): Promise<boolean> {
   const remover = exit.technicalData?.removedBy
   const at = orderKeyOf(exit)
-  if (exit.type === 'leave' || orderKeyNow() - at <= RECENT_US) return true
+  if (exit.type === 'leave' || orderKeyNow(exit.chatId) - at <= RECENT_US) return true
   return mayDeleteAny(db, { id: exit.chatId }, remover ?? exit.senderAvatarId, at)
 }
 

@@ -115,7 +115,8 @@ it('prefers a later choice of language to one from a device with a fast clock', 
   const [fast, hour] = [Date.now(), 3_600_000]
   const [sent, received] = [fast * 1000, (fast - hour) * 1000]
   clockOffsets.reset()
-  clockOffsets.noteRelaySample({ t1: sent, t2: received, t3: received, t4: sent })
+  const sample = { t1: sent, t2: received, t3: received, t4: sent }
+  clockOffsets.noteRelaySample(sample, 'relay', ['dev'])
   const earlier = languageChange('ru') as Required<ProfileChanges>
   clockOffsets.reset()
   vi.useFakeTimers({ now: fast - hour + 1000, toFake: ['Date'] })

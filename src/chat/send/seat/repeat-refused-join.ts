@@ -18,7 +18,7 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
   const chat = await db.chats.get(chatId)
   if (!chat?.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
   const openedAt = (chat.inviteModeChangedAt ?? 0) * 1000
-  const aheadMs = (openedAt - orderKeyNow()) / 1000
+  const aheadMs = (openedAt - orderKeyNow(chatId)) / 1000
   if (!openedAt || aheadMs > MAX_WAIT_MS) return
   if (aheadMs >= 0) {
     // Our clock is behind the creator's, so a join sent now would be dated before the opening too.

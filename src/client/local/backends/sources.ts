@@ -23,6 +23,7 @@ import { collectionsSource } from './collections'
 import { spaceSource } from './space'
 import { readMembershipEvents } from '@/chat/rosters/periods'
 import { liveQuery } from '@/storage/db/live-query'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { AvatarRow } from '@/storage/schema'
 
 /** Provides the current identity, and notifies listeners when it or its profile changes. */
@@ -150,8 +151,13 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
       serving: router.servingForChat,
       pending: router.pendingForChat,
       poolOf: router.getPoolIdForChat,
+      clocksDiffer: clockOffsets.isDisputed,
       onChanged: (listener) =>
-        combineStops(router.onSubscriptionsChanged(listener), router.onPoolsChanged(listener)),
+        combineStops(
+          router.onSubscriptionsChanged(listener),
+          router.onPoolsChanged(listener),
+          clockOffsets.onDisputed(listener),
+        ),
     },
     profile: profileSource(chats, reader),
     files: filesSource(chats),

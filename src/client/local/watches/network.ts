@@ -103,6 +103,7 @@ export const watchRoute: ViewWatcher<'route'> = ({ route }, params, deliver) => 
 
 export function routeViewOf(source: RouteSource, chat: string): RouteValue {
   const [serving, pending] = [source.serving(chat), source.pending(chat)]
-  if (serving.length || pending.length) return { chat, serving, pending }
+  if (serving.length || pending.length)
+    return { chat, serving, pending, ...(source.clocksDiffer(chat) && { clocksDiffer: true }) }
   return { chat, serving, pending, reason: source.poolOf(chat) ? 'no-server' : 'no-pool' }
 }

@@ -279,7 +279,13 @@ test('builds the connection, pools and route views', async () => {
   const { poolKey: _, ...shown } = pool
   expect(pools.values).toEqual([{ pools: [{ ...shown, kind: 'vault', createdAt: new Date(1) }] }])
 
-  const route = { ...fakeSource(), serving: () => [], pending: () => [], poolOf: vi.fn(() => 'p') }
+  const route = {
+    ...fakeSource(),
+    serving: () => [],
+    pending: () => [],
+    poolOf: () => 'p',
+    clocksDiffer: () => false,
+  }
   expect(watch({ route }, 'route', { chat: 'c' }).values).toEqual([
     { chat: 'c', serving: [], pending: [], reason: 'no-server' },
   ])

@@ -43,12 +43,12 @@ export class ReadMarks {
     const obstacle = this.#obstacle(chatId, markTs)
     if (obstacle) return this.#hold(chatId, obstacle)
     // Clamp to now: a mark in the future would count messages that arrive before then as read.
-    this.#raise(chatId, Math.min(markTs!, latestOrderKey()), source)
+    this.#raise(chatId, Math.min(markTs!, latestOrderKey(chatId)), source)
   }
 
   /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */
   markChatReadByPerson(chatId: string): void {
-    this.#raise(chatId, orderKeyNow(), 'человек', true)
+    this.#raise(chatId, orderKeyNow(chatId), 'человек', true)
   }
 
   #raise(chatId: string, mark: number, source: string, isByPerson = false): void {

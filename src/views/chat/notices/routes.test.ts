@@ -9,6 +9,13 @@ it.each<[why: string, ...Parameters<typeof routeProblemOf>, problem: string]>([
   ['no relay serves the chat', 'tea', silent, undefined, 'no-server'],
   ['a relay is still pending', 'tea', { ...silent, pending: ['wss://a'] }, undefined, 'ok'],
   ['the route belongs to another chat', 'work', silent, undefined, 'ok'],
+  [
+    'the clocks differ',
+    'tea',
+    { chat: 'tea', serving: ['wss://a'], pending: [], clocksDiffer: true },
+    undefined,
+    'wrong-clock',
+  ],
   ['the pool is missing', 'tea', undefined, 'pool_missing', 'pool-missing'],
   ['the chat is a vault', '__v1:sync', undefined, 'pool_missing', 'ok'],
 ])('reports the route problem when %s', (_, chat, route, exchange, problem) => {

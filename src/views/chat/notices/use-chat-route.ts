@@ -10,7 +10,10 @@ type RouteValue = ViewValues['route']
 /** Connecting takes a moment, at every start of the page too, and must not look like a problem. */
 const CONNECTING_MS = 2000
 
-/** Returns why a chat cannot exchange messages, or "ok" if it can or its route is not known yet. */
+/**
+ * Returns what is wrong with a chat's connection. Returns "ok" if nothing is, or its route is not
+ * known yet.
+ */
 export function routeProblemOf(
   chatId: string | undefined,
   route: RouteValue | undefined,
@@ -18,8 +21,9 @@ export function routeProblemOf(
 ): string {
   if (!chatId || isVaultChatId(chatId)) return 'ok'
   if (exchange === 'pool_missing') return 'pool-missing'
-  if (route?.chat !== chatId || route.serving.length || route.pending.length) return 'ok'
-  return route.reason ?? 'ok'
+  if (route?.chat !== chatId) return 'ok'
+  if (route.clocksDiffer) return 'wrong-clock'
+  return (!route.serving.length && !route.pending.length && route.reason) || 'ok'
 }
 
 /**
