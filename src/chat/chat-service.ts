@@ -120,7 +120,6 @@ export class ChatService implements ChatContext {
 
   readonly chatEncryptionMode = new Map<string, EncryptionMode>()
   readonly blockedChats = new Map<string, string>()
-  readonly blockedPeople = new Set<string>()
   ownDidForBlocks = ''
   readonly backlogSweeping = new Set<string>()
   readonly backlogRerun = new Set<string>()
@@ -195,6 +194,10 @@ export class ChatService implements ChatContext {
 
   get ports(): ChatPorts {
     return this.#ownPorts ?? chatPorts.get()
+  }
+
+  get blockedPeople(): Set<string> {
+    return this.db.blockedPeople
   }
 
   get fileService(): FileService | null {

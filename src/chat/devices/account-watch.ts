@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
@@ -197,7 +198,8 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   const { context, account, place, signal } = watch
   context.ownDidForBlocks = place.owner
   onValue(watch, (value) => {
-    applyPersonBlock(context, value)
+    const did = applyPersonBlock(context, value)
+    if (did) refreshChatsWith(context, [did]).catch(logError(NOT_REFRESHED))
     if (isPresent(value) && account.syncEnabled()) void applyChatBlock(context, value)
   })
   const known = await account.values(place)
@@ -206,6 +208,12 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   // meanwhile.
   context.blockedPeople.clear()
   for (const value of known) applyPersonBlock(context, value)
+  // History may have arrived before the list was known.
+  const mayShowBlocked = ({ unreadCount, lastMessageSenderId }: ChatRow) =>
+    Boolean(unreadCount) || context.blockedPeople.has(lastMessageSenderId ?? '')
+  await refreshChatsWith(context, [...context.blockedPeople], mayShowBlocked).catch(
+    logError(NOT_REFRESHED),
+  )
   if (!account.syncEnabled()) return
   for (const value of known) {
     if (signal.aborted) return
@@ -213,11 +221,31 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   }
 }
 
-function applyPersonBlock({ blockedPeople }: ChatContext, value: AccountValue): void {
+/** Blocks or unblocks the person that a value names. Returns their DID, if any. */
+function applyPersonBlock({ blockedPeople }: ChatContext, value: AccountValue): string | undefined {
   const did = personOfBlockKey(value.key)
-  if (!did) return
+  if (!did) return undefined
   if (isPresent(value)) blockedPeople.add(did)
   else blockedPeople.delete(did)
+  return did
+}
+
+const NOT_REFRESHED = '[ChatService] Chats with blocked people not refreshed:'
+
+/** Updates the previews and unread counts of the chats that these people are or were members of. */
+async function refreshChatsWith(
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  dids: readonly string[],
+  isAffected: (chat: ChatRow) => boolean = () => true,
+): Promise<void> {
+  if (!dids.length) return
+  const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
+  const chats = await db.chats.bulkGet([...new Set(seats.map(({ chatId }) => chatId))])
+  for (const chat of chats) {
+    if (!chat || !isAffected(chat)) continue
+    await db.refreshChatPreview(chat.id)
+    state.readCursors.queueRecount(chat.id)
+  }
 }
 
 /** Erases a chat that another device blocked. */

@@ -26,6 +26,11 @@ const REOPEN_DELAYS_MS = [0, 50, 200, 600, 1500]
 export class ChatTables extends TypedDexie {
   readonly eventPageSize = EVENT_PAGE
   readonly unverifiedEvents = new UnverifiedEvents()
+  /**
+   * The DIDs that the current identity has blocked. Their messages are kept, but neither count as
+   * unread nor appear in previews.
+   */
+  readonly blockedPeople = new Set<string>()
 
   /**
    * Returns the time (ms) before which a chat's history is not kept. Null or 0 keeps everything.

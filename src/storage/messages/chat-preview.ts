@@ -50,7 +50,7 @@ export async function withNewestPreview(
   before = latestOrderKey(chat.id),
 ): Promise<ChatRow> {
   for (let below = before; ;) {
-    const [newest] = await findNewestMessages(db, chat.id, 1, canBePreview, below)
+    const [newest] = await findNewestMessages(db, chat.id, 1, previewRule(db), below)
     if (!newest) {
       // Show a future-dated message only if there is no other: it would hide all that follow.
       const isAll = before === Infinity
@@ -77,7 +77,7 @@ export async function preparePreviewCandidates(
   arrived: readonly MessageView[],
 ): Promise<PreviewCandidates> {
   const newest = new Map<string, MessageView>()
-  for (const row of newestFirst(arrived.filter(canBePreview)))
+  for (const row of newestFirst(arrived.filter(previewRule(db))))
     if (!newest.has(row.chatId)) newest.set(row.chatId, row)
 
   const candidates = new Map<string, Candidate>()
@@ -104,6 +104,7 @@ export async function withNewMessagePreview(
   const latest = latestOrderKey(chat.id)
   if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
     return withNewestPreview(db, avatars, chat)
+  const canBePreview = previewRule(db)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
   // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
   // row.
@@ -211,8 +212,10 @@ const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetad
   ...(waveform?.length && { waveform: waveform.length }),
 })
 
-const canBePreview = (row: MessageView): boolean =>
-  !row.isDeleted && !NO_PREVIEW_TYPES.has(row.type)
+const previewRule =
+  ({ blockedPeople }: Pick<ChatTables, 'blockedPeople'>) =>
+  ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
+    !isDeleted && !NO_PREVIEW_TYPES.has(type) && !blockedPeople.has(senderAvatarId)
 
 /** Whether the message has attachments and all of them were deleted. */
 async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {

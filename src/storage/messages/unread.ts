@@ -99,7 +99,7 @@ class UnreadCounts {
     if (!(mark > 0)) return 0
 
     // Register before filling, so that changes made during the fill are not missed.
-    const unread = new Unread(reader, mark)
+    const unread = new Unread(reader, mark, this.db.blockedPeople)
     this.known.set(key, unread)
     await unread.fill(this.db)
     return unread.count()
@@ -119,8 +119,8 @@ const countsOf = new WeakMap<ChatTables, UnreadCounts>()
 
 /** One reader's unread messages and calls in one chat. */
 class Unread {
-  /** Order keys of the messages after the read cursor, by message id. */
-  private readonly messages = new Map<string, number>()
+  /** The messages after the read cursor, by id. */
+  private readonly messages = new Map<string, { pos: number; sender: string }>()
   private readonly calls = new Map<string, MessageView>()
   readonly markId: string
   isMarkKnown = true
@@ -128,6 +128,7 @@ class Unread {
   constructor(
     private readonly reader: Reader,
     private mark: number,
+    private readonly blocked: ReadonlySet<string>,
   ) {
     this.markId = readCursorId(reader.chatId, reader.avatarDid)
   }
@@ -153,7 +154,7 @@ class Unread {
     if (row?.chatId !== this.reader.chatId || row.isDeleted) return
     if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
     else if (OWN_MESSAGE_TYPES.has(row.type) && !this.isOurs(row) && rowOrderKey(row) > this.mark)
-      this.messages.set(id, rowOrderKey(row))
+      this.messages.set(id, { pos: rowOrderKey(row), sender: row.senderAvatarId })
   }
 
   /**
@@ -163,19 +164,20 @@ class Unread {
   moveTo(mark: number): boolean {
     if (mark < this.mark) return false
     if (mark > this.mark)
-      for (const [id, pos] of this.messages) if (pos <= mark) this.messages.delete(id)
+      for (const [id, { pos }] of this.messages) if (pos <= mark) this.messages.delete(id)
     this.mark = mark
     return true
   }
 
   /**
-   * Returns the unread count. Future-dated messages are excluded, because the read cursor cannot
-   * reach them yet.
+   * Returns the unread count. Messages from blocked people do not count, nor do future-dated ones,
+   * because the read cursor cannot reach them yet.
    */
   count(): number {
     const latest = latestOrderKey(this.reader.chatId)
     let count = this.unreadCalls(latest)
-    for (const pos of this.messages.values()) if (pos <= latest) count++
+    for (const { pos, sender } of this.messages.values())
+      if (pos <= latest && !this.blocked.has(sender)) count++
     return count
   }
 
@@ -189,7 +191,8 @@ class Unread {
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
       if (this.isOurs(row)) ours.add(call)
-      if (row.type === 'call') times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
+      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId))
+        times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
     const isUnread = ([call, at]: [string, number]) =>
       at > this.mark && at <= latest && !ours.has(call)

@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { untilJoined } from '@test/support/chat/group'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+
+it('keeps what a blocked person wrote, but leaves it out of the unread count and the preview', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('anna', relay)
+  const anna = phone.client
+  const [boris, mallory] = [
+    await ChatClient.named('boris', relay),
+    await ChatClient.named('mallory', relay),
+  ]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  for (const guest of [boris, mallory]) await anna.admit(guest, chat)
+  await untilJoined(chat, [anna, boris, mallory])
+  await anna.say(chat, 'Hello')
+  await anna.service.markChatAsRead(chat)
+  await phone.command('block.add', { did: mallory.did })
+
+  await boris.say(chat, 'Hello, Anna')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  for (const text of ['One', 'Two', 'Three']) await mallory.say(chat, text)
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(5))
+
+  const shown = async ({ db, service }: ChatClient) => {
+    await service.state.readCursors.flushRecounts()
+    const { unreadCount, lastMessage } = (await db.chats.get(chat))!
+    return [unreadCount, lastMessage && 'text' in lastMessage && lastMessage.text]
+  }
+  const again = await phone.restart()
+  await again.client.service.sync!.initiateSync(chat)
+  await until(async () => expect(await again.client.messages(chat)).toHaveLength(5))
+  await until(async () => expect(await shown(again.client)).toEqual([1, 'Hello, Anna']))
+
+  await again.command('block.remove', { did: mallory.did })
+  await until(async () => expect(await shown(again.client)).toEqual([4, 'Three']))
+  await again.command('block.add', { did: mallory.did })
+  await until(async () => expect(await shown(again.client)).toEqual([1, 'Hello, Anna']))
+})
