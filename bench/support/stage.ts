@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright'
 import { type ServedPage, servePage } from '@dev/page/serve'
@@ -17,7 +17,8 @@ const WAIT_MS = 300_000
 
 /** The built app on a server, a relay, and browser profiles on disk. */
 export class Stage {
-  readonly #profiles = new Set<BrowserContext>()
+  /** The open browser profiles, and their folders. */
+  readonly #profiles = new Map<BrowserContext, string>()
 
   private constructor(
     readonly relay: Relay,
@@ -25,28 +26,34 @@ export class Stage {
     private readonly folder: string,
   ) {}
 
-  static async start(relayOptions?: RelayOptions): Promise<Stage> {
+  /** @param port that of the page's server, which decides which databases the page sees */
+  static async start(relayOptions?: RelayOptions, port?: number): Promise<Stage> {
     // Avoid the system's temp folder: it may be in memory, and the databases must be on disk.
     const folder = await mkdtemp(join(process.cwd(), 'node_modules/.cache/bench-'))
     const built = join(folder, 'page')
     buildPages(built)
     const relay = await startRelay(relayOptions)
-    return new Stage(relay, await servePage(built, devConfig(relay.url)), folder)
+    return new Stage(relay, await servePage(built, devConfig(relay.url), port), folder)
   }
 
   /**
-   * Opens a blank page in a new profile. The relay identifies its connections by `name`. Only the
-   * whole browser shows notifications.
+   * Opens a blank page in a new profile, or in a copy of the one in the folder `copyOf`. The relay
+   * identifies its connections by `name`. Only the whole browser shows notifications.
    */
-  async newProfile(name: string, options?: { isWhole: boolean }): Promise<Page> {
-    const context = await chromium.launchPersistentContext(await mkdtemp(`${this.folder}/user-`), {
+  async newProfile(
+    name: string,
+    { copyOf, ...options }: { isWhole?: boolean; copyOf?: string } = {},
+  ): Promise<Page> {
+    const profile = await mkdtemp(`${this.folder}/user-`)
+    if (copyOf) await cp(copyOf, profile, { recursive: true })
+    const context = await chromium.launchPersistentContext(profile, {
       ...chromiumOptions(options),
       baseURL: this.server.url,
       viewport: { width: 1280, height: 800 },
       locale: 'en',
       userAgent: name,
     })
-    this.#profiles.add(context)
+    this.#profiles.set(context, profile)
     context.on('close', () => this.#profiles.delete(context))
     context.setDefaultTimeout(WAIT_MS)
     const [page = await context.newPage()] = context.pages()
@@ -104,8 +111,15 @@ export class Stage {
     while (Date.now() - lastAt() < ms) await sleep(200)
   }
 
+  /** Closes the browser of a page, and returns the folder that holds its profile. */
+  async close(page: Page): Promise<string> {
+    const folder = this.#profiles.get(page.context())!
+    await page.context().close()
+    return folder
+  }
+
   async stop(): Promise<void> {
-    await Promise.all([...this.#profiles].map((context) => context.close()))
+    await Promise.all([...this.#profiles.keys()].map((context) => context.close()))
     await Promise.all([this.server.close(), this.relay.stop()])
     await rm(this.folder, { recursive: true, maxRetries: 5 })
   }

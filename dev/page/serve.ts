@@ -63,10 +63,12 @@ export interface ServedPage {
 /**
  * Serves the built app from a folder. "/config.js" is generated only if `config` is given. Like a
  * deployment, the page may connect to the host of the remote configuration that `config` names.
+ * The default port is any free one.
  */
 export async function servePage(
   folder: string,
   config?: { configUrl?: string; [field: string]: unknown },
+  port = 0,
 ): Promise<ServedPage> {
   let root = resolve(folder)
   const answers = new Map<string, Answer>()
@@ -109,7 +111,7 @@ export async function servePage(
     }
   }
 
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     requests,

@@ -23,6 +23,7 @@ import { chatStorePorts } from '@/stores/chat/ports'
 import { writeByCard } from '@/stores/knocks/direct-chat-invite'
 import { useVaultStore } from '@/stores/vault'
 import { countResponseEvents } from '@/sync/exchange/serving'
+import type { AccountSize } from '../../bench/support/grow-account'
 import { contractDeps } from '../support/chat/contract'
 import { chatsOf, folderPasses } from '../support/folders/folder-passes'
 import { NO_SCREENS } from '../support/fakes/chat-ports'
@@ -91,6 +92,9 @@ const offered = {
   seal: async (chatId: string, count: number) =>
     (await sealMessages(service, chatId, count)).map(({ transport }) => transport),
   write: (chatId: string, count: number) => writeUnsentMessages(service, chatId, count),
+  /** Gives the account the chats and messages of several years. */
+  grow: async (size: AccountSize) =>
+    (await import('../../bench/support/grow-account')).growAccount(service, current!, size),
   /** Decrypts a sync response and returns its event count and size. */
   async measure(sealed: string): Promise<{ events: number; size: number }> {
     const transport = JSON.parse(sealed) as TransportEnvelope
