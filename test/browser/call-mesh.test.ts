@@ -121,6 +121,23 @@ it('lets three members and a listener hear each other, though signals come damag
   expect(anna.mesh.peerDids).toEqual(['clara', 'dora'])
 })
 
+it('connects in spite of call servers that the browser refuses', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const iceServers = [
+    { urls: 'turn:turn.example' }, // without a password
+    { urls: ['stun:127.0.0.1:9', 'call me'] },
+    { urls: 'stun:127.0.0.1:9' },
+  ]
+  const [anna, boris] = [join('anna', 440, { iceServers }), join('boris', 660, { iceServers })]
+  await meet()
+  await hears(boris.heard, 'anna', 440)
+  await hears(anna.heard, 'boris', 660)
+  expect(connections.at(-1)!.getConfiguration().iceServers).toEqual([
+    expect.objectContaining({ urls: ['stun:127.0.0.1:9'] }),
+  ])
+  warn.mockRestore()
+})
+
 it('repeats an offer that was lost', async () => {
   let isLost = false
   onTheWay = (_, signal) => {

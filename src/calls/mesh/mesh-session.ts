@@ -2,6 +2,7 @@ import { shouldCreateOffer } from '@/protocol/codes'
 import type { MeshSignal } from '@/protocol/events/mesh-signal'
 import { PeerLink } from './peer-link'
 import type { CreateMesh, Mesh, MeshOptions } from './types'
+import { usableIceServers } from './usable-ice-servers'
 
 const LINK_PROBE_MS = 2000
 /** An offer that has not been answered for this long is repeated. */
@@ -13,12 +14,15 @@ export const createMesh: CreateMesh = (options) => new MeshSession(options)
 
 class MeshSession implements Mesh {
   readonly #links = new Map<string, PeerLink>()
+  readonly #iceServers: RTCIceServer[]
   readonly #probeTimer = setInterval(() => void this.#probeLinks(), LINK_PROBE_MS)
   #localStream: MediaStream | undefined
   #isClosed = false
   #isProbing = false
 
-  constructor(private readonly options: MeshOptions) {}
+  constructor(private readonly options: MeshOptions) {
+    this.#iceServers = usableIceServers(options.iceServers)
+  }
 
   get peerDids(): string[] {
     return [...this.#links.keys()]
@@ -100,10 +104,10 @@ class MeshSession implements Mesh {
   }
 
   #createLink(spot: string): PeerLink {
-    const { iceServers, sendSignal, onRemoteStream, onPeerState } = this.options
+    const { sendSignal, onRemoteStream, onPeerState } = this.options
     const link = new PeerLink({
       spot,
-      iceServers,
+      iceServers: this.#iceServers,
       makesOffers: this.#makesOffersTo(spot),
       wantsVideo: this.options.isVideo ?? false,
       sendSignal: (signal) => sendSignal(spot, signal),
