@@ -1,8 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import {
+  addressFor,
   connectedClient,
   testClient,
   testEnvelope,
+  testPool,
   testRelay,
 } from '@test/support/relay/relay-client'
 
@@ -47,6 +49,36 @@ it('reports whether a knock was accepted, refused or unanswered', async () => {
   expect(await Promise.all(verdicts)).toEqual(verdicts.map(() => refused('knock_rate_limited')))
 
   expect(await router.sendKnockAwaitingVerdict(knock(), 20)).toEqual({ outcome: 'unknown' })
+})
+
+it('takes the price and the verdict of a knock only from the relay that was asked', async () => {
+  const [asked, other] = [await testRelay(), await testRelay({ pools: [{ slug: 'x', key: 'k' }] })]
+  const { router } = await connectedClient(asked, 'anna')
+  const pool = await testPool(addressFor(other, 'anna'), { slug: 'x', key: 'k' })
+  router.registerPool(pool)
+  await router.connectToServer(pool.serverUrl, [pool.id])
+
+  const refusals = vi.fn()
+  router.onKnockRefused(refusals)
+  const envelope = knock()
+  const lies = [
+    { type: 'knock_terms', payload: { chatId: MAILBOX, epoch: 1, difficulty: 60 } },
+    { type: 'error', payload: { code: 'knock_disabled', chatId: MAILBOX } },
+    { type: 'error', payload: { code: 'knock_disabled' } },
+    { type: 'ack', payload: { eventId: envelope.id, chatId: MAILBOX } },
+  ]
+  for (const type of ['knock_terms', 'ack']) asked.rule({ type }, 'drop')
+  const price = router.askKnockPrice(MAILBOX)
+  const verdict = router.sendKnockAwaitingVerdict(envelope)
+  for (const lie of lies) other.client('anna').send(lie)
+  // Its next answer comes after the lies.
+  await router.requestIceServers('x:tea')
+
+  asked.client('anna').send({ type: 'knock_terms', payload: { chatId: MAILBOX, epoch: 2 } })
+  expect(await price).toMatchObject({ epoch: 2 })
+  expect(refusals).not.toHaveBeenCalled()
+  asked.client('anna').send({ type: 'error', payload: { code: 'knock_rate_limited' } })
+  expect(await verdict).toEqual({ outcome: 'refused', code: 'knock_rate_limited' })
 })
 
 it('shares one ICE server request between concurrent callers on the same relay', async () => {

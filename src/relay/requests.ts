@@ -1,7 +1,9 @@
 import type { TransportEnvelope } from '@/protocol/types'
 import { isOpen, sendFrame } from './connection-helpers'
-import type { ServerFrames } from './frames'
+import { KNOCK_REFUSAL_CODES, type ServerFrames } from './frames'
 import type { RelayConnection, RelayKnockRefusal, RouterState } from './router-state'
+import { connectionForChat } from './routing'
+import type { EnvelopeSender } from './sending'
 
 export type KnockPrice = ServerFrames['knock_terms']
 
@@ -10,30 +12,36 @@ export type KnockVerdict =
   | { outcome: 'refused'; code: string }
   | { outcome: 'unknown' }
 
-/** What `RelayRequests` needs from the router's other components. */
-export interface RelayRequestsDeps {
-  getConnectionForChat(chatId: string): RelayConnection | undefined
-  sendTransportEnvelope(envelope: TransportEnvelope): void
-}
+/** Stands for every mailbox that is in none of our pools. */
+const ANY_MAILBOX = '__v'
 
 /**
  * Request/response exchanges with a relay: a knock's price, a knock's verdict and ICE servers for
- * calls.
+ * calls. Only the relay that was asked can answer.
  */
 export class RelayRequests {
-  /** Pending price requests, by mailbox chat id. */
+  /** Pending price requests, by relay and mailbox. */
   readonly #prices = new PendingRequests<string, KnockPrice>()
   readonly #iceServers = new PendingRequests<RelayConnection, ServerFrames['ice_servers']>()
 
   constructor(
     private readonly state: RouterState,
-    private readonly deps: RelayRequestsDeps,
-  ) {}
+    private readonly sender: Pick<EnvelopeSender, 'sendTransportEnvelope'>,
+  ) {
+    const { frames } = state
+    frames.on('ice_servers', (relay, answer) => this.#iceServers.answer(relay, answer))
+    frames.on('knock_terms', (relay, price) =>
+      this.#prices.answer(priceKey(relay, price.chatId), price),
+    )
+    frames.on('error', (relay, error) => {
+      if (KNOCK_REFUSAL_CODES.has(error.code)) this.#handleKnockRefusal(relay, error)
+    })
+  }
 
   async askKnockPrice(chatId: string, withinMs = 10_000): Promise<KnockPrice> {
-    const connection = this.deps.getConnectionForChat(chatId)
+    const connection = connectionForChat(this.state, chatId)
     if (!connection) throw new Error(`[PoolRouter] No connection for chat: ${chatId}`)
-    return this.#prices.ask(chatId, {
+    return this.#prices.ask(priceKey(connection, chatId), {
       send: () => sendFrame(connection, 'knock_probe', { chatId }),
       withinMs,
       timeoutMessage: '[PoolRouter] Релей не назвал цену стука',
@@ -49,25 +57,29 @@ export class RelayRequests {
     withinMs = 10_000,
   ): Promise<KnockVerdict> {
     const { ack, knockRefused } = this.state.listeners
+    const asked = connectionForChat(this.state, envelope.c)?.serverId
     const stops: (() => void)[] = []
     const verdict = await new Promise<KnockVerdict>((settle) => {
       const limit = setTimeout(() => settle({ outcome: 'unknown' }), withinMs)
       stops.push(
         () => clearTimeout(limit),
-        ack.add((id) => id === envelope.id && settle({ outcome: 'accepted' })),
+        ack.add(
+          (id, _, relay) =>
+            id === envelope.id && relay === asked && settle({ outcome: 'accepted' }),
+        ),
         knockRefused.add(
           (refusal) =>
             concerns(refusal, envelope) && settle({ outcome: 'refused', code: refusal.code }),
         ),
       )
-      this.deps.sendTransportEnvelope(envelope)
+      this.sender.sendTransportEnvelope(envelope)
     })
     for (const stop of stops) stop()
     return verdict
   }
 
   async requestIceServers(chatId: string, withinMs = 5000): Promise<ServerFrames['ice_servers']> {
-    const connection = this.deps.getConnectionForChat(chatId)
+    const connection = connectionForChat(this.state, chatId)
     if (!isOpen(connection)) throw new Error('No connection for ice_request')
     return this.#iceServers.ask(connection, {
       send: () => sendFrame(connection, 'ice_request', {}),
@@ -76,16 +88,8 @@ export class RelayRequests {
     })
   }
 
-  handleKnockPrice(price: KnockPrice): void {
-    this.#prices.answer(price.chatId, price)
-  }
-
-  handleIceServers(connection: RelayConnection, answer: ServerFrames['ice_servers']): void {
-    this.#iceServers.answer(connection, answer)
-  }
-
-  /** Handles an "error" frame whose code is in `KNOCK_REFUSAL_CODES`. */
-  handleKnockRefusal({ code, id, chatId }: ServerFrames['error']): void {
+  #handleKnockRefusal(relay: RelayConnection, { code, id, chatId }: ServerFrames['error']): void {
+    if (connectionForChat(this.state, chatId ?? ANY_MAILBOX) !== relay) return
     console.warn(`[PoolRouter] Knock refused: ${code}, ${id ?? '?'}, ${chatId ?? '?'}`)
     this.state.listeners.knockRefused.emit({
       code,
@@ -101,6 +105,8 @@ export class RelayRequests {
  */
 const concerns = ({ frameId, mailbox }: RelayKnockRefusal, { id, c }: TransportEnvelope) =>
   frameId ? frameId === id : !mailbox || mailbox === c
+
+const priceKey = ({ serverId }: RelayConnection, mailbox: string) => `${serverId} ${mailbox}`
 
 interface RequestOptions {
   send: () => void

@@ -3,7 +3,7 @@ import { db as pageDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
 import { sampleRelayClocks } from './clock-samples'
 import { RelayConnections, type PoolRouterDiagnostics } from './connections'
-import { KNOCK_REFUSAL_CODES, type PeerEntry, type ServerFrames } from './frames'
+import type { PeerEntry, ServerFrames } from './frames'
 import { Liveness } from './liveness'
 import { PeerNetwork } from './peers'
 import { PoolAuth } from './pool-auth'
@@ -71,16 +71,7 @@ export class PoolRouter {
     const moves = new PoolMoves(state, this.#connections, this.#subscriptions)
     this.#pools = new PoolRegistry(state, moves, this.#sender)
     this.#peers = new PeerNetwork(state, this.#connections)
-    this.#requests = new RelayRequests(state, {
-      getConnectionForChat: this.getConnectionForChat,
-      sendTransportEnvelope: this.sendTransportEnvelope,
-    })
-    const { frames } = state
-    frames.on('ice_servers', (relay, answer) => this.#requests.handleIceServers(relay, answer))
-    frames.on('knock_terms', (_, price) => this.#requests.handleKnockPrice(price))
-    frames.on('error', (_, error) => {
-      if (KNOCK_REFUSAL_CODES.has(error.code)) this.#requests.handleKnockRefusal(error)
-    })
+    this.#requests = new RelayRequests(state, this.#sender)
   }
 
   // ── Pools ──
