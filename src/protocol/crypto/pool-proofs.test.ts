@@ -28,6 +28,9 @@ it.each([
   ['relay.example', 'wss://relay.example:80'],
   ['relay.example', 'ws://relay.example:443?x'],
   ['relay.example:8443', 'wss://relay.example:8443/'],
+  ['relay.example:8443', 'Relay.Example:8443'],
+  ['hers.example', String.raw`wss://hers.example\@relay.example/ws`],
+  ['hers.example', 'ws:hers.example/://relay.example/ws'],
   ['', ''],
 ])('normalizeRelayHost returns %j for %j', (host, address) => {
   expect(normalizeRelayHost(address)).toBe(host)

@@ -54,15 +54,21 @@ export function clientProofMessage(challenge: string, relayAddress: string): str
   return [CLIENT_POOL_PROOF_CONTEXT, normalizeRelayHost(relayAddress), challenge].join('\0')
 }
 
-export function normalizeRelayHost(address: string): string {
-  const scheme = address.indexOf('://')
-  const [authority = ''] = (scheme < 0 ? address : address.slice(scheme + 3)).split(/[/?#]/, 1)
-  return authority
-    .slice(authority.lastIndexOf('@') + 1)
+export const normalizeRelayHost = (address: string): string =>
+  hostOf(address)
     .trim()
     .toLowerCase()
     .replace(/:(443|80)$/, '')
     .replace(/\.$/, '')
+
+/**
+ * Reads an address as the socket does. Otherwise a proof could be bound to another relay than the one
+ * that gets it: "wss://one\@two" leads to "one".
+ */
+function hostOf(address: string): string {
+  if (/^\s*wss?:/i.test(address) && URL.canParse(address)) return new URL(address).host
+  const [authority = ''] = address.split(/[/?#\\]/, 1)
+  return authority.slice(authority.lastIndexOf('@') + 1)
 }
 
 /**
