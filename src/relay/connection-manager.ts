@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue'
 import { nativePlatform, type NativePlatform } from '@/platform/native/native-platform'
 import { getPoolRouter, type PoolRouter } from './router'
+import { FOREGROUND_PING_MS } from './router-state'
 
-const FOREGROUND_PING_MS = 30_000
 const BACKGROUND_PING_MS = 60_000
 
 /** The event sources that signal that reconnecting may now succeed. */
@@ -53,13 +53,14 @@ export class ConnectionManager {
     await this.#initialization
   }
 
-  /** Skips the backoff delay of every connection that is waiting to reconnect. */
+  /** Checks the open connections, and reconnects the others without waiting. */
   ensureConnected = (): void => this.router.networkMayBeBack()
 
   destroy(): void {
     const { document, window } = this.deps
     document.removeEventListener('visibilitychange', this.#onVisibility)
     window.removeEventListener('online', this.#onOnline)
+    window.removeEventListener('offline', this.#onOffline)
     this.#stopAppState()
     this.router.disconnectAll()
     this.#initialized.value = false
@@ -72,6 +73,7 @@ export class ConnectionManager {
     const { document, window, platform } = this.deps
     document.addEventListener('visibilitychange', this.#onVisibility)
     window.addEventListener('online', this.#onOnline)
+    window.addEventListener('offline', this.#onOffline)
     await platform.initialize()
     this.#stopAppState = platform.onAppStateChange(this.#onAppState)
     this.#initialized.value = true
@@ -102,6 +104,11 @@ export class ConnectionManager {
   readonly #onOnline = (): void => {
     console.log('[ConnectionManager] Network online, reconnecting...')
     this.ensureConnected()
+  }
+
+  readonly #onOffline = (): void => {
+    console.log('[ConnectionManager] Network offline')
+    this.router.networkIsGone()
   }
 
   readonly #onAppState = (isActive: boolean): void => {

@@ -101,6 +101,14 @@ export class RelayConnections {
     this.#handleLoss(connection, status === 'connected' || status === 'authenticating')
   }
 
+  /** Marks an open connection as possibly dead, or as heard again. */
+  setSilent(connection: RelayConnection, isSilent: boolean): void {
+    if (connection.isSilent === isSilent) return
+    connection.isSilent = isSilent
+    if (isSilent) this.state.listeners.silent.emit(connection)
+    this.state.listeners.connectionStatus.emit()
+  }
+
   /** Closes a connection permanently. */
   remove(connection: RelayConnection): void {
     if (!this.state.connections.delete(connection.serverId)) return
@@ -172,6 +180,7 @@ export class RelayConnections {
       lastError: undefined,
       unackedInARow: 0,
       hasReceived: false,
+      isSilent: false,
     }
     this.state.connections.set(connection.serverId, connection)
     console.log('[PoolRouter] New connection', connection.serverId, url)
@@ -264,6 +273,7 @@ export class RelayConnections {
       socket.onerror = () => fail(new Error('WebSocket error'))
       socket.onmessage = ({ data }) => {
         connection.hasReceived = true
+        if (connection.isSilent) this.setSilent(connection, false)
         this.receiver.receive(connection, String(data))
       }
       socket.onclose = ({ code, reason, wasClean }) => {
@@ -290,6 +300,7 @@ export class RelayConnections {
 
   #handleLoss(connection: RelayConnection, wasOpen: boolean): void {
     connection.status = wasOpen ? 'disconnected' : 'failed'
+    connection.isSilent = false
     this.auth.forget(connection)
     this.state.listeners.lost.emit(connection)
     this.state.listeners.connection.emit(connection.serverId, false)

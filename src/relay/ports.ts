@@ -20,6 +20,11 @@ export interface Presence {
   /** `on` lists the watched hashes that are online. `c` is the watch list's next offset, or 0 at its end. */
   processChunk(on: string[], c: number, link: PresenceLink): void
   applyUpdate(h: string, on: boolean, ts?: number): void
+  /**
+   * Called when nothing is heard on a connection any more. Who is online there is unknown until its
+   * next chunk.
+   */
+  forgetOnline(link: PresenceLink): void
   /** Makes the next ping carry the whole watch list. */
   markWatchListDirty(): void
 }

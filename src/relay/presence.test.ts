@@ -24,6 +24,7 @@ class TestPresence implements Presence {
     if (link.carries(this.poolId)) this.chunks.push(on)
   }
   applyUpdate = (...update: unknown[]) => void this.updates.push(update)
+  forgetOnline = () => {}
   markWatchListDirty = () => {}
 }
 

@@ -8,6 +8,10 @@ export class RelayPresence {
   constructor(private readonly state: RouterState) {
     const { frames, listeners } = state
     listeners.opened.add(() => this.#withPresence((presence) => presence.markWatchListDirty()))
+    for (const event of [listeners.silent, listeners.lost])
+      event.add((connection) =>
+        this.#withPresence((presence) => presence.forgetOnline(this.#linkOf(connection))),
+      )
     listeners.reply.add((connection, { on, c = 0 }) => {
       if (!on) return
       this.#withPresence((presence) => presence.processChunk(on, c, this.#linkOf(connection)))

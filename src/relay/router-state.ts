@@ -17,6 +17,8 @@ export interface PoolRouterConfig {
   /** Timeout for one round of pool authentication. */
   poolAuthTimeout: number
   pingInterval: number
+  /** How long a ping may go unanswered before the connection counts as silent. */
+  answerTimeout: number
   /** Longest allowed gap between replies while subscribing to a pool's chats. */
   subscribeTimeout: number
   /** Timeout for an ack. Applies to the first send and again to the single resend. */
@@ -27,12 +29,16 @@ export interface PoolRouterConfig {
   peersTimeout: number
 }
 
+/** How often a connection is pinged while the app is in the foreground. */
+export const FOREGROUND_PING_MS = 30_000
+
 const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
   reconnectDelay: 300,
   maxReconnectDelay: 30_000,
   connectionTimeout: 10_000,
   poolAuthTimeout: 5000,
-  pingInterval: 30_000,
+  pingInterval: FOREGROUND_PING_MS,
+  answerTimeout: 5000,
   subscribeTimeout: 10_000,
   ackTimeout: 1500,
   headStart: 2000,
@@ -93,6 +99,8 @@ export interface RelayConnection {
   unackedInARow: number
   /** Whether any message has arrived since the last liveness check. */
   hasReceived: boolean
+  /** Whether the socket is open, but the last ping was not answered. */
+  isSilent: boolean
 }
 
 /** A relay's refusal to subscribe us to a chat or to a whole pool. */
@@ -175,7 +183,10 @@ const routerListeners = <Args extends unknown[]>(name: string) =>
 const createListeners = () => ({
   /** Emits true once a connection is open and authenticated, and false each time it is lost. */
   connection: routerListeners<[serverId: string, connected: boolean]>('Connection'),
-  /** Emitted when a connection attempt starts or ends, or a relay's accepted pools change. */
+  /**
+   * Emitted when a connection attempt starts or ends, a relay's accepted pools change, or a relay
+   * falls silent or is heard again.
+   */
   connectionStatus: routerListeners<[]>('Connection status'),
   poolAuthFailed: routerListeners<[poolId: string, reason: PoolAuthFailure]>('Pool authentication'),
   poolsChanged: routerListeners<[]>('Pools'),
@@ -197,6 +208,8 @@ const createListeners = () => ({
   opened: routerListeners<[connection: RelayConnection]>('Opening'),
   /** Emitted when a connection's socket is gone, before anybody outside the router is told. */
   lost: routerListeners<[connection: RelayConnection]>('Loss'),
+  /** Emitted when an open connection may be dead. */
+  silent: routerListeners<[connection: RelayConnection]>('Silence'),
   reconnectFailed: routerListeners<[connection: RelayConnection]>('Failed reconnect'),
   /**
    * Emitted for the fields that acks and pongs share. `t1` is when the request was sent, if it is

@@ -111,8 +111,13 @@ export class PoolRouter {
   connectAll = (): Promise<void> => this.#peers.connectAll()
   /** Connects the pools that no relay serves. */
   attachUnservedPools = (): Promise<void> => this.#peers.attachUnservedPools()
-  /** Skips the backoff delay of every connection that is waiting to reconnect. */
-  networkMayBeBack = (): void => this.#peers.networkMayBeBack()
+  /** Reconnects without waiting for the backoff delays, and checks the open connections. */
+  networkMayBeBack = (): void => {
+    this.#liveness.checkAll()
+    this.#peers.networkMayBeBack()
+  }
+  /** Counts all connections as silent until something arrives on them. */
+  networkIsGone = (): void => this.#liveness.doubtAll()
   disconnectAll = (): void => {
     this.#peers.stopPeerDiscovery()
     this.#connections.removeAll()

@@ -206,6 +206,13 @@ export class PresenceStore implements Presence {
     if (this.#show(did, on)) this.#notify([did])
   }
 
+  forgetOnline(link: PresenceLink): void {
+    if (!this.#isWatching(link)) return
+    const gone = [...this.#online]
+    this.#online.clear()
+    this.#notify(gone)
+  }
+
   markWatchListDirty(): void {
     this.#watched = [...this.#watched]
   }

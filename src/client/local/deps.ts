@@ -209,6 +209,8 @@ export interface RelayConnectionInfo {
   status: ConnectionStatus
   poolIds: readonly string[]
   refusedPoolIds: readonly string[]
+  /** Whether the relay has stopped answering, although the socket is open. */
+  isSilent?: boolean
   lastError?: string | undefined
 }
 

@@ -56,7 +56,10 @@ const socketTo = (line: FakeRelay) =>
       })
     }
 
-    send(): void {
+    send(text: string): void {
+      // As in a browser, what was just sent waits in the buffer until the current task has ended.
+      this.bufferedAmount += text.length
+      setTimeout(() => (this.bufferedAmount -= text.length))
       if (line.answers) queueMicrotask(line.sendPong)
     }
 

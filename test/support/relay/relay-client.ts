@@ -42,7 +42,13 @@ export function testClient(
   const db = shared ?? new ChatDatabase(`client-${Math.random()}`)
   const router = new PoolRouter(
     // Long timeouts, because the relay may be slow on a busy machine.
-    { reconnectDelay: 20, ackTimeout: 600_000, headStart: 600_000, ...config },
+    {
+      reconnectDelay: 20,
+      ackTimeout: 600_000,
+      answerTimeout: 600_000,
+      headStart: 600_000,
+      ...config,
+    },
     { db, ports: relayPorts.create(ports) },
   )
   const fuse = new PageFuse(db, router.halt)

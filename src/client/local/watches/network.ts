@@ -31,7 +31,9 @@ export function connectionViewOf(relays: readonly RelayConnectionInfo[]): Connec
   return { online, relays: seen, guard: pageGuard(online) }
 }
 
-function relayState({ status, poolIds, refusedPoolIds }: RelayConnectionInfo): RelayState {
+function relayState(relay: RelayConnectionInfo): RelayState {
+  const { status, isSilent, poolIds, refusedPoolIds } = relay
+  if (isSilent) return 'connecting'
   // A connection is useless if the relay refused all of its pools.
   if (status === 'connected') return !poolIds.length && refusedPoolIds.length ? 'failed' : 'online'
   if (status === 'connecting' || status === 'authenticating') return 'connecting'
