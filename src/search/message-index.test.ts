@@ -51,6 +51,21 @@ test('indexes timeline writes only while attached, and catches up in a sweep', a
   expect(await rows()).toEqual([place('c')])
 })
 
+test('compares a chat message by message only if its search rows differ in number or at the end', async () => {
+  index.attach()
+  await db.messagesView.bulkPut([message('a'), message('b'), message('c')])
+  await index.flush()
+  await index.sweepAll()
+  index.detach()
+  const compared = vi.spyOn(db.messagesView, 'where')
+  const idsRead = () => compared.mock.calls.filter(([where]) => typeof where === 'object').length
+  await index.sweepAll()
+  expect(idsRead()).toBe(0)
+  await db.messageSearch.delete('b')
+  expect(await index.sweepAll()).toMatchObject({ indexed: 1 })
+  expect(idsRead()).toBe(1)
+})
+
 test('keeps indexing after a failed write', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   index.attach()

@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import type { MessageView } from '@/protocol/types'
 import { db, type ChatDatabase } from '@/storage/database'
 import {
@@ -186,8 +187,27 @@ export class MessageSearchIndex {
     })
   }
 
+  /**
+   * Whether a chat has as many search rows as messages, and the same newest one. A write that the
+   * index has missed was made just before the page closed, so it shows in one of the two.
+   */
+  private isInStep(chatId: string): Promise<boolean> {
+    const { messagesView, messageSearch } = this.db
+    const sides = [messagesView.where('[chatId+pos]'), messageSearch.where('[chatId+ts]')]
+    return this.db.transaction('r', messagesView, messageSearch, async () => {
+      const [messages, rows] = await Promise.all(
+        sides.map((places) => {
+          const here = () => places.between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
+          return Promise.all([here().count(), here().reverse().limit(1).primaryKeys()])
+        }),
+      )
+      return messages![0] === rows![0] && messages![1][0] === rows![1][0]
+    })
+  }
+
   /** Adds missing search rows, and removes those without a message. */
   private async repairRows(chatId: string): Promise<Omit<SweepStatistics, 'rebuilt'>> {
+    if (await this.isInStep(chatId)) return { indexed: 0, removed: 0 }
     const { messagesView, messageSearch } = this.db
     const [messages, rows] = await this.db.transaction('r', messagesView, messageSearch, () =>
       Promise.all([
