@@ -147,6 +147,7 @@ export class ChatDatabase extends ChatTables {
   readonly getLastUsedAvatarForChat = method(identities.getLastUsedAvatarForChat)
   readonly getActiveIntroductions = method(identities.getActiveIntroductions)
   readonly getIntroductionByAvatarId = method(identities.getIntroductionByAvatarId)
+  readonly seatsOf = method(identities.seatsOf)
   readonly getIntroductionByDid = method(identities.getIntroductionByDid)
   readonly getJoinedIntroduction = method(identities.getJoinedIntroduction)
   readonly saveColdKey = method(identities.saveColdKey)

@@ -13,6 +13,7 @@ import { JournalSenderKeyResolver } from '@/protocol/trust/sender-keys'
 import type { IntroductionView, ProtocolEvent, IntroductionProvider } from '@/protocol/types'
 import { SignatureVerifier } from '@/protocol/trust/verifier'
 import { ChatDatabase } from '@/storage/database'
+import { seatIdOf } from '@/storage/user/identities'
 import { makeIdentity } from './identity'
 
 /** A test user with their own database, keys and key services. */
@@ -85,7 +86,7 @@ export class Person {
 
   /** Stores a seat, as processing a join event would. */
   async seat(chatId: string, member: { did: string }, seat: Partial<SeatRow>): Promise<void> {
-    const id = `${chatId} ${member.did}`
+    const id = seatIdOf(chatId, member.did, 0)
     const row: SeatRow = {
       id,
       chatId,

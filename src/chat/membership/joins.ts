@@ -15,6 +15,7 @@ import {
 } from '@/protocol/trust/roles'
 import { resolveInviteRight, roleLevel } from '@/protocol/trust/rules'
 import type { ChatType, MessageView, TechnicalData } from '@/protocol/types'
+import { seatIdOf } from '@/storage/user/identities'
 import { type ClassGate, classGate } from './chat-class'
 import {
   ACCEPTED,
@@ -359,7 +360,7 @@ function newSeat(message: MessageView, did: string, role: string) {
   const { avatarName = '', coldPublicKeyHash, signature } = technicalData ?? {}
   return {
     // The id is deterministic, because two tabs may apply the same event at once.
-    id: `intro-${chatId}-${did}-${createdAt.getTime()}`,
+    id: seatIdOf(chatId, did, createdAt.getTime()),
     chatId,
     avatarId: did,
     avatarDid: did,

@@ -51,8 +51,7 @@ export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): Mem
         periodBound: !!bound,
       }
       await db.transaction('rw', db.chatIntroductions, db.chats, async () => {
-        const all = await db.chatIntroductions.where({ avatarDid: did }).toArray()
-        const seats = all.filter((seat) => seat.chatId === chatId)
+        const seats = await db.seatsOf(chatId, did)
         await db.chatIntroductions.bulkPut(
           seats.map((seat) => introductionRecord({ ...seat, ...closed } as Seat)),
         )

@@ -142,6 +142,12 @@ describe('after leaving a chat', () => {
   })
 })
 
+it('does not read the membership history of a chat in which we have a seat', async () => {
+  const read = vi.spyOn(device.db.messagesView, 'where')
+  expect(await evaluate()).toBe('member')
+  expect(read).not.toHaveBeenCalled()
+})
+
 it('moves a restored chat, with its read position, to the identity that has a seat there', async () => {
   const { db } = device
   await db.avatars.put({ id: 'main', name: 'Boris at work', did: 'did:work' } as never)

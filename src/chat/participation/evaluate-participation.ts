@@ -19,6 +19,7 @@ import {
   ownLeaveOf,
 } from '../rosters/periods'
 import { anySeatOf, membershipSources } from '../membership/membership-sources'
+import type { Seat } from '../membership/seats'
 import { type ErasingContext, purgeChatData, retireLocalChatData } from './erase-chat-data'
 import { markUnapplied } from './rebuild-membership'
 
@@ -36,7 +37,12 @@ export async function evaluateParticipation(
   const chat = await db.chats.get(chatId)
   if (!chat) return 'member'
   const before = participationOf(chat.participation)
-  const own = await ownSeat(context, chat)
+  const did = await ownDid(context, chat)
+  const seat = did ? await anySeatOf(context, chatId, did) : undefined
+  // A departure begins with a closed seat. Any member's change of name leads here, so do not read the
+  // whole group's membership history for it.
+  if (before === 'member' && seat?.isActive) return before
+  const own = did ? await ownSeat(context, chatId, did, seat) : undefined
   if (!own) await moveToSeatedIdentity(context, chat)
   const { record, action } = nextParticipation(chat.participation, own, Date.now())
   if (!record) {
@@ -125,19 +131,22 @@ async function chatsInDoubt({ db, state }: Pick<ChatContext, 'db' | 'state'>): P
   return chats.filter((chat) => !isPlainMember(chat)).map(({ id }) => id)
 }
 
-/** Returns when the user's identity last joined and left the chat. */
-export async function ownSeat(
+async function ownDid(
   { db, state }: Pick<ChatContext, 'db' | 'state'>,
-  { id: chatId, participantAvatarId }: ChatRow,
-): Promise<OwnSeat | undefined> {
+  { participantAvatarId }: ChatRow,
+): Promise<string | undefined> {
   const avatar = participantAvatarId ? await db.avatars.get(participantAvatarId) : undefined
-  const did = avatar?.did || state.eventStore.getActorDid()
-  if (!did) return undefined
-  const [seat, log] = await Promise.all([
-    anySeatOf({ db }, chatId, did),
-    ownMembershipLog(db, chatId),
-  ])
-  const logged = ownLeaveOf(log, did)
+  return avatar?.did || state.eventStore.getActorDid()
+}
+
+/** Returns when the user's identity last joined and left the chat. */
+async function ownSeat(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  did: string,
+  seat: Seat | undefined,
+): Promise<OwnSeat | undefined> {
+  const logged = ownLeaveOf(await ownMembershipLog(db, chatId), did)
   if (!seat) return logged
 
   const { isActive, leftReason, leftAt, introducedAt } = seat

@@ -44,10 +44,14 @@ export function setupEventStore(context: SeatsContext): void {
     did: string,
     exit: { leftAt: Date; leftReason: 'left' | 'removed'; removedBy?: string },
   ): Promise<void> => {
-    await db.chatIntroductions
-      .where({ avatarDid: did })
-      .filter((seat) => seat.chatId === chatId && seat.isActive && seat.introducedAt <= exit.leftAt)
-      .modify({ isActive: false, ...exit })
+    await db.transaction('rw', db.chatIntroductions, async () => {
+      const left = (await db.seatsOf(chatId, did)).filter(
+        (seat) => seat.isActive && seat.introducedAt <= exit.leftAt,
+      )
+      await db.chatIntroductions.bulkPut(
+        left.map((seat) => ({ ...seat, isActive: false, ...exit })),
+      )
+    })
     forget(chatId, did)
     // A rejoin that arrived before this exit had no effect at the time, so apply it again.
     if (await hasUpdateAfterExit(db, chatId, did, exit.leftAt))
@@ -91,8 +95,7 @@ async function hasUpdateAfterExit(
   did: string,
   exit: Date,
 ): Promise<boolean> {
-  const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
-  const seat = seats.find((each) => each.chatId === chatId)
+  const [seat] = await db.seatsOf(chatId, did)
   const isLate = [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > lessClockError(exit))
   return isLate && !seat?.isActive
 }

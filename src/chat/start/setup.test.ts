@@ -3,6 +3,7 @@ import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import { storageFull } from '@/storage/cleanup/quota'
+import { seatIdOf } from '@/storage/user/identities'
 import { permissionCheckerFor } from '../membership/membership-sources'
 import type { SeatWait } from '../receive/seat-wait'
 import { createChatState } from '../chat-state'
@@ -105,11 +106,11 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   const keys = createClientKeys(db, new KeyStore())
   const context = { db, keys, state, permissions, settleKeyRotationLater, seatWaits }
   setupEventStore({ ...context, currentAvatarId: 'anna' })
-  const seat = (id: string, introducedAt: Date) => ({
-    id,
+  const seat = (did: string, introducedAt: Date) => ({
+    id: seatIdOf(CHAT, did, 0),
     chatId: CHAT,
-    avatarId: id,
-    avatarDid: id,
+    avatarId: did,
+    avatarDid: did,
     hotPublicKey: 'key',
     isActive: true,
     introducedAt,
@@ -120,11 +121,13 @@ test('closes a removed member’s seat, unless they joined after the removal', a
     state.eventStore.emit('PARTICIPANT_REMOVED', CHAT, { participantDid, ...removal })
 
   await until(() => expect(settleKeyRotationLater).toHaveBeenCalledTimes(2))
-  expect(await db.chatIntroductions.get('boris')).toMatchObject({
+  expect(await db.chatIntroductions.get(seatIdOf(CHAT, 'boris', 0))).toMatchObject({
     isActive: false,
     leftReason: 'removed',
     removedBy: 'anna',
   })
-  expect(await db.chatIntroductions.get('vera')).toMatchObject({ isActive: true })
+  expect(await db.chatIntroductions.get(seatIdOf(CHAT, 'vera', 0))).toMatchObject({
+    isActive: true,
+  })
   expect(state.eventStore.getActorId()).toBe('anna')
 })

@@ -6,6 +6,7 @@ import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { resolveDeleteRight } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
+import { seatsOf } from '../user/identities'
 import { databasePorts } from '../ports'
 import type { ParkedChange, RawEventRow, SeatRow } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -80,8 +81,7 @@ async function mayDeleteAny(
   if (!chat) return false
   const port = databasePorts(db).mayDeleteAny
   if (port) return port(chat, did, at)
-  const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
-  const seat = seats.find((each) => each.chatId === chatId)
+  const [seat] = await seatsOf(db, chatId, did)
   const actorRoles = seat && (seat.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE])
   return resolveDeleteRight({ actorDid: did, actorRoles, authorDid: '' }).allowed
 }

@@ -1,5 +1,6 @@
 import { callState, type CallRecord } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
+import { seatsOf } from '../user/identities'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
@@ -241,7 +242,6 @@ async function nameInChat(
   // A local avatar id is never a seat's DID, so the lookup by DID can be skipped.
   const own = avatars.get(person)
   if (own) return own.name
-  const seats = await db.chatIntroductions.where({ avatarDid: person }).toArray()
-  const here = seats.filter((each) => each.chatId === chatId && each.avatarName)
+  const here = (await seatsOf(db, chatId, person)).filter((each) => each.avatarName)
   return (here.find((each) => each.isActive) ?? here[0])?.avatarName
 }

@@ -9,6 +9,7 @@ import { newChatRow } from '../new-chat-row'
 import type { ChatRow, SeatRow } from '../schema'
 import { ChatTables } from '../db/tables'
 import { persistMessage, persistMessages, saveMessage, type TimelineEntry } from './timeline'
+import { seatIdOf } from '../user/identities'
 
 const CHAT = 'dev:tea:1'
 const ANNA = 'did:anna'
@@ -62,7 +63,7 @@ const logged = (each: MessageView, event?: object): TimelineEntry => ({
 })
 
 const seat = (did: string, rest: Partial<SeatRow> = {}): SeatRow => ({
-  id: `seat-${did}`,
+  id: seatIdOf(CHAT, did, START),
   chatId: CHAT,
   avatarId: did,
   avatarDid: did,

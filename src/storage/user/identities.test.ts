@@ -3,6 +3,7 @@ import { newBase64KeyPair } from '@test/support/identity'
 import { getKeyStore, KeyStore } from '@/keys/sealed/key-store'
 import { ChatDatabase } from '../database'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, PoolConfig, SeatRow } from '../schema'
+import { seatIdOf } from './identities'
 
 let count = 0
 let db: ChatDatabase
@@ -59,11 +60,14 @@ it('binds a chat to a single avatar, even with two tabs writing', async () => {
 })
 
 it("finds the chat's active seats by avatar id first, then by DID", async () => {
-  const seat = (id: string, more: Partial<SeatRow>): SeatRow => ({
-    id,
-    chatId: 'chat',
-    avatarId: id,
-    avatarDid: 'did:anna',
+  const seat = (
+    name: string,
+    { chatId = 'chat', avatarDid = 'did:anna', ...more }: Partial<SeatRow>,
+  ): SeatRow => ({
+    id: seatIdOf(chatId, avatarDid, Number(at(1))) + name,
+    chatId,
+    avatarId: name,
+    avatarDid,
     hotPublicKey: '',
     isActive: true,
     introducedAt: at(1),
@@ -77,14 +81,14 @@ it("finds the chat's active seats by avatar id first, then by DID", async () => 
     seat('boris', { avatarDid: 'did:boris' }),
   ])
   const found = async (...who: [string, string?]) => [
-    (await db.getIntroductionByAvatarId('chat', ...who))?.id,
-    (await db.getJoinedIntroduction('chat', ...who))?.id,
+    (await db.getIntroductionByAvatarId('chat', ...who))?.avatarId,
+    (await db.getJoinedIntroduction('chat', ...who))?.avatarId,
   ]
   expect(await found('boris', 'did:anna')).toEqual(['boris', 'joined'])
   expect(await found('gone', 'did:anna')).toEqual(['invited', 'joined'])
   expect(await found('gone')).toEqual([undefined, undefined])
   const active = await db.getActiveIntroductions('chat')
-  expect(active.map(({ id }) => id)).toEqual(['boris', 'invited', 'joined'])
+  expect(active.map(({ avatarId }) => avatarId).sort()).toEqual(['boris', 'invited', 'joined'])
 })
 
 describe('private keys', () => {

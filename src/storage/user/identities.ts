@@ -81,15 +81,33 @@ export async function getIntroductionByAvatarId(
   return other?.isActive ? other : undefined
 }
 
+const seatIdPrefix = (chatId: string, did: string): string => `intro-${chatId}-${did}-`
+
+/** Returns the id of a seat that is first created at `atMs`. It never changes afterwards. */
+export const seatIdOf = (chatId: string, did: string, atMs: number): string =>
+  seatIdPrefix(chatId, did) + atMs
+
+/**
+ * Returns a DID's seats in one chat, in any order. Finds them by their ids, because the index of DIDs
+ * would also yield the DID's seats in all other chats.
+ */
+export async function seatsOf(db: ChatTables, chatId: string, did: string): Promise<SeatRow[]> {
+  const near = await db.chatIntroductions
+    .where('id')
+    .startsWith(seatIdPrefix(chatId, did))
+    .toArray()
+  // An inviter chooses the invitee's DID, which may start with another member's.
+  return near.filter((seat) => seat.avatarDid === did && seat.chatId === chatId)
+}
+
 /** Returns the DID's active seat in the chat, or else its newest closed one. */
 export async function getIntroductionByDid(
   db: ChatTables,
   chatId: string,
   avatarDid: string,
 ): Promise<SeatRow | undefined> {
-  const seats = (await db.chatIntroductions.where({ avatarDid }).toArray())
-    .filter((seat) => seat.chatId === chatId)
-    .sort((a, b) => Number(a.introducedAt) - Number(b.introducedAt))
+  const seats = await seatsOf(db, chatId, avatarDid)
+  seats.sort((a, b) => Number(a.introducedAt) - Number(b.introducedAt))
   return seats.find(({ isActive }) => isActive) ?? seats.at(-1)
 }
 
@@ -103,9 +121,9 @@ export const getJoinedIntroduction = async (
   avatarId: string,
   did?: string,
 ): Promise<SeatRow | undefined> =>
-  (await getActiveIntroductions(db, chatId))
-    .filter((seat) => !!seat.hotPublicKey)
-    .find((seat) => seat.avatarId === avatarId || (!!did && seat.avatarDid === did))
+  (await (did ? seatsOf(db, chatId, did) : getActiveIntroductions(db, chatId))).find(
+    (seat) => seat.isActive && !!seat.hotPublicKey && (did || seat.avatarId === avatarId),
+  )
 
 /**
  * Stores a new cold key with its private part sealed. Rejects if the id exists or sealing fails.

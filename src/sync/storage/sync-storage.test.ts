@@ -5,6 +5,7 @@ import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
 import { spanOfDays } from './sync-storage'
 import { createSyncStorageAdapter, type SyncStorageAdapter } from './storage-adapter'
+import { seatIdOf } from '@/storage/user/identities'
 
 const TEA = 'dev:tea:1'
 
@@ -162,19 +163,21 @@ it('finds the latest chunk by date and sequence number rather than by id', async
 })
 
 it('returns the active or newest seat, and the chat’s access state', async () => {
-  const seat = (id: string, day: number, isActive: boolean) => ({
-    id,
+  const seat = (key: string, day: number, isActive: boolean) => ({
+    id: seatIdOf(TEA, 'did:boris', day),
     chatId: TEA,
     avatarId: 'boris',
     avatarDid: 'did:boris',
-    hotPublicKey: id,
+    hotPublicKey: key,
     isActive,
     introducedAt: new Date(day),
   })
   await db.chatIntroductions.bulkAdd([seat('new', 3, false), seat('old', 1, false)])
-  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({ id: 'new' })
+  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({ hotPublicKey: 'new' })
   await db.chatIntroductions.add(seat('active', 2, true))
-  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({ id: 'active' })
+  expect(await storage.getChatIntroduction(TEA, 'did:boris')).toMatchObject({
+    hotPublicKey: 'active',
+  })
 
   expect(await storage.getChatAccessState(TEA)).toBeUndefined()
   await db.chats.put({ id: TEA, type: 'group', encryptionMode: 'basic' } as never)

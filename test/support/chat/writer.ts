@@ -10,6 +10,7 @@ import { WebSocketAdapter } from '@/relay/adapter'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { Outbox } from '@/storage/outbox'
+import { seatIdOf } from '@/storage/user/identities'
 import { createClientKeys } from '../client-keys'
 import { testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
@@ -89,7 +90,7 @@ export class Writer {
 
   async seat(chatId: string, { avatar, service }: Reader, rest: Partial<SeatRow> = {}) {
     const seat: SeatRow = {
-      id: `${chatId} ${avatar.did}`,
+      id: seatIdOf(chatId, avatar.did, 0),
       chatId,
       avatarId: avatar.did,
       avatarDid: avatar.did,
