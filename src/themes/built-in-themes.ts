@@ -1,5 +1,7 @@
 import { contrastRatio } from './colours'
 import {
+  THEME_MIN_CONTRAST,
+  THEME_SURFACES,
   THEME_TOKEN_KEYS,
   type ThemeBase,
   type ThemeFile,
@@ -100,10 +102,11 @@ export const builtInTheme = (id: string): BuiltInTheme | undefined =>
 export function allTokens({ base, tokens }: Pick<ThemeFile, 'base' | 'tokens'>): ThemeTokens {
   const { tokens: defaults } = BUILT_IN_THEMES[base]
   const all = { ...defaults, ...tokens }
-  // Only a theme that sets both of these has been checked for contrast. Another one could hide every
-  // text, and with it the way back.
-  const isUnchecked = !tokens.text || !tokens.bg
-  return isUnchecked && contrastRatio(all.text, all.bg) < 3
-    ? { ...all, text: defaults.text, bg: defaults.bg }
-    : all
+  // A theme is checked for contrast only among the colours that it sets. Mixed with those of its base,
+  // they could hide every text, and with it the way back.
+  const isLegibleOn = (ground: keyof ThemeTokens) =>
+    contrastRatio(all.text, all[ground]) >= THEME_MIN_CONTRAST
+  if (!isLegibleOn('bg')) Object.assign(all, { text: defaults.text, bg: defaults.bg })
+  for (const surface of THEME_SURFACES) if (!isLegibleOn(surface)) all[surface] = all.bg
+  return all
 }

@@ -68,6 +68,17 @@ test('judges the contrast only if a file gives both the text and its background'
   })
 })
 
+test.each(['surface1', 'surface2', 'surface3'])(
+  'refuses words that cannot be read on %s',
+  (key) => {
+    const tokens = { text: '#ffffff', bg: '#000000', [key]: '#eeeeee' }
+    expect(validateTheme({ ...theme, tokens })).toEqual({
+      ok: false,
+      errors: [`контраст text/${key} 1.16 < 3`],
+    })
+  },
+)
+
 test('recognises theme files by type or name, and offers a valid sample', () => {
   expect(isThemeFile({ name: 'Sea.KIVTHEME' })).toBe(true)
   expect(isThemeFile({ name: 'sea.json', mime: 'application/json' })).toBe(false)

@@ -42,6 +42,11 @@ export const THEME_TOKEN_KEYS = [
   'shadow',
 ] as const
 
+/** The colours of menus, cards and fields, on which words are written. */
+export const THEME_SURFACES = ['surface1', 'surface2', 'surface3'] as const
+/** The least contrast between the text and what it is written on. */
+export const THEME_MIN_CONTRAST = 3
+
 /**
  * A first filter for the patterns that themes bring along. What is drawn is rebuilt from an
  * allow-list besides, by `rebuildSvg`.
@@ -94,11 +99,12 @@ export function validateTheme(value: unknown): ThemeValidation {
   if (errors.length) return { ok: false, errors }
 
   const warnings: string[] = []
-  if (colours.text && colours.bg) {
-    const ratio = contrastRatio(colours.text, colours.bg)
-    const words = `контраст text/bg ${ratio.toFixed(2)}`
-    if (ratio < 3) return { ok: false, errors: [`${words} < 3`] }
-    if (ratio < 4.5) warnings.push(`${words} < 4.5`)
+  for (const ground of ['bg', ...THEME_SURFACES] as const) {
+    if (!colours.text || !colours[ground]) continue
+    const ratio = contrastRatio(colours.text, colours[ground])
+    const words = `контраст text/${ground} ${ratio.toFixed(2)}`
+    if (ratio < THEME_MIN_CONTRAST) return { ok: false, errors: [`${words} < 3`] }
+    if (ratio < 4.5 && ground === 'bg') warnings.push(`${words} < 4.5`)
   }
   const theme = {
     schema: THEME_SCHEMA_VERSION,

@@ -26,6 +26,10 @@ test('keeps the text legible if a theme sets only its colour, or only the ground
   expect(drawn({ text: '#0d0d0d', brand: '#00ff00' })).toEqual({ ...tokens, brand: '#00ff00' })
   expect(drawn({ bg: '#ffffff' })).toEqual(tokens)
   expect(drawn({ text: '#ffff00' }).text).toBe('#ffff00')
+  // Menus and cards then have the colour of the page.
+  const [text, bg] = ['#000000', '#ffffff']
+  const surfaces = { surface1: bg, surface2: bg, surface3: bg }
+  expect(drawn({ text, bg })).toEqual({ ...tokens, text, bg, ...surfaces })
 })
 
 test('draws the background of a chat', () => {
