@@ -15,6 +15,7 @@ import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
+import { packNameOf } from '@/stickers/pack-chats'
 import { storagePorts } from '@/storage/ports'
 import { callOverview } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
@@ -28,6 +29,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { currentRecording } from '@/views/messages/composer/record/current-recording'
 
 /**
@@ -58,9 +60,10 @@ export function fillPorts(): void {
     isRecording: () => currentRecording.value?.state.phase === 'running',
   })
   setSearchFacade(chatContract)
-  setKeySharingAsker(async (purpose) => {
+  setKeySharingAsker(async (purpose, chatId) => {
     const { role } = await confirmDialog.present({
       title: translate('key_sharing.ask.title'),
+      subtitle: shortLabel(packNameOf(useChatStore().rowOf(chatId)?.title ?? ''), NAME_MAX_CHARS),
       message: translate(`key_sharing.ask.${purpose}`),
       buttons: [
         { text: translate('common.cancel'), role: 'cancel' },

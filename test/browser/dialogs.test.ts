@@ -117,6 +117,23 @@ it('activates the focused button on Enter, and otherwise the default button', as
   expect(await answer).toBe(true)
 })
 
+it('asks once if its button is pressed twice', async () => {
+  const answers: Promise<boolean>[] = []
+  const button = document.querySelector('#first')!.appendChild(document.createElement('button'))
+  button.addEventListener('click', () => void answers.push(confirm('Leave?')))
+  // The second press comes before the dialog covers the button.
+  for (let press = 0; press < 2; press++) button.click()
+  await opened('Leave?')
+  expect(answers).toHaveLength(1)
+  await cancel.click()
+  expect(await answers[0]).toBe(false)
+  button.click()
+  await opened('Leave?')
+  expect(answers).toHaveLength(2)
+  await cancel.click()
+  expect(await answers[1]).toBe(false)
+})
+
 it('opens the next dialog right after one closes, including by a backdrop tap', async () => {
   const answer = confirm('First')
   await opened('First')

@@ -87,16 +87,9 @@ export function createDialogQueue() {
     currentDialog.value = { ...next.question }
   }
 
-  /** Whether the question is already on screen or waiting, as after a double press of its button. */
-  const isAsked = ({ title, subtitle, message }: ConfirmDialogOptions): boolean =>
-    [currentDialog.value, ...waiting.map(({ question }) => question)].some(
-      (asked) => asked?.title === title && asked.subtitle === subtitle && asked.message === message,
-    )
-
-  /** Shows a question when its turn comes. A repetition of an unanswered one counts as cancelled. */
+  /** Shows a question when its turn comes. */
   const present = (question: ConfirmDialogOptions): Promise<DialogAnswer> =>
     new Promise((answer) => {
-      if (isAsked(question)) return answer({ role: 'cancel', data: {} })
       waiting.push({ question, answer })
       showNext()
     })

@@ -40,15 +40,14 @@ it('shows questions one at a time and resolves each caller with its own answer',
   expect(await last).toBe(null)
 })
 
-it('asks once if the same question comes again before its answer', async () => {
+it('shows every question, even one that reads like another that waits', async () => {
   const { confirm, currentDialog, handleDismiss } = dialog()
-  const first = confirm('Delete?', 'photo.jpg')
-  expect(await confirm('Delete?', 'photo.jpg')).toBe(false)
-  void confirm('Delete?', 'song.mp3')
-  handleDismiss({ role: 'confirm', data: {} })
-  expect(await first).toBe(true)
+  const answers = [confirm('Hand out the key?'), confirm('Hand out the key?')]
+  handleDismiss({ role: 'cancel', data: {} })
   vi.advanceTimersByTime(100)
-  expect(currentDialog.value?.message).toBe('song.mp3')
+  expect(currentDialog.value?.title).toBe('Hand out the key?')
+  handleDismiss({ role: 'confirm', data: {} })
+  expect(await Promise.all(answers)).toEqual([false, true])
 })
 
 it('treats a repeated question object as a new question', async () => {
