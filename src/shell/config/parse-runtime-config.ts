@@ -74,23 +74,29 @@ function extractConfigObject(text: string): string {
 }
 
 function relaxedToJson(source: string): string {
-  let json = ''
+  // The parts stay apart until the end. Searching the text so far would take quadratic time.
+  const json: string[] = []
   for (let at = 0; at < source.length;) {
     const string = matchAt(STRING, source, at)
     const comment = string ? '' : matchAt(COMMENT, source, at)
     const key = matchAt(KEY, source, at)
     const part = string || comment || key || matchAt(WORD, source, at) || source[at]!
     at += part.length
-    if (string) json += strictString(string)
-    else if (comment) json += comment.startsWith('//') ? '\n' : ''
-    else if (key) json += `"${key}"`
+    if (string) json.push(strictString(string))
+    else if (comment) json.push(comment.startsWith('//') ? '\n' : '')
+    else if (key) json.push(`"${key}"`)
     else {
-      // A comma before a closing bracket is dropped. Strings are never looked into.
-      if (part === '}' || part === ']') json = json.replace(/,\s*$/, '')
-      json += part
+      if (part === '}' || part === ']') dropTrailingComma(json)
+      json.push(part)
     }
   }
-  return json
+  return json.join('')
+}
+
+/** Removes a comma before a closing bracket. Strings are parts of their own, and never looked into. */
+function dropTrailingComma(json: string[]): void {
+  while (json.at(-1)?.trim() === '') json.pop()
+  if (json.at(-1) === ',') json.pop()
 }
 
 /** Writes a string of either quote, closed or not, with double quotes. */

@@ -39,6 +39,12 @@ it.each([
   expect(() => parseRuntimeConfig(text)).toThrow()
 })
 
+it('reads a large configuration without holding up the start', () => {
+  const list = Array.from({ length: 100_000 }, () => [])
+  const text = JSON.stringify({ defaultPool: POOL, buddyLobby: { list } })
+  expect(parseRuntimeConfig(text).buddyLobby).toEqual({ list })
+})
+
 const stored = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => stored.get(key) ?? null,

@@ -1,5 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
+import { DOCUMENT_MAX_BYTES } from '@/media/documents/document-kind'
+import { fileDescription } from '@/stores/files/file-descriptions'
 import { subtitlesToWebVtt } from '@/text/subtitles'
 
 /**
@@ -15,6 +17,9 @@ export function useSubtitleUrls(chatId: string) {
   })
 
   async function convert(fileId: string): Promise<string | undefined> {
+    // The user's language chooses subtitles by itself, so "Play" would fetch and convert any file.
+    const { size = 0 } = (await fileDescription(fileId, chatId)) ?? {}
+    if (size > DOCUMENT_MAX_BYTES) throw new Error(`${size} bytes are too many for subtitles`)
     const lease = await getMediaBlobCache().acquire(fileId, chatId)
     try {
       const bytes = lease && new Uint8Array(await lease.blob.arrayBuffer())
