@@ -3,6 +3,7 @@ import { buildDirectRefused, buildDirectRequest } from '@/protocol/contact/knock
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { opaqueId } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
+import type { ContactRow, SeatRow } from '@/keys/rows'
 import type { ChatRow } from '@/storage/schema'
 import { answerPendingKnock, pendingKnocks, storeKnock, sweepExpiredKnocks } from './knock-rows'
 
@@ -81,6 +82,20 @@ it('holds 200 knocks at most, and gives up answered ones first', async () => {
     undefined,
     undefined,
     { id: '1' },
+  ])
+})
+
+it('gives up the requests of strangers before those of people the user knows', async () => {
+  // The casts are safe: only the DIDs matter here.
+  await db.chatIntroductions.put({ id: 'seat', avatarDid: 'did:member' } as SeatRow)
+  await db.contacts.put({ id: 'contact', avatarDid: 'did:contact' } as ContactRow)
+  for (const known of ['member', 'contact']) await arrives(known, offer(known), `did:${known}`)
+  for (let count = 0; count < 250; count++) await arrives(`${count}`, offer('tea'), `did:${count}`)
+  expect(await db.knocks.count()).toBe(200)
+  expect((await pendingKnocks(db)).slice(-3).map(({ id }) => id)).toEqual([
+    '52',
+    'contact',
+    'member',
   ])
 })
 

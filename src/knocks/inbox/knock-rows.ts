@@ -22,25 +22,43 @@ const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED
 
 /** Stores a knock, unless it is stored already. Returns the new row. */
 export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<KnockRecord | null> {
-  const outcome = await store(db, knock)
+  // Read other tables outside the transaction, which would keep others from writing to them.
+  const isFull = (await db.knocks.count()) >= KNOCK_MAX_PENDING_TOTAL
+  const acquaintances = isFull ? await knownSenders(db) : []
+  const outcome = await store(db, knock, acquaintances)
   if (outcome !== 'accepted before') return outcome
-  // Read the chat outside the transaction, which would keep others from writing to that table.
   const hasChat = (await db.chats.where({ id: offeredChat(knock) ?? '' }).count()) > 0
-  const row = await store(db, knock, hasChat)
+  const row = await store(db, knock, acquaintances, hasChat)
   return row === 'accepted before' ? null : row
+}
+
+/** Returns the senders of stored knocks who are contacts or have had a seat in one of our chats. */
+async function knownSenders({ knocks, contacts, chatIntroductions }: ChatDatabase) {
+  const senders = (await knocks.orderBy('senderDid').uniqueKeys()).map(String)
+  const known = await Promise.all([
+    contacts.where('avatarDid').anyOf(senders).uniqueKeys(),
+    chatIntroductions.where('avatarDid').anyOf(senders).uniqueKeys(),
+  ])
+  return known.flat().map(String)
 }
 
 /**
  * One transaction covers the checks and the write, because several knocks can arrive at once.
  * Without `hasChat`, an offer that was accepted before is not stored.
  */
-const store = (db: ChatDatabase, knock: NewKnock, hasChat?: boolean) =>
+const store = (
+  db: ChatDatabase,
+  knock: NewKnock,
+  acquaintances: readonly string[],
+  hasChat?: boolean,
+) =>
   db.transaction('rw', db.knocks, async (): Promise<KnockRecord | null | 'accepted before'> => {
     const { knocks } = db
     // Of the other senders only the keys, since the rows hold whole messages.
-    const [ofSender, byAge, ...answered] = await Promise.all([
+    const [ofSender, byAge, ofAcquaintances, ...answered] = await Promise.all([
       knocks.where({ senderDid: knock.senderDid }).toArray(),
       knocks.orderBy('receivedAt').primaryKeys(),
+      knocks.where('senderDid').anyOf(acquaintances).primaryKeys(),
       ...ANSWERED.map((status) => knocks.where({ status }).primaryKeys()),
     ])
     if (ofSender.some(({ id }) => id === knock.id)) return null
@@ -51,7 +69,7 @@ const store = (db: ChatDatabase, knock: NewKnock, hasChat?: boolean) =>
     const status = isRepeat || (known.has('accepted') && hasChat) ? 'repeat' : 'pending'
     const row: KnockRecord = { ...knock, status }
     const hidden = status === 'pending' ? olderPending(row, ofSender) : []
-    const evicted = chooseEvicted(ofSender, byAge, answered)
+    const evicted = chooseEvicted(ofSender, byAge, ofAcquaintances, answered)
     await Promise.all([
       hidden.length && knocks.bulkPut(hidden.map((each) => ({ ...each, status: 'repeat' }))),
       // After that write, which may bring a row back.
@@ -72,10 +90,14 @@ const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): Kn
     ? ofSender.filter(({ status, kind }) => status === 'pending' && kind === newest.kind)
     : []
 
-/** Chooses which rows make room for one more knock of a sender. */
+/**
+ * Chooses which rows make room for one more knock of a sender. Strangers go first, since anybody can
+ * knock under as many identities as they like.
+ */
 function chooseEvicted(
   ofSender: readonly KnockRecord[],
   byAge: readonly string[],
+  ofAcquaintances: readonly string[],
   answered: readonly (readonly string[])[],
 ): string[] {
   const surplus = (count: number, limit: number) => Math.max(0, count - limit + 1)
@@ -83,7 +105,9 @@ function chooseEvicted(
     const wanted = new Set(ids)
     return byAge.filter((id) => wanted.has(id))
   }
-  const inOrder = [...new Set([...answered.flatMap(oldestFirst), ...byAge])]
+  const known = new Set(ofAcquaintances)
+  const ofStrangers = byAge.filter((id) => !known.has(id))
+  const inOrder = [...new Set([...answered.flatMap(oldestFirst), ...ofStrangers, ...byAge])]
   const own = new Set(ofSender.map(({ id }) => id))
   const evicted = new Set(
     inOrder
