@@ -8,7 +8,7 @@ import { LocalClient } from '@/client/local/local-client'
 import { builtinDescription } from '@/collections/rules/kinds'
 import { DAY_MICROS } from '@/collections/rules/records'
 import { opaqueId } from '@/protocol/encoding'
-import { buildValueEvent } from '@/protocol/events/collection-events'
+import { buildDeclarationEvent, buildValueEvent } from '@/protocol/events/collection-events'
 import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 
@@ -182,6 +182,34 @@ test("a hostile member changes nobody else's value and blocks no key", async () 
   await untilAll([anna, boris], chat, anna.did, { a: 2 })
 })
 
+test('a removed admin cannot close the pins for those who stay', async () => {
+  const { anna, boris, mallory, chat } = await chatWithHostile()
+  const seat = { inviteeDid: mallory.did, role: 'admin' }
+  await anna.service.announceInvitee(chat, seat)
+  await until(async () =>
+    expect(await boris.members(chat)).toContainEqual(
+      expect.objectContaining({ did: mallory.did, roles: ['admin'] }),
+    ),
+  )
+  const inHerStay = nowMicroseconds()
+  await anna.service.removeParticipant(chat, mallory.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+
+  const pins = { owner: anna.did, name: 'pins' }
+  const closing = buildDeclarationEvent(mallory.did, { ...pins, del: true })
+  const narrowing = { ...pins, description: { ...PINS, w: 'o' } }
+  const future = nowMicroseconds() + 70 * 365 * DAY_MICROS
+  for (const event of [
+    await mallory.seal({ ...closing, o: future - inHerStay }, { ts: future }),
+    await mallory.seal(closing, { ts: inHerStay }),
+    await mallory.seal(buildDeclarationEvent(mallory.did, narrowing), { ts: inHerStay + 1 }),
+  ])
+    for (const member of [anna, boris]) await inject(member, event)
+  await until(async () => expect(await boris.db.collectionDeclarations.count()).toBe(3))
+  await write(boris, chat, anna.did, 'a', 1)
+  await untilAll([anna, boris], chat, anna.did, { a: 1 })
+})
+
 test('a record encrypted for earlier members is kept and removes nothing', async () => {
   const { relay, anna, chat } = await twoMembers({ encryptionMode: 'enhanced' })
   await write(anna, chat, anna.did, 'a', 1)
@@ -205,4 +233,20 @@ test('a flood of records takes few transactions, so that history sync can go on'
   await Promise.all(Array.from({ length: 100 }, (_, n) => receive(`${n}`)))
   expect(Object.keys(await read(anna, chat, anna.did))).toHaveLength(100)
   expect(transactions.mock.calls.length).toBeLessThan(50)
+})
+
+test('a flood of declarations takes few transactions, and only the newest are kept', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { collections } = boris.service
+  const transactions = vi.spyOn(boris.db, 'transaction')
+  const list = { owner: anna.did, name: 'x.list', description: PINS }
+  const declare = (title: string) => {
+    const binding = { chatId: chat, id: opaqueId(), ts: nowMicroseconds() }
+    const event = bindEnvelope(buildDeclarationEvent(anna.did, { ...list, title }), binding)
+    return collections.intake.receiveDeclaration(chat, binding.id, event)
+  }
+  await Promise.all(Array.from({ length: 200 }, (_, n) => declare(`${n}`)))
+  expect(transactions.mock.calls.length).toBeLessThan(50)
+  expect(await boris.db.collectionDeclarations.count()).toBe(50)
+  expect(await collections.collection(chat, anna.did, 'x.list')).toMatchObject({ title: '199' })
 })

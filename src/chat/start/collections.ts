@@ -31,6 +31,7 @@ export function createCollections(context: ChatContext): CollectionService {
       if (wsAdapter.isConnected()) wsAdapter.sendTransportEnvelopeNoAck(transport)
     },
     publishDeclaration: (event, chatId) => publishDeclaration(context, event, chatId),
+    declarationsApplied: (ids) => db.markEventsMaterialized(ids),
     announceAgain: (chatId) =>
       void context.syncCoordinator
         ?.initiateSync(chatId, undefined, { byHand: true })

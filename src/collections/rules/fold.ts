@@ -1,11 +1,12 @@
+import { groupBy } from '@/base/group-by'
 import type {
   CollectionDeclaration,
   CollectionDescription,
   ParsedRecord,
 } from '@/protocol/events/collection-events'
 import { checkDescription, type CollectionRejection } from './checks'
-import { builtinDescription, isCollectionName } from './kinds'
-import { compareRecords } from './records'
+import { builtinDescription, isBuiltinCollection, isCollectionName } from './kinds'
+import { compareRecords, isTooFarAhead } from './records'
 
 export const ADMIN_LEVEL = 100
 export const MEMBER_LEVEL = 10
@@ -48,8 +49,25 @@ export function checkDeclaration(
   const fault = del ? undefined : d ? checkDescription(d) : 'no_description'
   if (fault) return fault
   const level = roleAt(sender, seatTs ?? sat)
-  const isAllowed = level !== undefined && (sender === owner || level >= ADMIN_LEVEL)
-  return isAllowed ? undefined : 'not_allowed'
+  // The app never declares a built-in collection again, so nobody could undo an admin's change.
+  const mayChange = sender === owner || (Number(level) >= ADMIN_LEVEL && !isBuiltinCollection(name))
+  return level !== undefined && mayChange ? undefined : 'not_allowed'
+}
+
+/** How many of a collection's declarations are kept of each sender, besides the last deletion. */
+export const KEPT_DECLARATIONS = 50
+
+/** Returns the declarations that later ones of the same sender have made superfluous. */
+export function supersededDeclarations(
+  declarations: readonly CollectionDeclaration[],
+): CollectionDeclaration[] {
+  const bySender = groupBy(declarations, ({ sender }) => sender)
+  return [...bySender.values()].flatMap((own) => {
+    if (own.length <= KEPT_DECLARATIONS) return []
+    const sorted = own.map((each) => ({ ...each, ts: each.sat ?? 0 })).sort(compareRecords)
+    const lastDeletion = sorted.findLast(({ del }) => del)
+    return sorted.slice(0, -KEPT_DECLARATIONS).filter((each) => each !== lastDeletion)
+  })
 }
 
 export function foldDeclarations(
@@ -57,9 +75,12 @@ export function foldDeclarations(
   name: string,
   declarations: readonly CollectionDeclaration[],
   roleAt: RoleLookup,
+  now: number,
 ): CollectionFold {
   const valid = declarations
     .filter((each) => each.o === owner && each.c === name && !checkDeclaration(each, roleAt))
+    // Otherwise an admin could delete a collection for good by dating that at the end of time.
+    .filter(({ sender, sat }) => sender === owner || !isTooFarAhead(sat!, now))
     .map((each) => ({ ...each, ts: each.sat! }))
     .sort(compareRecords)
   const builtin = builtinDescription(name)

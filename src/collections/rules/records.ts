@@ -10,6 +10,9 @@ import { stateNumber } from './checks'
 export const DAY_MICROS = 86_400_000_000
 export const STATE_PARTITIONS = 16
 
+/** Whether a time is further ahead than an honest member's clock. */
+export const isTooFarAhead = (ts: number, now: number): boolean => ts > now + DAY_MICROS
+
 export const pointerKey = ({ y, i, c }: RecordPointer): string =>
   c ? `${y}:${c}/${i}` : `${y}:${i}`
 

@@ -4,7 +4,7 @@ import { checkDescription, checkRecordBody } from './checks'
 import { foldDeclarations, writeVerdict } from './fold'
 import { builtinDescription, COLLECTION_KINDS, isCollectionName } from './kinds'
 import { orderKeyBetween } from './order-keys'
-import { mergeState } from './records'
+import { DAY_MICROS, mergeState } from './records'
 
 const PINS = builtinDescription('pins')!
 const LEVELS = new Map(Object.entries({ owner: 3, admin: 100, member: 10, viewer: 3 }))
@@ -14,7 +14,8 @@ type Declared = Pick<CollectionDeclaration, 'sender' | 'sat' | 'd' | 'del'>
 
 function verdictOf(declared: Declared[], author: string, ts: number): string {
   const all = declared.map((each, at) => ({ ...each, id: `d${at}`, o: 'owner', c: 'x.a' }))
-  const result = writeVerdict(foldDeclarations('owner', 'x.a', all, roleAt), { author, ts }, roleAt)
+  const fold = foldDeclarations('owner', 'x.a', all, roleAt, 100)
+  const result = writeVerdict(fold, { author, ts }, roleAt)
   return result.verdict === 'reject' ? result.reason : result.verdict
 }
 
@@ -36,6 +37,7 @@ test('only the owner creates or revives a collection, and a deletion voids what 
     { sender: 'admin', sat: 30, d: PINS },
     { sender: 'owner', sat: 40, d: PINS },
     { sender: 'member', sat: 50, del: true },
+    { sender: 'admin', sat: 100 + 2 * DAY_MICROS, del: true },
   ]
   expect([15, 35, 55].map((ts) => verdictOf(history, 'member', ts))).toEqual([
     'before_cutoff',

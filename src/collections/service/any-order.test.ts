@@ -80,6 +80,7 @@ function createClient() {
     }),
     now: () => 10 * DAY_MICROS,
     announceAgain() {},
+    declarationsApplied: async () => {},
     clockOffset: unused,
     ownDid: unused,
     mayPublish: unused,

@@ -7,7 +7,7 @@ import { type CollectionFold, writeVerdict } from '../rules/fold'
 import {
   chunkOf,
   compareRecords,
-  DAY_MICROS,
+  isTooFarAhead,
   mergeState,
   valueId,
   withinHorizon,
@@ -111,7 +111,7 @@ function applyRecord(
   { record, ...place }: IncomingRecord,
 ): RecordOutcome {
   // Otherwise any member could make a key unwritable by dating a record at the end of time.
-  if (record.author !== place.owner && record.ts > now + DAY_MICROS)
+  if (record.author !== place.owner && isTooFarAhead(record.ts, now))
     return rejected('too_far_ahead')
   const refusal = judgeRecord(fold, record, roles)
   if (refusal) return refusal === 'pending' ? { outcome: 'pending' } : rejected(refusal)
@@ -131,12 +131,12 @@ function applyRecord(
 }
 
 async function readFolds(
-  { db, roles }: RecordValidationContext,
+  { db, roles, now }: RecordValidationContext,
   incoming: readonly IncomingRecord[],
 ) {
   const folds = new Map<string, CollectionFold>()
   for (const each of incoming)
-    if (!folds.has(placeId(each))) folds.set(placeId(each), await readFold(db, each, roles))
+    if (!folds.has(placeId(each))) folds.set(placeId(each), await readFold(db, each, roles, now))
   return folds
 }
 
@@ -192,7 +192,7 @@ const isKept = ({ outcome }: RecordOutcome): boolean =>
 const authorOf = (row: CollectionRecord | CollectionPendingRow): string =>
   'record' in row ? row.record.author : row.author
 
-const placeId = ({ owner, name }: CollectionPlace): string => `${owner}\0${name}`
+export const placeId = ({ owner, name }: CollectionPlace): string => `${owner}\0${name}`
 
 const keyId = ({ chatId, owner, name, record }: IncomingRecord): string =>
   valueId(chatId, owner, name, record.key)

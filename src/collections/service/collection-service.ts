@@ -46,8 +46,8 @@ export class CollectionService {
   // ── Reading ──
 
   async collection(chatId: string, owner: string, name: string): Promise<CollectionState> {
-    const roles = await this.deps.roleAt(chatId)
-    return (await readFold(this.deps.db, { chatId, owner, name }, roles)).current
+    const { db, roles, now } = await this.intake.context(chatId)
+    return (await readFold(db, { chatId, owner, name }, roles, now)).current
   }
 
   value = (

@@ -28,6 +28,8 @@ export interface CollectionServiceDeps {
   send(transport: TransportEnvelope): void
   /** Logs and queues our declaration, and passes it to `receiveDeclaration`. */
   publishDeclaration(event: ProtocolEvent, chatId: string): Promise<void>
+  /** Marks logged declarations as applied. */
+  declarationsApplied: (ids: string[]) => Promise<void>
   /** Starts a new state exchange with the chat's members. */
   announceAgain(chatId: string): void
 }

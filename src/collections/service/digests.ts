@@ -35,7 +35,7 @@ export class Digests {
     for (const { key, hash } of chunks) {
       const [, owner, name, chunk] = key
       if (fold?.owner !== owner || fold.name !== name)
-        fold = foldDeclarations(owner, name, declarations, roles.levelAt)
+        fold = foldDeclarations(owner, name, declarations, roles.levelAt, now)
       const { description } = fold.current
       if (!description) continue
       if (withinHorizon(chunk, description, now)) digests[stateKey(owner, name, chunk)] = hash

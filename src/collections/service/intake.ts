@@ -1,3 +1,4 @@
+import { groupBy } from '@/base/group-by'
 import { inGroups } from '@/base/in-groups'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { Listeners } from '@/base/listeners'
@@ -8,8 +9,14 @@ import {
   parseValue,
 } from '@/protocol/events/collection-events'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { CollectionDeclarationRow } from '@/storage/schema'
 import { isCollectionName } from '../rules/kinds'
-import { applyRecords, type IncomingRecord, type RecordValidationContext } from './apply-records'
+import {
+  applyRecords,
+  placeId,
+  type IncomingRecord,
+  type RecordValidationContext,
+} from './apply-records'
 import type { CollectionServiceDeps } from './deps'
 import type { Digests } from './digests'
 import { reconcile } from './reconcile'
@@ -35,6 +42,8 @@ class ChatExchange {
   judgedBy: string | undefined
   /** Records that wait for their turn in the queue. */
   arrived: IncomingRecord[] = []
+  /** Declarations that wait for their turn in the queue. */
+  declared: CollectionDeclarationRow[] = []
 }
 
 /** Takes in the declarations and records of all chats, and keeps the stored ones valid. */
@@ -63,18 +72,29 @@ export class CollectionIntake {
     return { db, roles: await roleAt(chatId), now: now() }
   }
 
-  /** Stores even an invalid declaration, because its sender's role may become known later. */
+  /**
+   * Stores a declaration, and with it all that have arrived before their turn, since each judges the
+   * collection's records again. Even an invalid one is stored, because its sender's role may become
+   * known later.
+   */
   async receiveDeclaration(chatId: string, id: string, event: ProtocolEvent): Promise<void> {
+    const { db, declarationsApplied } = this.deps
     const declaration = isBoundToChat(event, chatId) && parseDeclaration(id, event)
-    if (!declaration) return
-    const { db } = this.deps
-    const place = { chatId, owner: declaration.o, name: declaration.c }
+    if (!declaration) return declarationsApplied([id])
+    const chat = this.#chat(chatId)
+    chat.declared.push({ id, chatId, owner: declaration.o, name: declaration.c, declaration })
     await this.serial(chatId, async () => {
+      const declared = chat.declared
+      chat.declared = []
+      if (!declared.length) return
       const context = await this.context(chatId)
-      const dropped = await changeCollections(db, async () => {
-        await db.collectionDeclarations.put({ id, ...place, declaration })
-        return reconcile(context, place)
-      })
+      let dropped = false
+      for (const rows of groupBy(declared, placeId).values())
+        await changeCollections(db, async () => {
+          await db.collectionDeclarations.bulkPut(rows)
+          if (await reconcile(context, rows[0]!)) dropped = true
+        })
+      await declarationsApplied(declared.map((row) => row.id))
       this.#rulesChanged(chatId, dropped)
     })
   }

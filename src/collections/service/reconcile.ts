@@ -1,5 +1,5 @@
 import type { CollectionRecord, CollectionValue } from '@/storage/schema'
-import type { CollectionFold } from '../rules/fold'
+import { type CollectionFold, supersededDeclarations } from '../rules/fold'
 import { chunkOf, compareRecords, valueId } from '../rules/records'
 import {
   applyRecords,
@@ -9,7 +9,7 @@ import {
   writeRows,
 } from './apply-records'
 import type { CollectionPlace } from './deps'
-import { readFold, rowsOf } from './tables'
+import { readDeclarations, readFold, rowsOf } from './tables'
 
 /**
  * Judges a collection's records again after its declarations or the chat's roles changed, so that
@@ -20,8 +20,11 @@ export async function reconcile(
   context: RecordValidationContext,
   place: CollectionPlace,
 ): Promise<boolean> {
-  const { db, roles } = context
-  const fold = await readFold(db, place, roles)
+  const { db, roles, now } = context
+  const declarations = await readDeclarations(db, place)
+  const superseded = supersededDeclarations(declarations)
+  if (superseded.length) await db.collectionDeclarations.bulkDelete(superseded.map(({ id }) => id))
+  const fold = await readFold(db, place, roles, now)
   const records = (await rowsOf(db.collectionRecords, place).toArray()).sort(compareRecords)
   const isVoid = (record: CollectionRecord) => {
     const refusal = judgeRecord(fold, record, roles)

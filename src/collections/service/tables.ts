@@ -29,14 +29,17 @@ export const changeCollections = <Result>(db: ChatDatabase, work: () => Promise<
     async () => await work(),
   )
 
+export const readDeclarations = async (db: ChatDatabase, place: CollectionPlace) =>
+  (await rowsOf(db.collectionDeclarations, place).toArray()).map(({ declaration }) => declaration)
+
 export async function readFold(
   db: ChatDatabase,
   place: CollectionPlace,
   { levelAt }: ChatRoles,
+  now: number,
 ): Promise<CollectionFold> {
-  const rows = await rowsOf(db.collectionDeclarations, place).toArray()
-  const declarations = rows.map(({ declaration }) => declaration)
-  return foldDeclarations(place.owner, place.name, declarations, levelAt)
+  const declarations = await readDeclarations(db, place)
+  return foldDeclarations(place.owner, place.name, declarations, levelAt, now)
 }
 
 /** Returns the distinct keys of an index that starts with the chat id, without loading any row. */

@@ -37,11 +37,11 @@ export async function sealWrite(
   const place = { chatId, owner, name }
   const author = (await deps.ownDid(chatId, owner)) || refuse('no_identity')
   const roles = await deps.roleAt(chatId)
+  const now = deps.now()
   const [fold, earlier] = await Promise.all([
-    readFold(db, place, roles),
+    readFold(db, place, roles, now),
     recordsOfKey(db, place, key),
   ])
-  const now = deps.now()
   const newest = Math.max(0, ...earlier.map((row) => row.ts))
   if (setAt !== undefined && setAt <= newest) refuse('outdated')
   // The others would refuse a record from before the author had a seat.
@@ -74,8 +74,9 @@ export async function mayWrite(
   const author = await deps.ownDid(chatId, owner)
   if (!author || !isCollectionName(name)) return false
   const roles = await deps.roleAt(chatId)
-  const fold = await readFold(deps.db, place, roles)
-  const { verdict } = writeVerdict(fold, { author, ...ownTime(deps, chatId) }, roles.levelAt)
+  const time = ownTime(deps, chatId)
+  const fold = await readFold(deps.db, place, roles, time.ts)
+  const { verdict } = writeVerdict(fold, { author, ...time }, roles.levelAt)
   if (verdict !== 'apply' || !fold.current.exists) return false
   return deps.mayPublish(chatId, buildValueEvent(author, { owner, name, key: '', body: {} }))
 }

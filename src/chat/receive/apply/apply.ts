@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { asNonEmptyString, isNonEmptyString } from '@/base/values'
 import { isDeclaringChatMetadata } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
@@ -236,10 +237,13 @@ async function applyStickerPack(
   return outcome ?? settleEvent(context, id, ACCEPTED)
 }
 
+/** Leaves the declaration to the chat's collections, so that a flood of them delays no message. */
 async function applyDeclaration(
-  context: ChatContext,
+  { collections }: ChatContext,
   { transport: { c, id }, metadata, content }: VerifiedEvent,
 ): Promise<ApplyOutcome> {
-  await context.collections.intake.receiveDeclaration(c, id, mergeEnvelope(metadata, content))
-  return settleEvent(context, id, ACCEPTED)
+  collections.intake
+    .receiveDeclaration(c, id, mergeEnvelope(metadata, content))
+    .catch(logError(`[Collections] Declaration ${id} stays pending:`))
+  return 'applied'
 }
