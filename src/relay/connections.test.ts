@@ -34,15 +34,45 @@ test('backs off exponentially up to 30 s, and reconnects immediately when the ne
   await router.connectToServer('ws://relay.example/ws', [])
   line.isUp = false
   line.cut()
-  await vi.advanceTimersByTimeAsync(100_000)
-  // Each failure doubles the delay twice: once for the failed attempt, once for the closed socket.
+  await vi.advanceTimersByTimeAsync(300_000)
   const waits = line.openings.slice(1).map((at, index) => at - line.openings[index]!)
-  expect(waits).toEqual([300, 1200, 4800, 19_200, 30_000, 30_000])
+  expect(waits.slice(0, 3)).toEqual([300, 375, 468])
+  expect(waits).toEqual(waits.toSorted((one, other) => one - other))
+  expect(waits.slice(-2)).toEqual([30_000, 30_000])
+
+  // The first attempt fails, and the next ones follow as soon as in a new outage.
+  const before = line.openings.length
+  router.networkMayBeBack()
+  await vi.advanceTimersByTimeAsync(700)
+  expect(line.openings.length - before).toBe(3)
 
   line.isUp = true
   router.networkMayBeBack()
   await vi.advanceTimersByTimeAsync(0)
   expect(router.getConnections()).toMatchObject([{ status: 'connected', reconnectAttempts: 0 }])
+})
+
+test('is connected again within 3 s of the end of a 10 s outage', async () => {
+  const { line, router } = routerWithFakeRelay()
+  await router.connectToServer('ws://relay.example/ws', [])
+  line.isUp = false
+  line.cut()
+  await vi.advanceTimersByTimeAsync(10_000)
+  line.isUp = true
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(router.getConnections()).toMatchObject([{ status: 'connected' }])
+})
+
+test('opens a new socket when the network returns while one is still opening', async () => {
+  const { line, router } = routerWithFakeRelay()
+  line.isUnreachable = true
+  const opening = router.connectToServer('ws://relay.example/ws', [])
+  await vi.advanceTimersByTimeAsync(5000)
+  line.isUnreachable = false
+  router.networkMayBeBack()
+  await opening
+  expect(router.getConnections()).toMatchObject([{ status: 'connected' }])
+  expect(line.openings).toHaveLength(2)
 })
 
 test('delivers envelopes sent during an outage in order and without duplicates', async () => {

@@ -32,11 +32,25 @@ export interface PoolRouterDiagnostics {
   rejectedSubscriptions: { chatId: string; poolId: string; reason: string }[]
 }
 
+/**
+ * Each pause between two reconnects is longer than the last by this factor. That makes it about a
+ * quarter of the outage so far, so a short outage is over soon after the relay is back.
+ */
+const PAUSE_GROWTH = 1.25
+/** A socket that is still opening after this long has probably lost its network. */
+const SLOW_OPENING_MS = 1000
+
+/** A socket that is being opened. */
+interface Opening {
+  fail(error: Error): void
+  /** Tries again with a new socket, if the present one takes long. */
+  restartIfSlow(): void
+}
+
 /** Keeps one WebSocket per relay URL and reconnects it whenever it is lost. */
 export class RelayConnections {
   #made = 0
-  /** For each connection, a callback that rejects its pending socket opening. */
-  readonly #openings = new WeakMap<RelayConnection, (error: Error) => void>()
+  readonly #openings = new WeakMap<RelayConnection, Opening>()
 
   constructor(
     private readonly state: RouterState,
@@ -78,11 +92,15 @@ export class RelayConnections {
     }
   }
 
-  /** Skips the backoff delay of every connection that is waiting to reconnect. */
+  /**
+   * Reconnects at once whatever is waiting to. If that fails, the pauses grow from the beginning.
+   */
   retryNow(): void {
     for (const connection of this.#all()) {
-      if (connection.status === 'connected' || connection.attempt) continue
-      if (!connection.reconnectTimer) continue
+      if (connection.status === 'connected') continue
+      connection.reconnectAttempts = 0
+      this.#openings.get(connection)?.restartIfSlow()
+      if (connection.attempt || !connection.reconnectTimer) continue
       console.log('[PoolRouter] Network may be back, reconnecting:', connection.url)
       this.#startAttempt(connection).catch((error: unknown) =>
         console.warn('[PoolRouter] Connect after network return failed:', error),
@@ -254,48 +272,58 @@ export class RelayConnections {
 
   #openSocket(connection: RelayConnection): Promise<WebSocket> {
     return new Promise((resolve, reject) => {
-      const socket = new WebSocket(connection.url)
-      connection.ws = socket
-      const fail = (error: Error): void => {
-        clearTimeout(limit)
-        reject(error)
-      }
       const limit = setTimeout(() => {
         reject(new Error('Connection timeout'))
         this.dropLostSocket(connection)
       }, this.state.config.connectionTimeout)
-      this.#openings.set(connection, fail)
-
-      socket.onopen = () => {
+      const fail = (error: Error): void => {
         clearTimeout(limit)
-        resolve(socket)
+        reject(error)
       }
-      socket.onerror = () => fail(new Error('WebSocket error'))
-      socket.onmessage = ({ data }) => {
-        connection.hasReceived = true
-        if (connection.isSilent) this.setSilent(connection, false)
-        this.receiver.receive(connection, String(data))
+      let start = 0
+      const open = (): void => {
+        start = performance.now()
+        const socket = this.#createSocket(connection)
+        socket.onopen = () => {
+          clearTimeout(limit)
+          this.#openings.delete(connection)
+          resolve(socket)
+        }
+        socket.onerror = () => fail(new Error('WebSocket error'))
       }
-      socket.onclose = ({ code, reason, wasClean }) => {
-        console.log('[PoolRouter] Closed:', connection.url, { code, reason, wasClean })
-        const { status } = connection
-        this.#discardSocket(connection)
-        this.#handleLoss(connection, status === 'connected')
+      open()
+      const restartIfSlow = (): void => {
+        if (performance.now() - start < SLOW_OPENING_MS) return
+        closeSilently(connection.ws)
+        open()
       }
+      this.#openings.set(connection, { fail, restartIfSlow })
     })
   }
 
-  /** Detaches all handlers and closes the socket, so that its late events are ignored. */
+  #createSocket(connection: RelayConnection): WebSocket {
+    const socket = new WebSocket(connection.url)
+    connection.ws = socket
+    socket.onmessage = ({ data }) => {
+      connection.hasReceived = true
+      if (connection.isSilent) this.setSilent(connection, false)
+      this.receiver.receive(connection, String(data))
+    }
+    socket.onclose = ({ code, reason, wasClean }) => {
+      console.log('[PoolRouter] Closed:', connection.url, { code, reason, wasClean })
+      const { status } = connection
+      this.#discardSocket(connection)
+      this.#handleLoss(connection, status === 'connected')
+    }
+    return socket
+  }
+
   #discardSocket(connection: RelayConnection): void {
     const socket = connection.ws
     connection.ws = undefined
-    this.#openings.get(connection)?.(new Error('Connection closed'))
+    this.#openings.get(connection)?.fail(new Error('Connection closed'))
     this.#openings.delete(connection)
-    if (!socket) return
-    socket.onopen = socket.onmessage = socket.onclose = null
-    // Closing a socket that never opened fires an error event.
-    socket.onerror = () => {}
-    socket.close()
+    closeSilently(socket)
   }
 
   #handleLoss(connection: RelayConnection, wasOpen: boolean): void {
@@ -309,9 +337,11 @@ export class RelayConnections {
 
   #scheduleReconnect(connection: RelayConnection): void {
     if (!this.#isCurrent(connection) || connection.status === 'connected') return
-    clearTimeout(connection.reconnectTimer)
+    // A failed attempt is usually also a closed socket, and must not count twice.
+    if (connection.reconnectTimer) return
     const { reconnectDelay, maxReconnectDelay } = this.state.config
-    const delay = Math.min(reconnectDelay * 2 ** connection.reconnectAttempts++, maxReconnectDelay)
+    const pause = reconnectDelay * PAUSE_GROWTH ** connection.reconnectAttempts++
+    const delay = Math.min(pause, maxReconnectDelay)
     connection.reconnectTimer = setTimeout(() => void this.#reconnect(connection), delay)
   }
 
@@ -331,4 +361,13 @@ export class RelayConnections {
   #isCurrent(connection: RelayConnection): boolean {
     return this.state.connections.get(connection.serverId) === connection
   }
+}
+
+/** Detaches all handlers and closes the socket, so that its late events are ignored. */
+function closeSilently(socket: WebSocket | undefined): void {
+  if (!socket) return
+  socket.onopen = socket.onmessage = socket.onclose = null
+  // Closing a socket that never opened fires an error event.
+  socket.onerror = () => {}
+  socket.close()
 }

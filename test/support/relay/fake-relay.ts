@@ -8,6 +8,8 @@ import { silenceLog } from './relay-client'
  */
 class FakeRelay {
   isUp = true
+  /** Whether sockets stay in the opening state, as on a network that swallows everything. */
+  isUnreachable = false
   answers = true
   /** The time at which each socket was opened, in milliseconds. */
   readonly openings: number[] = []
@@ -47,6 +49,7 @@ const socketTo = (line: FakeRelay) =>
       line.sendPong = () => this.onmessage?.({ data: '{"type":"pong"}' })
       line.cut = () => this.onclose?.({})
       queueMicrotask(() => {
+        if (line.isUnreachable) return
         if (line.isUp) {
           this.readyState = 1
           return this.onopen?.()
