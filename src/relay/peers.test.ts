@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Pool } from '@dev/relay/pool'
-import { testClient, testPool, testRelay } from '@test/support/relay/relay-client'
+import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
-import { PEER_CACHE_MAX_AGE } from './peers'
+import { MAX_PEERS, PEER_CACHE_MAX_AGE } from './known-peers'
 
 const ONE: Pool = { slug: 'one', key: 'k' }
 const TWO: Pool = { slug: 'two', key: 'k' }
@@ -22,11 +22,10 @@ async function threeRelays(third: Pool[], namesPeers = true) {
     poolIds: await idsOf([ONE, TWO]),
   }
   const answer = { type: 'peers', payload: { peers: [entry] } }
-  one.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
-  const client = testClient({
-    reconnectDelay: 600_000,
-    peersTimeout: namesPeers ? 600_000 : 100,
-  })
+  // Each relay is believed only about its own pool.
+  for (const relay of [one, two])
+    relay.rule({ type: 'peers' }, namesPeers ? { instead: answer } : 'drop')
+  const client = testClient({ reconnectDelay: 600_000 })
   const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
   for (const pool of pools) client.router.registerPool(pool)
   const urls = () => client.router.getConnections().map(({ url }) => url)
@@ -36,7 +35,7 @@ async function threeRelays(third: Pool[], namesPeers = true) {
 test('switches to a peer that serves all pools, keeping both pools ready', async () => {
   const { router, db, peer, urls, ids } = await threeRelays([ONE, TWO])
   await router.connectAll()
-  expect(urls()).toEqual([peer.url])
+  await expect.poll(urls).toEqual([peer.url])
   await expect.poll(() => router.getReadyPoolIds().toSorted()).toEqual(ids.toSorted())
   expect(await db.getCachedPeers()).toMatchObject([{ serverId: 'third', endpoints: [peer.url] }])
 })
@@ -149,7 +148,6 @@ test('stalled relays do not delay connecting to the others', async () => {
   const { router, db } = testClient({
     connectionTimeout: 600_000,
     headStart: 100,
-    peersTimeout: 100,
   })
   const poolIds = pools.map(({ id }) => id)
   const claim = { serverId: 'peer', endpoints: [peer.url], poolIds, cachedAt: Date.now() }
@@ -158,4 +156,80 @@ test('stalled relays do not delay connecting to the others', async () => {
   void router.connectAll()
   const answering = new Set([poolIds[1], poolIds[3]])
   await expect.poll(() => new Set(router.getReadyPoolIds())).toEqual(answering)
+})
+
+test('offers each relay only the pools that it is the address of', async () => {
+  const hers = await testRelay({ pools: [ONE, TWO] })
+  const honest = await testRelay({ pools: [TWO] })
+  const { router } = testClient({ reconnectDelay: 600_000 })
+  const pools = [await testPool(hers.url, ONE), await testPool(honest.url, TWO)]
+  for (const pool of pools) router.registerPool(pool)
+  await honest.stop()
+  await router.connectAll()
+  await honest.start()
+  router.networkMayBeBack()
+  await expect.poll(() => router.getReadyPoolIds().length).toBe(2)
+  const told = hers.frames.filter(({ dir }) => dir === 'in').map(({ text }) => text)
+  expect(told.join()).toContain(pools[0]!.id)
+  expect(told.join()).not.toContain(pools[1]!.id)
+})
+
+test('believes a relay only about its own pools, and only when it was asked', async () => {
+  const hers = await testRelay({ pools: [ONE] })
+  const honest = await testRelay({ pools: [TWO] })
+  const trap = await testRelay({ pools: [ONE, TWO] })
+  const { router, db } = testClient({ reconnectDelay: 600_000 })
+  const pools = [
+    await testPool(addressFor(hers, 'anna'), ONE),
+    await testPool(addressFor(honest, 'anna'), TWO),
+  ]
+  const ids = pools.map(({ id }) => id)
+  for (const pool of pools) router.registerPool(pool)
+  await db.saveCachedPeers([
+    {
+      serverId: 'known',
+      endpoints: ['ws://127.0.0.1:1/ws'],
+      poolIds: [ids[1]],
+      cachedAt: Date.now(),
+    },
+  ])
+  const peers = [
+    { serverId: 'trap', endpoints: [trap.url], poolIds: ids },
+    { serverId: 'known', endpoints: [trap.url], poolIds: ids },
+    ...Array.from({ length: 100 }, (_, at) => ({
+      serverId: `more ${at}`,
+      endpoints: [`${trap.url}?${at}`],
+      poolIds: ids,
+    })),
+  ]
+  const frame = { type: 'peers', payload: { peers } }
+  hers.rule({ type: 'peers' }, { instead: frame })
+  await router.connectAll()
+  await expect.poll(async () => (await db.getCachedPeers()).length).toBe(1 + MAX_PEERS)
+  for (let times = 0; times < 500; times++) hers.client('anna').send(frame)
+  hers.client('anna').send({ type: 'event', payload: { type: 'last', chatId: 'one:chat' } })
+  await new Promise((resolve) => router.onServerEvent(resolve))
+
+  const claims = (await db.getCachedPeers()).filter(({ poolIds }) =>
+    (poolIds as string[]).includes(ids[1]!),
+  )
+  expect(claims).toMatchObject([{ serverId: 'known', endpoints: ['ws://127.0.0.1:1/ws'] }])
+  expect(trap.frames).toEqual([])
+  expect(router.getConnections().map(({ url }) => url)).toEqual(
+    pools.map(({ serverUrl }) => serverUrl),
+  )
+})
+
+test('stops trying a dead peer once all pools are served', async () => {
+  const relay = await testRelay({ pools: [ONE] })
+  const { router, db } = testClient({ reconnectDelay: 20, maxReconnectDelay: 100 })
+  const pool = await testPool(relay.url, ONE)
+  router.registerPool(pool)
+  const dead = { serverId: 'dead', endpoints: ['ws://127.0.0.1:1/ws'], poolIds: [pool.id] }
+  await db.saveCachedPeers([{ ...dead, cachedAt: Date.now() }])
+  await relay.stop()
+  await router.connectAll()
+  expect(router.getConnections()).toHaveLength(2)
+  await relay.start()
+  await expect.poll(() => router.getConnections()).toMatchObject([{ url: relay.url }])
 })

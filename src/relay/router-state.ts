@@ -23,10 +23,8 @@ export interface PoolRouterConfig {
   subscribeTimeout: number
   /** Timeout for an ack. Applies to the first send and again to the single resend. */
   ackTimeout: number
-  /** How long start-up waits for one relay before also trying the next. */
+  /** How long to wait for one relay before trying the next, or before going on without it. */
   headStart: number
-  /** How long start-up waits for a relay's peer list and for switching to one of those peers. */
-  peersTimeout: number
 }
 
 /** How often a connection is pinged while the app is in the foreground. */
@@ -42,7 +40,6 @@ const DEFAULT_CONFIG: Readonly<PoolRouterConfig> = {
   subscribeTimeout: 10_000,
   ackTimeout: 1500,
   headStart: 2000,
-  peersTimeout: 5000,
 }
 
 type RelayTable<Name extends keyof TableRows> = Table<TableRows[Name][0], TableRows[Name][1]>
@@ -53,6 +50,7 @@ export interface RelayDatabase extends Pick<Dexie, 'transaction'> {
   readonly poolSettings: RelayTable<'poolSettings'>
   readonly forgottenPools: RelayTable<'forgottenPools'>
   readonly poolAudit: RelayTable<'poolAudit'>
+  readonly cachedPeers: RelayTable<'cachedPeers'>
   savePool(pool: PoolConfig): Promise<unknown>
   /** Replaces the pool stored under `oldId`, and moves its settings to the new id. */
   rekeyPool(oldId: string, pool: PoolConfig): Promise<unknown>
