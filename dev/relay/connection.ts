@@ -3,8 +3,14 @@ import type { WebSocket } from 'ws'
 import type { IceServer, ServerFrames } from '@/relay/frames'
 import type { Client, Hub } from './hub'
 import { isKnock, hasValidWork, knockRequirements } from './knocks'
-import { frame, readMessage, type Message } from './message'
-import { applyPresenceChange, HIDDEN, nextOnlinePage, presenceAfterPing } from './presence'
+import { frame, readMessage, stringOrEmpty, type Message } from './message'
+import {
+  applyPresenceChange,
+  HIDDEN,
+  nextOnlinePage,
+  type Presence,
+  presenceAfterPing,
+} from './presence'
 import type { FrameRecord } from './record'
 import { verifyAuthRound, startAuthRound, slugOf, type Pools, type AuthRound } from './pool-auth'
 import type { Rules } from './rules'
@@ -18,6 +24,8 @@ export interface Switches {
   knocks: string
   /** How many watch-list entries one pong covers. 0 covers the whole list. */
   piece: number
+  /** Know only the presence of a client's last ping, and not that in its other pools. */
+  onePresence: boolean
   /** How long accepted envelopes are replayed to new subscribers. 0 disables replay. */
   replayMs: number
   /** Offset added to the relay's clock, in microseconds. */
@@ -52,7 +60,8 @@ export class Connection implements Client {
   readonly #accepted = new Map<string, string>()
   readonly #chats = new Set<string>()
   #round: AuthRound = { poolIds: [], challenges: new Map() }
-  #presence = HIDDEN
+  /** The client's presence in each pool, by pool id. */
+  readonly #presence = new Map<string, Presence>()
 
   constructor(
     readonly caller: ClientInfo,
@@ -89,8 +98,7 @@ export class Connection implements Client {
   /** Removes the client's subscriptions and presence. */
   leave(): void {
     for (const chat of this.#chats) this.#unsubscribe(chat)
-    applyPresenceChange(this.relay.hub, this, this.#presence, HIDDEN, this.relay.now())
-    this.#presence = HIDDEN
+    this.#hide()
   }
 
   /** Corks the stream so that everything sent in this tick goes out in one write. */
@@ -152,13 +160,25 @@ export class Connection implements Client {
         )
       case 'ping': {
         const now = this.relay.now()
-        const before = this.#presence
-        this.#presence = presenceAfterPing(before, body)
-        applyPresenceChange(hub, this, before, this.#presence, now)
-        const piece = nextOnlinePage(hub, this.#presence, switches.piece)
+        const pool = stringOrEmpty(body.p)
+        const before = this.#presence.get(pool) ?? HIDDEN
+        const presence = presenceAfterPing(before, body)
+        if (!pool || switches.onePresence) this.#hide(pool)
+        applyPresenceChange(hub, this, before, presence, now)
+        this.#presence.set(pool, presence)
+        const piece = nextOnlinePage(hub, presence, switches.piece)
         const t1 = typeof body.t1 === 'number' ? { t1: body.t1 } : {}
         return this.#reply('pong', { ...t1, t2: now, t3: now, ...piece })
       }
+    }
+  }
+
+  /** Removes the client's presence in all pools but this one. */
+  #hide(except?: string): void {
+    for (const [pool, presence] of this.#presence) {
+      if (pool === except) continue
+      applyPresenceChange(this.relay.hub, this, presence, HIDDEN, this.relay.now())
+      this.#presence.delete(pool)
     }
   }
 

@@ -2,7 +2,7 @@ import type { PongPayload } from '@/relay/frames'
 import type { Client, Hub } from './hub'
 import { frame, stringOrEmpty, type Fields } from './message'
 
-/** A connection's presence state: what it announces and whom it watches. */
+/** A connection's presence state in one pool: what it announces and whom it watches. */
 export interface Presence {
   /** The pool whose key the presence hashes derive from. Empty while presence is off. */
   pool: string
@@ -16,7 +16,7 @@ export interface Presence {
 
 export const HIDDEN: Presence = { pool: '', own: '', list: undefined, next: 0 }
 
-/** Returns a connection's presence state after a ping. */
+/** Returns a connection's presence state in the ping's pool. */
 export function presenceAfterPing(before: Presence, ping: Fields): Presence {
   const pool = stringOrEmpty(ping.p)
   const own = pool && stringOrEmpty(ping.h)

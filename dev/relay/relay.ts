@@ -90,6 +90,7 @@ class Relay {
       difficulty: 0,
       knocks: '',
       piece: 0,
+      onePresence: false,
       replayMs: 0,
       clockShift: 0,
       iceServers,

@@ -1,5 +1,5 @@
 import { nowMicroseconds } from '@/protocol/time'
-import { isOpen, sendFrame } from './connection-helpers'
+import { isOpen } from './connection-helpers'
 import type { RelayConnections } from './connections'
 import type { RelayPresence } from './presence'
 import { FOREGROUND_PING_MS, type RelayConnection, type RouterState } from './router-state'
@@ -27,7 +27,7 @@ export class Liveness {
   constructor(
     private readonly state: RouterState,
     private readonly connections: Pick<RelayConnections, 'dropLostSocket' | 'setSilent'>,
-    private readonly presence: Pick<RelayPresence, 'pingFields'>,
+    private readonly presence: Pick<RelayPresence, 'ping'>,
   ) {
     const { frames, listeners } = state
     listeners.opened.add((connection) => {
@@ -138,7 +138,7 @@ export class Liveness {
     if (!isOpen(connection)) return
     const t1 = nowMicroseconds()
     this.#unanswered.get(connection)?.add(t1)
-    sendFrame(connection, 'ping', { ...this.presence.pingFields(connection), t1 })
+    this.presence.ping(connection, t1)
   }
 }
 

@@ -2,20 +2,20 @@ import { definePorts } from '@/base/ports'
 import type { DefaultedSettings } from '@/storage/settings/registry'
 import type { PingPayload } from './frames'
 
-/** What the presence store needs to know about a relay connection. */
+/** A pool on one of the connections that serve it. */
 export interface PresenceLink {
+  /** The id of the connection. */
   readonly id: string
-  /** Whether the relay has accepted the pool on this connection. */
-  serves(poolId: string): boolean
+  readonly poolId: string
   /** True for the one connection that carries the pool's traffic. */
-  carries(poolId: string): boolean
+  readonly carries: boolean
 }
 
 export type PresenceMode = DefaultedSettings['presenceMode']
 
 /** Tracks who is online: supplies the presence fields of pings and reads the relays' replies. */
 export interface Presence {
-  /** Returns undefined if no presence data is sent on this connection. */
+  /** Returns undefined if no presence data is sent for this pool. */
   getPingPayload(mode: PresenceMode, link: PresenceLink): Omit<PingPayload, 't1'> | undefined
   /** `on` lists the watched hashes that are online. `c` is the watch list's next offset, or 0 at its end. */
   processChunk(on: string[], c: number, link: PresenceLink): void
@@ -24,8 +24,8 @@ export interface Presence {
    * Called when nothing is heard on a connection any more. Who is online there is unknown until its
    * next chunk.
    */
-  forgetOnline(link: PresenceLink): void
-  /** Makes the next ping carry the whole watch list. */
+  forgetOnline(connectionId: string): void
+  /** Makes the next ping for each pool carry the whole watch list. */
   markWatchListDirty(): void
 }
 

@@ -14,14 +14,14 @@ class TestPresence implements Presence {
   readonly updates: unknown[][] = []
 
   getPingPayload(_: PresenceMode, link: PresenceLink) {
-    if (!link.serves(this.poolId)) return undefined
+    if (link.poolId !== this.poolId) return undefined
     const payload = { p: this.poolId, h: OWN }
-    if (!link.carries(this.poolId) || this.told === link.id) return payload
+    if (!link.carries || this.told === link.id) return payload
     this.told = link.id
     return { ...payload, w: WATCHED }
   }
   processChunk(on: string[], _: number, link: PresenceLink) {
-    if (link.carries(this.poolId)) this.chunks.push(on)
+    if (link.carries) this.chunks.push(on)
   }
   applyUpdate = (...update: unknown[]) => void this.updates.push(update)
   forgetOnline = () => {}

@@ -35,5 +35,15 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await anna.see('knock-note').waitFor({ state: 'detached' })
   await anna.say('Hello')
   await waitForTexts([anna, boris], ['Before you came', 'Hello'])
+
+  // A phone starts at the chat list. People see each other online there before any chat is opened.
+  await tab.page.close()
+  await anna.page.goto('about:blank')
+  const dot = '[data-testid^=chat-row-] [data-presence=away]'
+  await boris.page.locator(dot).waitFor({ state: 'detached' })
+  await anna.page.goto('/')
+  await anna.page.locator(dot).waitFor()
+  await boris.page.locator(dot).waitFor()
+  expect(await anna.see('message-input').isVisible()).toBe(false)
   expect([...anna.complaints, ...boris.complaints, ...tab.complaints]).toEqual([])
 })

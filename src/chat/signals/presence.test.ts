@@ -2,8 +2,10 @@ import { effect } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { sleep } from '@/base/sleep'
+import type { Pool } from '@dev/relay/pool'
 import type { PresenceLink, PresenceMode } from '@/relay/ports'
-import { LAST_SEEN_LIMIT, LastSeenMap, presenceHashOf, PresenceStore } from './presence'
+import { presenceHashOf } from './pool-watch'
+import { LAST_SEEN_LIMIT, LastSeenMap, PresenceStore } from './presence'
 
 const [ANNA, BORIS, CLARA, DORA, EMIL] = ['anna', 'boris', 'clara', 'dora', 'emil'].map(
   (name) => `did:kiv:${name}`,
@@ -90,6 +92,51 @@ test.each([
   expect(afterReload.lastSeenAt(BORIS)).toBe(seen)
 })
 
+test.each([
+  ['on a relay each', false, false, ['boris', 'clara']],
+  ['on one relay', true, false, ['boris', 'clara']],
+  ['on one relay that knows only the last ping', true, true, ['boris']],
+])('users see each other in two pools %s', async (_, isShared, onePresence, seen) => {
+  const [first, second] = [
+    { slug: 'dev', key: 'dev' },
+    { slug: 'work', key: 'work' },
+  ]
+  const relay = await testRelay({ pools: isShared ? [first, second] : [first] })
+  const other = isShared ? relay : await testRelay({ pools: [second] })
+  relay.set({ onePresence })
+  const enter = async (did: string, pools: Pool[]) => {
+    const presence = new PresenceStore()
+    const { router } = testClient({}, { presence })
+    for (const pool of pools) {
+      const known = await testPool(addressFor(pool === first ? relay : other, did), pool)
+      router.registerPool(known)
+      await router.connectToServer(known.serverUrl, [known.id])
+      await presence.updateWatchList(known.poolKey, known.id, EVERYBODY, did)
+    }
+    router.refreshPresence()
+    return { presence, router }
+  }
+  const anna = await enter(ANNA, [first, second])
+  const came: string[] = []
+  anna.presence.onCameOnline((did) => came.push(did))
+  const boris = await enter(BORIS, [first, second])
+  const clara = await enter(CLARA, [second])
+  await expect.poll(() => onlineFor(anna.presence)).toEqual(seen)
+  for (const { router } of [anna, boris, clara, anna, boris, clara]) {
+    router.refreshPresence()
+    await sleep(10)
+  }
+  expect(onlineFor(anna.presence)).toEqual(seen)
+  expect(onlineFor(clara.presence)).toEqual(onePresence ? [] : ['anna', 'boris'])
+  expect(came.toSorted()).toEqual(EVERYBODY.filter((did) => seen.includes(did.slice(8))).toSorted())
+
+  // Leaving one pool leaves the other as it is.
+  const [, left] = boris.router.getPools()
+  await boris.router.removePool(left!.id)
+  await expect.poll(() => onlineFor(clara.presence)).toEqual(onePresence ? [] : ['anna'])
+  expect(onlineFor(anna.presence)).toEqual(seen)
+})
+
 test('a user in hidden mode sees others but is not seen; in economy mode, neither', async () => {
   const relay = await testRelay()
   const anna = await person(relay, ANNA)
@@ -103,8 +150,8 @@ test('a user in hidden mode sees others but is not seen; in economy mode, neithe
 
 const link = (id: string, carries = true): PresenceLink => ({
   id,
-  serves: () => true,
-  carries: () => carries,
+  poolId: 'pool',
+  carries,
 })
 const hashes = (...dids: string[]) => Promise.all(dids.map((did) => presenceHashOf('key', did)))
 
@@ -118,7 +165,7 @@ test('sends the watch list only when it changed, and only on the connection that
   const store = await watching(BORIS, CLARA)
   const [own, boris, clara, dora] = await hashes(ANNA, BORIS, CLARA, DORA)
   const w = [boris, clara]
-  expect(store.getPingPayload('economy')).toBeUndefined()
+  expect(store.getPingPayload('economy', link('a'))).toBeUndefined()
   expect(store.getPingPayload('full', link('b', false))).toEqual({ p: 'pool', h: own })
   expect(store.getPingPayload('hidden', link('a'))).toEqual({ p: 'pool', w })
   expect(store.getPingPayload('full', link('a'))).toEqual({ p: 'pool', h: own })

@@ -102,7 +102,7 @@ export class ChatLifecycleManager {
       promise: Promise.resolve(),
     }
     this.#openChats.set(chatId, entry)
-    this.#watchList.ownDid = avatarDid ?? ''
+    if (avatarDid) this.showOnline(avatarDid)
     entry.promise = this.#open(entry)
     return entry.promise
   }
@@ -155,6 +155,8 @@ export class ChatLifecycleManager {
   flushPendingSyncs = (): Promise<void> => this.#requests.flushPendingSyncs()
   waitForSyncResponses = (chatId: string, timeoutMs?: number): Promise<void> =>
     this.#requests.waitForSyncResponses(chatId, timeoutMs)
+  /** Shows the other members that this identity is online, and watches whether they are. */
+  showOnline = (did: string): void => this.#watchList.setOwnDid(did)
   refreshPresenceWatchList = (): Promise<void> => this.#watchList.refresh()
 
   // ── Opening a chat ──

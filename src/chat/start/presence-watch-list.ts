@@ -8,10 +8,9 @@ export interface WatchListDeps {
   state: Pick<ChatState, 'membershipCache' | 'presence'>
 }
 
-/** Keeps the relay's presence watch list in step with the members of all loaded chats. */
+/** Keeps the presence watch list of each pool in step with the members of its chats. */
 export class PresenceWatchList {
-  /** The DID of the identity that most recently opened a chat. */
-  ownDid = ''
+  #ownDid = ''
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #stopFollowing: () => void
 
@@ -19,17 +18,24 @@ export class PresenceWatchList {
     this.#stopFollowing = deps.state.membershipCache.onChanged(() => this.#refreshSoon())
   }
 
+  /** Sets the identity that the others see online. */
+  setOwnDid(did: string): void {
+    if (did === this.#ownDid) return
+    this.#ownDid = did
+    this.#refreshSoon()
+  }
+
   async refresh(): Promise<void> {
     const { poolRouter, state } = this.deps
-    const [pool] = poolRouter.getUserPools()
-    if (!this.ownDid || !pool) return
-    const { membershipCache, presence } = state
-    const people = new Set(
-      membershipCache.keys().flatMap((chatId) => membershipCache.get(chatId)!.getActiveDids()),
-    )
-    if (!people.size) return
+    const people = this.#peopleByPool()
+    if (!this.#ownDid || !people.size) return
+    const { presence } = state
     try {
-      await presence.updateWatchList(pool.poolKey, pool.id, [...people], this.ownDid)
+      presence.keepPools([...people.keys()])
+      for (const [poolId, dids] of people) {
+        const { poolKey } = poolRouter.getPool(poolId)!
+        await presence.updateWatchList(poolKey, poolId, [...dids], this.#ownDid)
+      }
       poolRouter.refreshPresence()
     } catch (error) {
       console.error('[Lifecycle] Failed to update presence watch list:', error)
@@ -39,6 +45,21 @@ export class PresenceWatchList {
   stop(): void {
     this.#stopFollowing()
     clearTimeout(this.#timer)
+  }
+
+  /** Returns the members of the loaded chats. Pools without chats are left out. */
+  #peopleByPool(): Map<string, Set<string>> {
+    const { poolRouter, state } = this.deps
+    const people = new Map<string, Set<string>>()
+    for (const chatId of state.membershipCache.keys()) {
+      const pool = poolRouter.getPoolForChat(chatId)
+      const dids = state.membershipCache.get(chatId)?.getActiveDids() ?? []
+      if (!pool || pool.type === 'vault' || !dids.length) continue
+      const known = people.get(pool.id) ?? new Set()
+      for (const did of dids) known.add(did)
+      people.set(pool.id, known)
+    }
+    return people
   }
 
   /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */

@@ -43,6 +43,11 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
   followChatMembershipPull(context, ownDid).catch(
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
+  context.opening.showOnline(ownDid)
+  // The rosters tell whose presence to watch, also while no chat has been opened.
+  context.state.membershipCache
+    .warmAll(context.db)
+    .catch(logError('[ChatService] Members not loaded:'))
   await initializeSyncCoordinator(context, ownDid)
   startFiles(context, deviceId)
   startStickers(context)
