@@ -22,7 +22,6 @@ import type { StickerPackService } from '@/stickers/service/sticker-pack-service
 import type { ChatDatabase } from '@/storage/database'
 import type { Outbox } from '@/storage/outbox'
 import type { RawEventRow } from '@/storage/schema'
-import type { ChunkManager } from '@/sync/chunks/chunk-manager'
 import type { ParticipationState } from '@/sync/participation'
 import type { ChatLocks } from './locks'
 import type { MembershipVerdict } from './membership/membership-context'
@@ -141,7 +140,6 @@ export interface ChatContext extends ChatOperations {
   syncCoordinator: HistorySync | null
   /** Set together with `syncCoordinator`. */
   sync: SyncHooks | null
-  readonly chunkManager: ChunkManager
   readonly opening: ChatLifecycleManager
 
   // ── Start-up ──

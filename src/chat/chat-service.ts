@@ -8,7 +8,6 @@ import type { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatDatabase } from '@/storage/database'
 import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { type Outbox, outbox as pageOutbox } from '@/storage/outbox'
-import { ChunkManager } from '@/sync/chunks/chunk-manager'
 import type { ChatContext, ClientKeys, PoolChats } from './chat-context'
 import { ChatLocks } from './locks'
 import * as assembly from './membership/assembly'
@@ -84,7 +83,6 @@ export interface ChatServiceDeps {
   /** Defaults to the page's ports. */
   ports?: Partial<ChatPorts>
   outbox?: Outbox
-  chunkManager?: ChunkManager
 }
 
 /**
@@ -106,7 +104,6 @@ export class ChatService implements ChatContext {
   readonly readReceiptService: ReadReceiptService
   readonly space: ChatSpace
   readonly membership: MembershipProcessor
-  readonly chunkManager: ChunkManager
   readonly opening: ChatLifecycleManager
   /** Created when the services first start. */
   syncCoordinator: HistorySync | null = null
@@ -144,7 +141,6 @@ export class ChatService implements ChatContext {
     this.reactionService = new ReactionService(db, state.reactionCache)
     this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
     this.#ownPorts = ports && chatPorts.create(ports)
-    this.chunkManager = parts.chunkManager ?? new ChunkManager({ db })
     this.opening = new ChatLifecycleManager({
       db,
       state,

@@ -6,7 +6,6 @@ import { hotKeyPending } from '@/keys/identity/hot-key-pending'
 import { getKeyStore } from '@/keys/sealed/key-store'
 import { getWebSocketAdapter } from '@/relay/adapter'
 import { db } from '@/storage/database'
-import { initChunkManager } from '@/sync/chunks/chunk-manager'
 import type { ClientKeys } from './chat-context'
 import { ChatService } from './chat-service'
 import type { ChatLifecycleManager } from './start/chat-lifecycle-manager'
@@ -39,7 +38,6 @@ export const sharedChatService = new ChatService({
   adapter: getWebSocketAdapter(),
   state: chatState(),
   keys,
-  chunkManager: initChunkManager({ db }),
 })
 
 export const getChatLifecycleManager = (): ChatLifecycleManager => sharedChatService.opening

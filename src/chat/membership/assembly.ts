@@ -173,9 +173,10 @@ async function takeFirstEvent(
     return false
   }
   const timed = { ...transport, ts: transport.ts || nowMicroseconds() }
-  const row = { ...toRawEventRow(timed, event), envelope: JSON.stringify(transport) }
-  await db.saveRawEvent(row)
-  context.sync?.onRawEvent(row)
+  await db.saveRawEvent({
+    ...toRawEventRow(timed, event),
+    envelope: JSON.stringify(transport),
+  })
   return true
 }
 

@@ -38,7 +38,7 @@ export async function logLiveEvent(
   row: RawEventRow,
 ): Promise<'new' | 'pending' | 'terminal'> {
   const result = await withStorageFullWarning(() => context.db.logRawEventIfAbsent(row))
-  await afterEventLogged(context, row, result === 'new')
+  await releaseLogged(context, row.id)
   return result
 }
 
@@ -49,18 +49,15 @@ export async function logUnappliedEnvelope(
   metadata: ProtocolEvent,
 ): Promise<void> {
   const row = toReceivedEventRow(transport, metadata)
-  const result = await withStorageFullWarning(() => context.db.logRawEventIfAbsent(row))
-  if (result === 'new') context.sync?.onRawEvent(row)
+  await withStorageFullWarning(() => context.db.logRawEventIfAbsent(row))
 }
 
-/** Runs after a received event is logged: notifies sync and releases the event from quarantine. */
-export async function afterEventLogged(
-  { sync, quarantine }: ChatContext,
-  row: RawEventRow,
-  isNew = true,
+/** Releases an event from quarantine once it is logged. */
+export async function releaseLogged(
+  { quarantine }: Pick<ChatContext, 'quarantine'>,
+  eventId: string,
 ): Promise<void> {
-  if (isNew) sync?.onRawEvent(row)
-  if (quarantine.has(row.id)) await quarantine.release(row.id)
+  if (quarantine.has(eventId)) await quarantine.release(eventId)
 }
 
 /**
@@ -80,10 +77,8 @@ export async function withStorageFullWarning<Result>(
   }
 }
 
-export async function logOwnRawEvent(context: ChatContext, row: RawEventRow): Promise<void> {
-  await context.db.saveRawEvent({ ...row, materialized: false })
-  context.sync?.onRawEvent(row)
-}
+export const logOwnRawEvent = ({ db }: Pick<ChatContext, 'db'>, row: RawEventRow): Promise<void> =>
+  db.saveRawEvent({ ...row, materialized: false })
 
 export const markApplied = ({ db }: ChatContext, eventId: string): Promise<void> =>
   db.markEventsMaterialized([eventId])

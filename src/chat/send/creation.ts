@@ -73,7 +73,6 @@ export async function createChatWithGenesis(
   const events = [founding.rawEvent, joining.rawEvent]
   await storeChat(context, creator.avatar, { chatId, genesis, chatKeys, events }, creation)
 
-  for (const row of events) context.sync?.onRawEvent(row)
   wsAdapter.subscribe(chatId)
   await applyOwnLogged(context, founding, async ({ transport }) => {
     await addToTimeline(context, toTimelineMessage(genesis, transport))

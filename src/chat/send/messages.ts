@@ -282,7 +282,6 @@ async function logBuilt(
   const own = await (write?.(log) ?? db.transaction('rw', db.rawEvents, db.chunkCache, log))
   if (typeof own !== 'object' || own.rawEvent !== rawEvent) return own
   clearStorageFull('own-log')
-  context.sync?.onRawEvent(rawEvent)
   return own
 }
 

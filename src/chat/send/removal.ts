@@ -245,9 +245,7 @@ async function publishRepeat(
   const signer = await hotKeyAt(context, rotator.id, ts)
   const sealed = await sealEvent(context, rotator, event, binding, { chatKeys: known, signer })
   const transport = { ...sealed, ...previousKeysIn(rotation) }
-  const row = { ...toRawEventRow(transport, event), materialized: true }
-  await context.db.addRawEvent(row)
-  context.sync?.onRawEvent(row)
+  await context.db.addRawEvent({ ...toRawEventRow(transport, event), materialized: true })
   queueEnvelope(context, transport)
 }
 

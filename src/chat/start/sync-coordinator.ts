@@ -72,10 +72,7 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
   opening.onSyncCoordinatorReady()
 }
 
-const createSyncHooks = (
-  { opening, chunkManager }: ChatContext,
-  coordinator: SyncCoordinator,
-): SyncHooks => ({
+const createSyncHooks = ({ opening }: ChatContext, coordinator: SyncCoordinator): SyncHooks => ({
   sessionOf: (chatId) => ({
     tag: coordinator.sessionTag(chatId),
     hasOpenRequest: coordinator.hasOpenRequest(chatId),
@@ -87,9 +84,6 @@ const createSyncHooks = (
     coordinator
       .notifyMembershipChanged(chatId)
       .catch(logError(`[ChatService] New members of ${chatId} were told nothing:`))
-  },
-  onRawEvent(row) {
-    chunkManager.onRawEvent(row).catch(logError('[ChatService] Event is in no chunk:'))
   },
   handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),

@@ -1,5 +1,4 @@
 import type { ProtocolEvent } from '@/protocol/types'
-import type { RawEventRow } from '@/storage/schema'
 
 /** The state of a chat's history sync, used to drop replies that we did not ask for. */
 export interface SyncSession {
@@ -15,8 +14,6 @@ export interface SyncHooks {
   /** Restarts the chat's sync. */
   requestSync(chatId: string): Promise<void>
   notifyMembershipChanged(chatId: string): void
-  /** Called for every event that is added to the log. */
-  onRawEvent(row: RawEventRow): void
   handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void>
   /** Drops the sync state of a chat whose data is being erased. */
   cleanupChat(chatId: string): void

@@ -29,7 +29,6 @@ export const fakeSync = (overrides: Partial<SyncHooks>): SyncHooks => ({
   initiateSync: async () => {},
   requestSync: async () => {},
   notifyMembershipChanged() {},
-  onRawEvent() {},
   handleSyncEnvelope: async () => {},
   cleanupChat() {},
   ...overrides,

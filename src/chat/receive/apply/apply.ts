@@ -14,7 +14,7 @@ import { applyChatKeyRotation } from '../../rotation/epochs'
 import type { ChatFeature } from '../../membership/chat-promises'
 import type { IncomingReceipt } from '../../signals/receipts'
 import { refusedSignal } from '../../signals/promise-verdicts'
-import { afterEventLogged, logLiveEvent, toReceivedEventRow } from '../event-log'
+import { logLiveEvent, releaseLogged, toReceivedEventRow } from '../event-log'
 import {
   applyMessage,
   applyNewMessages,
@@ -60,7 +60,7 @@ export async function applyLiveLogged(
   const isWritten = message && !isMembershipMessage(message)
   if (!isWritten && (await logLiveEvent(context, row)) === 'terminal') return
   const outcome = await applyLoggedEvent(context, event, row, 'live', message)
-  if (isWritten) await afterEventLogged(context, row)
+  if (isWritten) await releaseLogged(context, id)
   if (outcome === 'waiting') context.seatWaits.noteLogWaiting(chatId)
   if (outcome === 'applied' && affectsMembership(metadata))
     await handleMembershipChange(context, chatId)
@@ -85,7 +85,7 @@ export async function applyLiveMessages(
     entries.set(message.id, { message, logged })
   }
   await applyNewMessages(context, [...entries.values()], 'live')
-  for (const { logged } of entries.values()) await afterEventLogged(context, logged)
+  for (const id of entries.keys()) await releaseLogged(context, id)
 }
 
 /** Applies a logged event and marks it as materialized, unless it has to be retried later. */
