@@ -1,10 +1,11 @@
-import { buildChunkId, computeChunkId } from '@/protocol/time'
+import { computeChunkId } from '@/protocol/time'
 import { ChatDatabase } from '@/storage/database'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { SyncCoordinator } from '@/sync/coordinator'
 import type { ChunkRequest, SyncFrame } from '@/sync/wire/frames'
 import { computeMerkleRoot } from '@/sync/chunks/chunks'
 import { createSyncStorageAdapter } from '@/sync/storage/storage-adapter'
+import { spanOfDays } from '@/sync/storage/sync-storage'
 import { bench } from '../bench'
 import { timed } from '../support/timed'
 
@@ -117,8 +118,11 @@ export default bench({
       async bare() {
         const chunks = []
         for (const day of asked) {
-          const id = buildChunkId(CHAT, 'messages', day.toISOString().slice(0, 10), 0)
-          const rows = await db.rawEvents.where({ chunkId: id }).toArray()
+          const { from, to } = spanOfDays(day.toISOString().slice(0, 10))
+          const rows = await db.rawEvents
+            .where('[chatId+streamType+wallClockTime]')
+            .between([CHAT, 'messages', from], [CHAT, 'messages', to], true, true)
+            .toArray()
           chunks.push({ rows, root: await computeMerkleRoot(rows) })
         }
         await seal(JSON.stringify(chunks))

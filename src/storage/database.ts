@@ -1,5 +1,6 @@
 import type { MessageView } from '@/protocol/types'
 import { refreshChatPreview } from './messages/chat-preview'
+import * as arrivals from './log/arrivals'
 import * as chunks from './log/chunks'
 import * as dayCounts from './log/day-counts'
 import * as erasure from './cleanup/erasure'
@@ -68,6 +69,10 @@ export class ChatDatabase extends ChatTables {
   readonly addRawEvent = method(events.addRawEvent)
   readonly logRawEventIfAbsent = method(events.logRawEventIfAbsent)
   readonly logRawEventsIfAbsent = method(events.logRawEventsIfAbsent)
+  readonly receiveRawEvents = method(arrivals.receiveRawEvents)
+  readonly logArrived = method(arrivals.logArrived)
+  readonly finishArrivals = method(arrivals.finishArrivals)
+  readonly logLeftArrivals = method(arrivals.logLeftArrivals)
   readonly deleteRawEventsTracked = method(events.deleteRawEventsTracked)
   readonly bulkUpdateChunkCache = method(dayCounts.bulkUpdateChunkCache)
   readonly markEventsMaterialized = method(events.markEventsMaterialized)

@@ -30,12 +30,11 @@ import type {
 export type { AvatarRow, ChatKeyRow, ColdKeyRow, ContactRow, HotKeyRow, PoolConfig, SeatRow }
 
 export const DATABASE_NAME = 'ChatDB'
-export const NEWEST_VERSION = 64
+export const NEWEST_VERSION = 65
 
 /** Dexie schema of every table in the newest version: the primary key, then the indexes. */
 export const TABLE_LAYOUT = {
   chats: 'id, lastActivity, isArchived, participantAvatarId, createdBy, securityMode',
-  users: 'id, isOnline',
   localUsers: 'id, deviceId, lastActiveAt, createdAt',
   avatars:
     'id, localUserId, name, isDefault, lastUsedAt, createdAt, did, coldKeyId, currentHotKeyId',
@@ -56,19 +55,19 @@ export const TABLE_LAYOUT = {
   pools: 'id, slug, name, serverUrl, createdAt, lastConnectedAt',
   poolSettings: 'id, localUserId, [id+localUserId]',
   messagesView:
-    'id, chatId, createdAt, [chatId+createdAt], isDeleted, senderAvatarId, type, *terms, [chatId+pos], [chatId+type], sending, *fileRefs',
+    'id, chatId, [chatId+createdAt], type, *terms, [chatId+pos], [chatId+type], sending, *fileRefs',
   rawEvents:
-    'id, chatId, streamType, wallClockTime, [chatId+wallClockTime], [chatId+timestamp], [chatId+pending], [chatId+streamType], [chatId+streamType+wallClockTime], [chatId+threadParentId], chunkId, pending, targetMessageId, [chatId+pending+timestamp]',
+    'id, chatId, streamType, [chatId+wallClockTime], [chatId+timestamp], [chatId+pending], [chatId+streamType], [chatId+streamType+wallClockTime], pending, targetMessageId, [chatId+pending+timestamp]',
+  arrivals: '++id, chatId',
   chatRoles: 'id, chatId, roleCode, [chatId+roleCode], createdAt, deleted',
   suspiciousEvents: 'id, chatId, eventType, senderDid, receivedAt, [chatId+eventType]',
   chunkCache: 'id, chatId, streamType, date, [chatId+streamType], [chatId+streamType+date]',
   fileMetadata: 'id, chatId, senderDid, createdAt, [chatId+createdAt], partOf, hash, *terms',
   fileBlobs: 'hash, createdAt',
   buddyBots: 'id, name, buddyDid, autoInvite, createdAt',
-  reactionsView:
-    'id, chatId, messageId, [chatId+messageId], [messageId+emoji], [messageId+emoji+senderDid]',
+  reactionsView: 'id, chatId, messageId, [chatId+messageId]',
   avatarImages: 'id, avatarId, createdAt',
-  readReceiptsView: 'id, chatId, messageId, [chatId+messageId], senderDid',
+  readReceiptsView: 'id, chatId, [chatId+messageId]',
   stickerPacks: 'packChatId, creatorDid, installedAt',
   chatFolders: 'id, order, isSystem, systemType',
   cachedPeers: 'serverId',
@@ -160,6 +159,13 @@ export interface RawEventRow {
   targetMessageId?: string
   threadParentId?: string
   parked?: ParkedChange
+}
+
+/** Messages that one response of history sync brought, until each is in the event log. */
+export interface ArrivalRow {
+  id?: number
+  chatId: string
+  events: RawEventRow[]
 }
 
 /**
@@ -770,7 +776,6 @@ export interface MessageSearchRow {
 /** The row type and primary key type of every table. */
 export interface TableRows {
   chats: [ChatRow, string]
-  users: [StoredRow, string]
   localUsers: [LocalUserRow, string]
   avatars: [AvatarRow, string]
   chatParticipants: [StoredRow, string]
@@ -788,6 +793,7 @@ export interface TableRows {
   poolSettings: [PoolSettingsRow, string]
   messagesView: [MessageView, string]
   rawEvents: [RawEventRow, string]
+  arrivals: [ArrivalRow, number]
   chatRoles: [StoredRow, string]
   suspiciousEvents: [SuspiciousEventRow, string]
   chunkCache: [ChunkCacheRow, string]

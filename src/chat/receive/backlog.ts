@@ -65,6 +65,7 @@ const sweptAtStart = new WeakSet<ChatContext>()
 export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   if (sweptAtStart.has(context)) return
   sweptAtStart.add(context)
+  await context.db.logLeftArrivals()
   const chatIds = await context.db.chatsWithPendingEvents()
   for (const chatId of chatIds)
     await context

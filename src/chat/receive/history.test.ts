@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { deliver, createChat, join, bootstrapGuest } from '@test/support/chat/guest'
 import { readMessages } from '@test/support/chat/joining'
@@ -261,4 +261,60 @@ it('bootstraps a chat and corrects the log when a peer mislabelled the event typ
   const filed = await db.rawEvents.bulkGet(log.map(({ id }) => id))
   const place = ({ streamType, chunkId }: RawEventRow) => [streamType, chunkId]
   expect(filed.map((row) => place(row!))).toEqual(log.map(place))
+})
+
+describe('messages that sync has just received', () => {
+  let chatId: string
+  let log: RawEventRow[]
+  const texts = async () => (await readMessages(boris.service, chatId)).map(({ text }) => text)
+
+  beforeEach(async () => {
+    chatId = await createChat(anna)
+    await bootstrapGuest(anna, boris, chatId)
+    await boris.service.materializeBacklog(chatId)
+    for (const text of ['one', 'two', 'three']) await anna.service.sendMessage(text, chatId)
+    log = await anna.db.rawEvents.where({ chatId }).sortBy('timestamp')
+    for (const row of log) row.syncedAt = new Date()
+  })
+
+  it('are logged once, together with their timeline rows', async () => {
+    const rows = await boris.db.receiveRawEvents(log)
+    const logged = vi.spyOn(boris.db, 'logRawEventsIfAbsent')
+    await boris.service.handleSyncedEvents(chatId, rows)
+    expect(await texts()).toEqual(['one', 'two', 'three'])
+    expect(logged).not.toHaveBeenCalled()
+    const ids = log.map(({ id }) => id)
+    expect((await boris.db.rawEvents.bulkGet(ids)).every((row) => row?.materialized)).toBe(true)
+    expect(await boris.db.arrivals.count()).toBe(0)
+  })
+
+  it('are not written over a copy that comes live in the meantime', async () => {
+    const rows = await boris.db.receiveRawEvents(log)
+    await deliver(boris, anna)
+    expect(await texts()).toEqual(['one', 'two', 'three'])
+    const before = await boris.db.rawEvents.where({ chatId }).toArray()
+    await boris.service.handleSyncedEvents(chatId, rows)
+    expect(await boris.db.rawEvents.where({ chatId }).toArray()).toEqual(before)
+    expect(await texts()).toHaveLength(3)
+  })
+
+  it('stay away if their chat is deleted before they are applied', async () => {
+    const rows = await boris.db.receiveRawEvents(log)
+    await boris.db.deleteAllChatData(chatId)
+    await boris.service.handleSyncedEvents(chatId, rows)
+    expect(await boris.db.rawEvents.where({ chatId }).count()).toBe(0)
+    expect(await boris.db.messagesView.where({ chatId }).count()).toBe(0)
+  })
+
+  it('give way to the real message if one of them is forged, whatever time it claims', async () => {
+    const forged = log.map((row) => ({
+      ...row,
+      envelope: JSON.stringify({ ...JSON.parse(row.envelope), e: 'forged', ts: 5 }),
+      timestamp: 5,
+      wallClockTime: new Date(1),
+    }))
+    for (const rows of [forged, log])
+      await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(rows))
+    expect(await texts()).toEqual(['one', 'two', 'three'])
+  })
 })

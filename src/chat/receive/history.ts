@@ -41,7 +41,7 @@ import {
   type ApplyOutcome,
   notifyMembershipListeners,
 } from './apply/apply-message'
-import { sortForApply, splitSyncSlices } from './slices'
+import { newestFirst, RECEIVED_SLICE_SIZE, sortForApply, splitSyncSlices } from './slices'
 import { isStrangersDeclaration, violatesStrictBinding } from './verify'
 
 // ── Batches: each slice is applied under the chat's lock, follow-up work runs once at the end ──
@@ -49,6 +49,8 @@ import { isStrangersDeclaration, violatesStrictBinding } from './verify'
 interface Batch {
   context: ChatContext
   chatId: string
+  /** The events that sync has just received, by id. Those in an arrival are not logged yet. */
+  received: ReadonlyMap<string, RawEventRow>
   /** Jobs that need the lock or the network. They run after the last slice. */
   later: Job[]
   /** The number of applied events that affected the chat's members, keys or class. */
@@ -56,32 +58,51 @@ interface Batch {
   leftUnapplied: boolean
 }
 
-/** Applies logged events that came from sync. They trigger no notifications and no ringing. */
-export const handleSyncedEvents = (
+/**
+ * Applies events that came from sync, the newest first, because the user is waiting for them. They
+ * trigger no notifications and no ringing.
+ */
+export async function handleSyncedEvents(
   context: ChatContext,
   chatId: string,
   rows: readonly RawEventRow[],
-): Promise<void> =>
-  applyEventSlices(
-    context,
-    chatId,
-    splitSyncSlices(rows).map((slice) => slice.map(({ id }) => id)),
-  )
+): Promise<void> {
+  const arrivals = context.db.arrivingEvents.arrivalsOf(rows.map(({ id }) => id))
+  try {
+    const slices = newestFirst(splitSyncSlices(rows, RECEIVED_SLICE_SIZE))
+    const received = new Map(rows.map((row) => [row.id, row]))
+    await applyEventSlices(
+      context,
+      chatId,
+      slices.map((slice) => slice.map(({ id }) => id)),
+      received,
+    )
+  } finally {
+    await context.db.finishArrivals(arrivals)
+  }
+}
 
-/**
- * Applies logged events by id. The chat's lock is released between slices to let live events in.
- */
+/** Applies events by id. The chat's lock is released between slices to let live events in. */
 export async function applyEventSlices(
   context: ChatContext,
   chatId: string,
   slices: readonly (readonly string[])[],
+  received: Batch['received'] = new Map(),
 ): Promise<void> {
-  const batch: Batch = { context, chatId, later: [], foldTouched: 0, leftUnapplied: false }
-  const { later } = batch
+  const later: Job[] = []
+  const batch = { context, chatId, received, later, foldTouched: 0, leftUnapplied: false }
   const leave = context.state.historyBatches.enter(chatId)
   try {
-    for (const ids of slices)
-      await context.locks.withLiveChatLock(chatId, () => applySlice(batch, ids), { later })
+    let opening = openArrived(batch, slices[0])
+    for (const [at, ids] of slices.entries()) {
+      const opened = await opening
+      const apply = () => applySlice(batch, ids, opened)
+      const applied = context.locks.withLiveChatLock(chatId, apply, { later })
+      // The first slice may bring the keys and members that the others are checked against.
+      if (at === 0) await applied
+      opening = openArrived(batch, slices[at + 1])
+      await applied
+    }
   } finally {
     leave()
     afterSyncedBatch(batch)
@@ -108,11 +129,68 @@ export const isCatchingUp = (context: ChatContext, chatId: string): boolean =>
   context.state.historyBatches.isRunning(chatId) ||
   context.sync?.sessionOf(chatId)?.hasOpenRequest === true
 
+// ── Messages that are not logged yet ──
+
+/**
+ * Decrypts and verifies new messages before their turn, without the chat's lock. Returns those that
+ * passed. The others are logged and tried again under the lock.
+ */
+async function openArrived(
+  { context, chatId, received }: Batch,
+  ids: readonly string[] = [],
+): Promise<LoggedEvent[]> {
+  const { arrivingEvents } = context.db
+  const rows = ids.flatMap((id) => (arrivingEvents.has(id) && received.get(id)) || [])
+  try {
+    const { events } = await decodeLoggedEvents(context, chatId, rows)
+    return events.filter(
+      ({ metadata, verdict }) => metadata.T === 'M' && verdict.level === TrustLevel.VERIFIED,
+    )
+  } catch (error) {
+    console.warn('[ChatService] New messages are logged before they are decrypted:', error)
+    return []
+  }
+}
+
+/** Writes new messages to the log and the timeline together, and returns their ids. */
+async function addArrived(
+  context: ChatContext,
+  chatId: string,
+  opened: readonly LoggedEvent[],
+): Promise<ReadonlySet<string>> {
+  const { arrivingEvents } = context.db
+  const side = newSide()
+  for (const event of opened)
+    if (arrivingEvents.has(event.row.id)) await verifyAndPrepare(context, event, side)
+  const entries = side.messages
+  if (!entries.length) return new Set()
+  const ids = entries.map(({ logged }) => logged.id)
+  try {
+    const options = { source: 'sync', areNew: true } as const
+    const write = () => context.db.persistMessages(entries, options)
+    mergeIntoList(context, chatId, entries, await withStorageFullWarning(write))
+  } catch (error) {
+    // One of them may have come live in the meantime.
+    console.log('[ChatService] New messages are logged before they are applied:', error)
+    return new Set()
+  }
+  arrivingEvents.delete(ids)
+  for (const id of ids) if (context.quarantine.has(id)) await context.quarantine.handOverToLog(id)
+  return new Set(ids)
+}
+
 // ── Slices ──
 
-async function applySlice(batch: Batch, ids: readonly string[]): Promise<void> {
-  const { context, chatId } = batch
-  let rows = await pendingAmong(context, chatId, ids)
+async function applySlice(
+  batch: Batch,
+  ids: readonly string[],
+  opened: readonly LoggedEvent[],
+): Promise<void> {
+  const { context, chatId, received } = batch
+  const added = await addArrived(context, chatId, opened)
+  const left = ids.filter((id) => !added.has(id))
+  await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
+  let rows = await pendingAmong(context, chatId, left)
   if (!rows.length) return
   console.log(`[ChatService] Processing ${rows.length} synced events for ${chatId}`)
   await handOverArrivedFromLog(context, rows)
@@ -152,7 +230,7 @@ async function pendingAmong(
   chatId: string,
   ids: readonly string[],
 ): Promise<RawEventRow[]> {
-  const stored = await db.rawEvents.bulkGet([...ids])
+  const stored = ids.length ? await db.rawEvents.bulkGet([...ids]) : []
   const pending = stored.flatMap((row) => (row?.chatId === chatId && !row.materialized ? row : []))
   return [...db.keptByRetention(pending)]
 }

@@ -141,7 +141,7 @@ async function check(
       isUnverified: true,
     }
   const filed = correctRow(row, transport, metadata)
-  if (filed !== row) await db.saveRawEvent(filed)
+  if (filed !== row && !db.arrivingEvents.has(row.id)) await db.saveRawEvent(filed)
   return { ...event, row: filed, verdict }
 }
 

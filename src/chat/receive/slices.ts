@@ -6,6 +6,12 @@ import { type VerifiedEvent, affectsMembership } from './apply/apply'
 /** The number of synced events applied before the chat's lock is released for live events. */
 export const SYNC_SLICE_SIZE = 100
 
+/**
+ * The same for events that sync has just received. Their messages are decrypted before the lock is
+ * taken, so twice as many hold it no longer.
+ */
+export const RECEIVED_SLICE_SIZE = 200
+
 type Placed = Pick<RawEventRow, 'streamType' | 'timestamp'>
 
 /**
@@ -22,6 +28,14 @@ export function splitSyncSlices<Row extends Placed>(
   const membership = rows.filter(isMembership)
   const others = rows.filter((row) => !isMembership(row)).sort((a, b) => timeOf(a) - timeOf(b))
   return [...splitIntoBatches(membership, membership.length), ...splitIntoBatches(others, size)]
+}
+
+/** Puts the newest slice first, after the one with the membership events. */
+export function newestFirst<Row extends Placed>(slices: readonly Row[][]): Row[][] {
+  const [first, ...others] = slices
+  if (!first) return []
+  const isMembership = first.every(({ streamType }) => streamType === 'membership')
+  return isMembership ? [first, ...others.reverse()] : [...others.reverse(), first]
 }
 
 /** Rows written by older versions may have no timestamp. */

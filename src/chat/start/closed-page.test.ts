@@ -93,6 +93,34 @@ describe('a client closed at any write', () => {
     expect(writes).toBeGreaterThan(1)
   })
 
+  it('keeps the history that it has received, with nobody left to send it again', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+      const [anna, client] = all
+      withhold(relay, 'boris')
+      const draft = await anna.say(chat, 'Tea?')
+      await anna.say(chat, 'At five?')
+      await anna.service.editMessage(draft, 'Coffee?')
+      await until(async () => expect(await anna.db.eventsOfTypes(chat, ['E'])).toHaveLength(1))
+      const log = await anna.db.rawEvents.where({ chatId: chat }).toArray()
+      anna.fuse.blow()
+      let isReceived = false
+      return {
+        client,
+        async act() {
+          const rows = await client.db.receiveRawEvents(log)
+          isReceived = true
+          await client.service.handleSyncedEvents(chat, rows)
+        },
+        async expectSound(boris) {
+          if (isReceived) await untilAllRead(chat, [boris], ['Coffee?', 'At five?'])
+          await until(async () => expect(await boris.db.arrivals.count()).toBe(0))
+        },
+      }
+    })
+    expect(writes).toBeGreaterThan(2)
+  })
+
   it('finishes a removal with a new key at once, or has removed nobody', async () => {
     const writes = await closeAtEveryWrite(async (relay) => {
       const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], OPEN)

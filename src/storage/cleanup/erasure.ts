@@ -90,6 +90,7 @@ export async function clearChatData(
   )
 
   const whole = [
+    db.arrivals,
     db.messagesView,
     db.chatAvatarBindings,
     db.suspiciousEvents,

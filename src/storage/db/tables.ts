@@ -5,6 +5,7 @@ import { KivDerivedFields } from './derived-fields'
 import { freshRowsMiddleware } from './fresh-rows'
 import { KivIdCache } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from '../schema'
+import { ArrivingEvents } from '../log/arriving-events'
 import { UnverifiedEvents } from '../log/unverified-events'
 import { UpgradingIdbFactory } from './upgrading-idb-factory'
 
@@ -26,6 +27,7 @@ const REOPEN_DELAYS_MS = [0, 50, 200, 600, 1500]
 export class ChatTables extends TypedDexie {
   readonly eventPageSize = EVENT_PAGE
   readonly unverifiedEvents = new UnverifiedEvents()
+  readonly arrivingEvents = new ArrivingEvents()
   /**
    * The DIDs that the current identity has blocked. Their messages are kept, but neither count as
    * unread nor appear in previews.

@@ -102,13 +102,23 @@ export async function logRawEventIfAbsent(
  * Batch version of `logRawEventIfAbsent`. Returns the events that still need to be applied: the new
  * ones and those already pending.
  */
-export async function logRawEventsIfAbsent(
+export const logRawEventsIfAbsent = (
   db: ChatTables,
   rows: readonly RawEventRow[],
+): Promise<RawEventRow[]> => keepNewEvents(db, rows, (fresh) => addLogRows(db, fresh))
+
+/**
+ * Like `logRawEventsIfAbsent`, but `keep` stores the new events. It runs in a transaction on the log
+ * and the arrivals.
+ */
+export async function keepNewEvents(
+  db: ChatTables,
+  rows: readonly RawEventRow[],
+  keep: (fresh: RawEventRow[]) => Promise<unknown>,
 ): Promise<RawEventRow[]> {
   const offered = new Map(keptByRetention(db, rows).map((row) => [row.id, row]))
   if (!offered.size) return []
-  return db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
+  return db.transaction('rw', db.rawEvents, db.chunkCache, db.arrivals, async () => {
     // Not `anyOf`: its cursor would make one round trip per id.
     const known = (await db.rawEvents.bulkGet([...offered.keys()])).filter((row) => !!row)
     const waiting: RawEventRow[] = []
@@ -125,10 +135,14 @@ export async function logRawEventsIfAbsent(
     }
     if (replacing.length) await replaceRows(db, replacing)
     const fresh = [...offered.values()].map((row) => ({ ...row, materialized: false }))
-    await Promise.all([db.rawEvents.bulkAdd(fresh), bulkUpdateChunkCache(db, fresh)])
+    if (fresh.length) await keep(fresh)
     return [...fresh, ...replacing, ...waiting]
   })
 }
+
+/** Adds events to the log. Rejects if one of them is there already. */
+export const addLogRows = (db: ChatTables, rows: readonly RawEventRow[]): Promise<unknown> =>
+  Promise.all([db.rawEvents.bulkAdd(rows), bulkUpdateChunkCache(db, rows)])
 
 export async function deleteRawEventsTracked(
   db: ChatTables,

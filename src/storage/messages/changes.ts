@@ -180,11 +180,31 @@ export async function loadEarlyChanges(
   db: ChatTables,
   ids: readonly string[],
 ): Promise<RawEventRow[]> {
-  // Query the ids in parallel; a single cursor would need a round trip for every event it finds.
-  const events = await Promise.all(
-    ids.map((targetMessageId) => db.rawEvents.where({ targetMessageId }).toArray()),
-  )
-  return events.flat().filter(({ envelopeType: code }) => code === 'E' || code === 'D')
+  const events = (await readFewTargeting(db, ids)) ?? (await readEachTargeting(db, ids))
+  return events.filter(({ envelopeType: code }) => code === 'E' || code === 'D')
+}
+
+/** Queries the ids in parallel; a single cursor would need a round trip for every event it finds. */
+async function readEachTargeting(db: ChatTables, ids: readonly string[]): Promise<RawEventRow[]> {
+  const events = ids.map((targetMessageId) => db.rawEvents.where({ targetMessageId }).toArray())
+  return (await Promise.all(events)).flat()
+}
+
+/**
+ * Reads all events that have a target, if the log has fewer of them than there are ids. Otherwise
+ * returns undefined.
+ */
+async function readFewTargeting(
+  db: ChatTables,
+  ids: readonly string[],
+): Promise<RawEventRow[] | undefined> {
+  if (ids.length < 2) return undefined
+  const targeting = db.rawEvents.orderBy('targetMessageId').limit(ids.length)
+  const count = (await targeting.primaryKeys()).length
+  if (count === ids.length) return undefined
+  const wanted = new Set(ids)
+  const events = count ? await targeting.toArray() : []
+  return events.filter(({ targetMessageId = '' }) => wanted.has(targetMessageId))
 }
 
 /**

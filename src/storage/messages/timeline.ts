@@ -23,7 +23,8 @@ import {
   withNewestPreview,
   type PreviewCandidates,
 } from './chat-preview'
-import { keptByRetention, prepareLogWrite } from '../log/events'
+import { requireArrivals } from '../log/arrivals'
+import { addLogRows, keptByRetention, prepareLogWrite } from '../log/events'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { emitChatsNeedRecount } from './read-cursors'
 import type { ChatRow, RawEventRow } from '../schema'
@@ -50,6 +51,11 @@ export interface PersistOptions {
    * waiting in the log.
    */
   isUnsent?: boolean
+  /**
+   * Set for messages that are most likely in neither the log nor the timeline yet, to save reading
+   * them first. The write is rejected if one of them is.
+   */
+  areNew?: boolean
 }
 
 const LOG_PLACES: ReadonlyMap<string, [stream: StreamType, code: string]> = new Map([
@@ -99,7 +105,7 @@ export const saveMessage = (
 export async function persistMessages(
   db: ChatTables,
   entries: readonly TimelineEntry[],
-  { source, skipChatUpdate = false, isUnsent = false }: PersistOptions = {},
+  { source, skipChatUpdate = false, isUnsent = false, areNew = false }: PersistOptions = {},
 ): Promise<MessageView[]> {
   if (!entries.length) return []
   const log = entries.flatMap(logRowOf)
@@ -110,13 +116,20 @@ export async function persistMessages(
   // Leave the log tables out when possible, so that concurrent sends can write to them without
   // waiting.
   const usesLog = !isUnsent || log.length + changes.length > 0
-  const tables = [...(usesLog ? [db.rawEvents, db.chunkCache] : []), ...previewTables(db)]
+  const tables = [
+    ...(usesLog ? [db.rawEvents, db.chunkCache] : []),
+    ...(areNew ? [db.arrivals] : []),
+    ...previewTables(db),
+  ]
   const { rows, written, recount } = await db.transaction('rw', tables, async () => {
     // Read in parallel, because each IndexedDB round trip costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
-      stateBefore(db, avatars, arrived, changes, usesLog),
-      prepareLogWrite(db, keptByRetention(db, log)),
+      stateBefore(db, avatars, arrived, changes, { usesLog, areNew }),
+      areNew
+        ? () => addLogRows(db, keptByRetention(db, log))
+        : prepareLogWrite(db, keptByRetention(db, log)),
       skipChatUpdate ? null : preparePreviewCandidates(db, avatars, arrived),
+      areNew && requireArrivals(db, idsOf(arrived)),
     ])
     const timeline = new Map(before.rows)
     const settled = addNewMessages(before, arrived, timeline)
@@ -127,7 +140,7 @@ export async function persistMessages(
     const stale = new Set((source === 'sync' ? written : deleted).map(({ chatId }) => chatId))
     // IndexedDB runs requests in order, so the chat updates already see the new timeline rows.
     await Promise.all([
-      putRows(db, written),
+      writeRows(db, written, areNew ? 'bulkAdd' : 'bulkPut'),
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
         const isStale = stale.has(chat.id)
@@ -148,10 +161,14 @@ export async function persistMessages(
  */
 const NAMED_ROWS = 49
 
-async function putRows(db: ChatTables, rows: readonly MessageView[]): Promise<void> {
+async function writeRows(
+  { messagesView }: ChatTables,
+  rows: readonly MessageView[],
+  write: 'bulkAdd' | 'bulkPut',
+): Promise<void> {
   const writes: Promise<unknown>[] = []
   for (let at = 0; at < rows.length; at += NAMED_ROWS)
-    writes.push(db.messagesView.bulkPut(rows.slice(at, at + NAMED_ROWS)))
+    writes.push(messagesView[write](rows.slice(at, at + NAMED_ROWS)))
   await Promise.all(writes)
 }
 
@@ -169,14 +186,14 @@ async function stateBefore(
   avatars: LocalAvatars,
   arrived: readonly MessageView[],
   changes: readonly MessageChange[],
-  usesLog: boolean,
+  { usesLog, areNew }: { usesLog: boolean; areNew: boolean },
 ): Promise<Before> {
-  const ids = arrived.map(({ id }) => id)
+  const ids = idsOf(arrived)
   const targets = changes.map(({ targetId }) => targetId)
   const chatIds = new Set([...arrived, ...changes].map(({ chatId }) => chatId))
   const [chatRows, rows, early] = await Promise.all([
     db.chats.bulkGet([...chatIds]),
-    db.messagesView.bulkGet([...new Set([...ids, ...targets])]),
+    db.messagesView.bulkGet([...new Set([...(areNew ? [] : ids), ...targets])]),
     usesLog ? loadEarlyChanges(db, ids) : [],
   ])
   const chats = byId(chatRows)
@@ -192,6 +209,8 @@ async function stateBefore(
   })
   return { chats, rows: byId(rows), early, contextFor }
 }
+
+const idsOf = (rows: readonly MessageView[]): string[] => rows.map(({ id }) => id)
 
 const byId = <Row extends { id: string }>(rows: readonly (Row | undefined)[]): Map<string, Row> =>
   new Map(rows.flatMap((row) => (row ? [[row.id, row]] : [])))

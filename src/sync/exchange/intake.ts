@@ -90,7 +90,7 @@ function closeRequest(
   return request
 }
 
-/** Logs a response's events and returns those that still need to be applied. */
+/** Stores a response's events and returns those that still need to be applied. */
 async function storeResponse(
   context: SyncContext,
   chatId: string,
@@ -98,13 +98,23 @@ async function storeResponse(
   { conflicts, confirms }: { conflicts: readonly string[]; confirms: boolean },
 ): Promise<RawEventRow[]> {
   const listed = dd.flatMap((day) => day.events)
-  const logged = [
+  const loose = await filterSyncEventsForGenesis(context, chatId, events)
+  const received = [
     ...(await storeChunks(context, chatId, chunks, conflicts)),
-    ...(await storeSyncedEvents(context, chatId, events, confirms)),
-    ...(await storeSyncedEvents(context, chatId, listed)),
+    ...loose,
+    ...(await filterSyncEventsForGenesis(context, chatId, listed)),
   ]
-  // Deduplicate: an event may be in both a chunk and the list of recent events.
-  return [...new Map(logged.map((row) => [row.id, row])).values()]
+  if (!received.length) return []
+  // An event may be in both a chunk and the list of recent events.
+  const rows = new Map<string, RawEventRow>()
+  for (const event of received)
+    if (!rows.has(event.id)) rows.set(event.id, syncRawEventToStoredRawEvent(chatId, event))
+  const unapplied = await context.storage.receiveRawEvents([...rows.values()])
+  if (confirms)
+    await touchConfirmed(context, chatId, loose, unapplied).catch(
+      logError('[SyncCoordinator] Confirmed events were not marked:'),
+    )
+  return unapplied
 }
 
 async function applyStored(
@@ -165,20 +175,17 @@ const newestIn = (events: readonly SyncEvent[] = []): number =>
 
 // ── Chunks ──
 
-/**
- * Verifies and stores chunks and logs their events. Returns the events that still need to be
- * applied.
- */
+/** Verifies chunks, stores their hashes and returns their events. */
 async function storeChunks(
   context: SyncContext,
   chatId: string,
   chunks: readonly WireChunk[],
   conflicts: readonly string[],
-): Promise<RawEventRow[]> {
+): Promise<SyncEvent[]> {
   const inOrder = [...chunks].sort(
     (a, b) => STREAM_PRIORITY[a.streamType] - STREAM_PRIORITY[b.streamType],
   )
-  const unapplied: RawEventRow[] = []
+  const events: SyncEvent[] = []
   for (const chunk of inOrder) {
     const flaw = await findChunkError(chunk)
     if (flaw) {
@@ -196,9 +203,9 @@ async function storeChunks(
       isConflict ? await mergeWithLocalChunk(context, chunk) : chunk,
       kept.length,
     )
-    unapplied.push(...(await logEvents(context, chatId, kept)))
+    events.push(...kept)
   }
-  return unapplied
+  return events
 }
 
 /** Returns the union of a received chunk and our own events for that day, with new hashes. */
@@ -235,31 +242,6 @@ async function saveChunk(
 }
 
 // ── Events ──
-
-async function storeSyncedEvents(
-  context: SyncContext,
-  chatId: string,
-  events: readonly SyncEvent[],
-  confirms = false,
-): Promise<RawEventRow[]> {
-  const kept = await filterSyncEventsForGenesis(context, chatId, events)
-  if (!kept.length) return []
-  const unapplied = await logEvents(context, chatId, kept)
-  if (confirms) await touchConfirmed(context, chatId, kept, unapplied)
-  return unapplied
-}
-
-async function logEvents(
-  { storage, chunkHashCache }: SyncContext,
-  chatId: string,
-  events: readonly SyncEvent[],
-): Promise<RawEventRow[]> {
-  const unapplied = await storage.logRawEvents(
-    events.map((event) => syncRawEventToStoredRawEvent(chatId, event)),
-  )
-  for (const { chunkId } of unapplied) chunkHashCache.invalidate(chunkId)
-  return unapplied
-}
 
 /**
  * Builds a synced event's log row. Its stream and chunk follow from its type and time, not from the

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { pinnedAccessState } from '@/protocol/events/genesis'
+import { parseChunkId } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChunkCacheRow, ChunkRow, RawEventRow, SeatRow } from '@/storage/schema'
@@ -28,6 +29,8 @@ export interface SyncStorageAdapter extends SyncStorage, AuxiliaryStorage {
 
   saveRawEvent(row: RawEventRow): Promise<void>
   saveRawEvents(rows: readonly RawEventRow[]): Promise<void>
+  /** Logs the events that are new, and returns all given events that still need to be applied. */
+  logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
   deleteRawEvents(ids: readonly string[]): Promise<void>
   getRawEvent(id: string): Promise<RawEventRow | undefined>
   getRawEvents(chatId: string, query?: RawEventQuery): Promise<RawEventRow[]>
@@ -117,7 +120,13 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
         .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime))
     },
 
-    getRawEventsByChunk: (chunkId) => rawEvents.where({ chunkId }).toArray(),
+    async getRawEventsByChunk(chunkId) {
+      const place = parseChunkId(chunkId)
+      if (!place) return []
+      const { chatId, streamType, date } = place
+      const ofDay = await eventsIn(spanOfDays(date), chatId, streamType).toArray()
+      return ofDay.filter((row) => row.chunkId === chunkId)
+    },
     getRawEventsIn: (chatId, span, limit = LARGEST_LIMIT) =>
       eventsIn(span, chatId, span.streamType).limit(limit).toArray(),
     getRawEventsByDateRange: (chatId, streamType, firstDay, lastDay) =>
@@ -134,11 +143,18 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
 
     async getLoggedIds(ids) {
-      const logged = (await rawEvents.bulkGet([...ids])).flatMap((row) => row?.id ?? [])
-      return new Set(logged.filter((id) => !db.unverifiedEvents.isMissing(id)))
+      const logged = await db.transaction('r', rawEvents, () =>
+        // Ask for keys only, because the rows hold whole envelopes.
+        Promise.all(ids.map((id) => rawEvents.where(':id').equals(id).primaryKeys())),
+      )
+      return new Set([
+        ...logged.flat().filter((id) => !db.unverifiedEvents.isMissing(id)),
+        ...ids.filter(db.arrivingEvents.has),
+      ])
     },
 
     logRawEvents: (rows) => db.logRawEventsIfAbsent(rows),
+    receiveRawEvents: (rows) => db.receiveRawEvents(rows),
 
     async updateRawEvents(rows) {
       await rawEvents.bulkUpdate(rows.map(({ id: key, ...changes }) => ({ key, changes })))

@@ -71,10 +71,16 @@ export interface SyncStorage {
   getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>
   /** Returns the time of the newest event received from another member, or null. */
   getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
-  /** Returns those of the ids that are logged in any chat, except unverified rows to fetch again. */
+  /**
+   * Returns those of the ids that are logged in any chat or being applied, except unverified rows to
+   * fetch again.
+   */
   getLoggedIds(ids: readonly string[]): Promise<Set<string>>
-  /** Logs the events that are new, and returns all given events that still need to be applied. */
-  logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
+  /**
+   * Stores the events that are new, and returns all given events that still need to be applied. New
+   * messages are logged only when they are applied.
+   */
+  receiveRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
   updateRawEvents(changes: readonly (Partial<RawEventRow> & { id: string })[]): Promise<void>
 
   // ── Chunks and per-day digests ──

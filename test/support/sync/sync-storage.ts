@@ -70,6 +70,9 @@ export class MemorySyncStorage implements SyncStorage {
     return new Set(ids.filter((id) => this.events.has(id)))
   }
 
+  receiveRawEvents = (rows: readonly RawEventRow[]): Promise<RawEventRow[]> =>
+    this.logRawEvents(rows)
+
   async logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]> {
     return rows.flatMap((row) => {
       const stored = this.events.get(row.id)

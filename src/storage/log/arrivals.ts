@@ -1,0 +1,87 @@
+import type { RawEventRow } from '../schema'
+import type { ChatTables } from '../db/tables'
+import { addLogRows, keepNewEvents, logRawEventsIfAbsent } from './events'
+
+// History sync brings thousands of messages at a time. To log each as pending, and to write it again
+// once it is applied, takes twice as long as to write it once. So a response's new messages are first
+// stored together in one row, an arrival, which costs next to nothing. Each message is then logged in
+// the transaction that adds it to the timeline, and the arrival is deleted. If the page closes before
+// that, the next start logs as pending what is left.
+
+/**
+ * Stores the events that are new, and returns all given events that still need to be applied. New
+ * messages go into an arrival, other events into the log. Call `finishArrivals` once the events have
+ * been applied.
+ */
+export async function receiveRawEvents(
+  db: ChatTables,
+  rows: readonly RawEventRow[],
+): Promise<RawEventRow[]> {
+  let arrival: Promise<number> | undefined
+  let messages: RawEventRow[] = []
+  const unapplied = await keepNewEvents(db, rows, async (fresh) => {
+    messages = fresh.filter(isMessage)
+    const others = fresh.filter((row) => !isMessage(row))
+    const { chatId } = fresh[0]!
+    if (messages.length) arrival = db.arrivals.add({ chatId, events: messages })
+    await Promise.all([arrival, others.length && addLogRows(db, others)])
+  })
+  if (arrival) db.arrivingEvents.add(await arrival, idsOf(messages))
+  return unapplied
+}
+
+const isMessage = ({ envelopeType }: RawEventRow): boolean => envelopeType === 'M'
+
+const idsOf = (rows: readonly RawEventRow[]): string[] => rows.map(({ id }) => id)
+
+/** Logs those of the events as pending that are still in an arrival only. */
+export async function logArrived(db: ChatTables, rows: readonly RawEventRow[]): Promise<void> {
+  const { arrivingEvents } = db
+  const left = rows.filter(({ id }) => arrivingEvents.has(id))
+  if (!left.length) return
+  await db.transaction('rw', db.rawEvents, db.chunkCache, db.arrivals, async () => {
+    // An arrival that is gone was logged by another tab, or deleted together with its chat.
+    const stored = new Set(await storedArrivals(db, idsOf(left)))
+    const isStored = ({ id }: RawEventRow) => stored.has(arrivingEvents.arrivalOf(id)!)
+    await logRawEventsIfAbsent(db, left.filter(isStored))
+  })
+  arrivingEvents.delete(idsOf(left))
+}
+
+/** Returns the ids of those arrivals of the events that nobody has deleted. */
+const storedArrivals = (db: ChatTables, eventIds: readonly string[]): Promise<number[]> =>
+  db.arrivals.where(':id').anyOf(db.arrivingEvents.arrivalsOf(eventIds)).primaryKeys()
+
+/**
+ * Rejects if an arrival of the events is gone. Call it in the transaction that logs them, because
+ * another tab may have logged them or deleted their chat.
+ */
+export async function requireArrivals(db: ChatTables, eventIds: readonly string[]): Promise<void> {
+  const stored = await storedArrivals(db, eventIds)
+  if (stored.length < db.arrivingEvents.arrivalsOf(eventIds).length)
+    throw new Error('The messages have been logged or deleted elsewhere')
+}
+
+/** Deletes arrivals, after logging as pending those of their messages that were not applied. */
+export async function finishArrivals(db: ChatTables, arrivals: readonly number[]): Promise<void> {
+  const { arrivingEvents } = db
+  for (const id of arrivals) {
+    const hasLeft = arrivingEvents.holds(id)
+    // If this fails, the next start finds the arrival.
+    arrivingEvents.forget(id)
+    await (hasLeft ? logArrival(db, id) : db.arrivals.delete(id))
+  }
+}
+
+/** Logs as pending the messages that an earlier page received but did not get to apply. */
+export async function logLeftArrivals(db: ChatTables): Promise<void> {
+  for (const id of await db.arrivals.toCollection().primaryKeys())
+    if (!db.arrivingEvents.holds(id)) await logArrival(db, id)
+}
+
+const logArrival = (db: ChatTables, id: number): Promise<void> =>
+  db.transaction('rw', db.rawEvents, db.chunkCache, db.arrivals, async () => {
+    const arrival = await db.arrivals.get(id)
+    if (arrival) await logRawEventsIfAbsent(db, arrival.events)
+    await db.arrivals.delete(id)
+  })
