@@ -1,9 +1,12 @@
 import { perOwner } from '@/base/per-owner'
 import type { AvatarRow } from '@/keys/rows'
 import { classifyStream } from '@/protocol/codes'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { RecipientSeat } from '@/keys/envelopes/recipient-keys'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
+import { createDidResolver } from '@/storage/messages/changes'
+import { localAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
 import { findSender } from './sender'
 
@@ -29,6 +32,26 @@ export async function enhancedRecipients(
   if (!id || !avatarDid || recipients.includes(avatarDid)) return recipients
   const hotPublicKey = (await hotKeys.publicKey(id)) ?? ''
   return [...recipients, ...(await register([{ avatarDid, hotPublicKey }]))]
+}
+
+/**
+ * Returns the DIDs to encrypt an event's content for. All members can read it, except for a read
+ * receipt: that one concerns only the authors of its messages, and the user's other devices. With a
+ * wrapped key for every member, the receipts of a group would grow with the square of its size.
+ */
+export async function contentRecipients(
+  context: ChatContext,
+  chatId: string,
+  sender: AvatarRow,
+  event: ProtocolEvent,
+): Promise<string[]> {
+  const members = await enhancedRecipients(context, chatId, sender, event.T)
+  if (event.T !== 'RR') return members
+  const { db } = context
+  const read = await db.messagesView.bulkGet(Array.isArray(event.rids) ? event.rids : [])
+  const didOf = createDidResolver(await localAvatars(db))
+  const concerned = new Set(read.map((message) => message && didOf(message.senderAvatarId)))
+  return members.filter((did) => did === sender.did || concerned.has(did))
 }
 
 /**

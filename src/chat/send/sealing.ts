@@ -20,7 +20,7 @@ import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
 import { getSigningKeys, findSigner } from './sender'
 import { getChatEncryptionMode } from './encryption-mode'
 import { newEventId } from './new-event-id'
-import { enhancedRecipients } from './recipients'
+import { contentRecipients, enhancedRecipients } from './recipients'
 
 // ── Signing and encryption of all outgoing events ──
 
@@ -53,7 +53,7 @@ export async function sealEvent(
   const chatMode = mode ?? (await getChatEncryptionMode(context, chatId))
   let packed: PackedEvent
   if (isEncryptedPerRecipient(event, chatMode)) {
-    const readers = recipients ?? (await enhancedRecipients(context, chatId, sender, event.T))
+    const readers = recipients ?? (await contentRecipients(context, chatId, sender, event))
     const options = {
       recipients: readers,
       avatarId: sender.id,

@@ -30,6 +30,9 @@ export interface ReceiptStatus {
   isReadByMe: boolean
 }
 
+/** In larger chats, nobody sends read receipts: their number grows with the square of the members'. */
+export const MAX_RECEIPT_MEMBERS = 100
+
 export const NO_RECEIPTS: ReceiptStatus = { readerCount: 0, readers: [], isReadByMe: false }
 
 /** One member's reaction to, or read receipt for, one message. */

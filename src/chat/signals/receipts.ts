@@ -14,7 +14,8 @@ export interface ReadReceiptDeps {
   getDidIn(chatId: string): string | undefined
   getCurrentName(): string
   promiseVerdict(chatId: string): Promise<PromiseVerdict>
-  isSendEnabled(): boolean
+  /** Whether the user shares what they have read, and the chat is small enough for receipts. */
+  isSendEnabled(chatId: string): Promise<boolean>
 }
 
 export interface IncomingReceipt {
@@ -59,7 +60,7 @@ export class ReadReceiptService {
       if (!unconfirmed.length) return
       const verdict = await to.promiseVerdict(chatId)
       if (verdict !== 'allow') throw new ChatPromiseRefusal(verdict, 'readReceipts', chatId)
-      if (to.isSendEnabled()) sending = this.#send(to, unconfirmed, did, chatId)
+      if (await to.isSendEnabled(chatId)) sending = this.#send(to, unconfirmed, did, chatId)
     } finally {
       void Promise.resolve(sending).then(() => this.#release(seen, did))
     }

@@ -204,7 +204,7 @@ function receipts() {
     getDidIn: () => now.did,
     getCurrentName: () => now.did.slice(8),
     promiseVerdict: verdict,
-    isSendEnabled: () => now.isSendEnabled,
+    isSendEnabled: async () => now.isSendEnabled,
   })
   service.setMyDid(ME)
   return { now, cache, service, verdict }

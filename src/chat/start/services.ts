@@ -14,6 +14,7 @@ import { sweepBacklogAtStart } from '../receive/backlog'
 import { speakerDidIn } from '../send/sender'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
+import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
@@ -99,7 +100,11 @@ function startSignals(context: ChatContext, ownDid: string): void {
       ...speaker,
       sendEnvelope: (event, chatId) => sendReadReceiptEnvelope(context, event, chatId),
       promiseVerdict: (chatId) => chatSignalVerdict(context, chatId, 'readReceipts'),
-      isSendEnabled: () => setting(context, 'shareReadReceipts'),
+      async isSendEnabled(chatId) {
+        if (!setting(context, 'shareReadReceipts')) return false
+        const roster = await membershipCache.ensureLoaded(chatId, context.db)
+        return roster.activeCount() <= MAX_RECEIPT_MEMBERS
+      },
     })
   if (!readPosition.isInitialized())
     readPosition.init({

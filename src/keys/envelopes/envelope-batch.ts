@@ -167,7 +167,8 @@ export class EnvelopeBatch {
       if (entry) {
         addressed.push(each)
         requests.push({ messageId, entry, contentPayload: each.payload })
-      } else
+      } else if (each.metadata.T !== 'RR')
+        // Most read receipts are for others.
         this.#warn(each.transport, 'нам не адресовано: нас нет в списке получателей отправителя')
     }
     if (!requests.length) return

@@ -1,6 +1,13 @@
 import { computed, type MaybeRefOrGetter, toValue } from 'vue'
-import { NO_RECEIPTS } from '@/chat/signals/caches'
+import { MAX_RECEIPT_MEMBERS, NO_RECEIPTS } from '@/chat/signals/caches'
 import { chatState } from '@/chat/chat-state'
+
+/** Whether the chat's members tell each other what they have read. Reactive. */
+export function hasReadReceipts(chatId: string): boolean {
+  const { membershipCache } = chatState()
+  membershipCache.versionOf(chatId)
+  return (membershipCache.get(chatId)?.activeCount() ?? 0) <= MAX_RECEIPT_MEMBERS
+}
 
 /** Returns a message's read receipts as reactive values. */
 export function useReadStatus(messageId: MaybeRefOrGetter<string | undefined>) {

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import { chatState } from '@/chat/chat-state'
+import { hasReadReceipts } from '../../parts/use-read-status'
 import { unreadTargetIndex } from '../../rules/unread-target'
 import type { FloatingLabelsState } from '../floating/use-floating-labels'
 import type { Timeline } from '../use-timeline'
@@ -24,7 +25,7 @@ export function useUnreadJump(
   const target = computed(() => {
     // The read mark is not reactive, but the unread count changes with it.
     store.ownerUnread(chatId)
-    const usesReceipts = receiptCache.countForChat(chatId) > 0
+    const usesReceipts = hasReadReceipts(chatId) && receiptCache.countForChat(chatId) > 0
     return unreadTargetIndex(rows.value, {
       ownIds: ownIds.value,
       dividerIndex: dividerIndex.value,

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { parseTransport } from '@/protocol/events/envelope'
+import { seatIdOf } from '@/storage/user/identities'
+import type { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf, untilAllRead } from '@test/support/chat/group'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { MAX_RECEIPT_MEMBERS } from './caches'
+
+const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()
+
+test('encrypts a read receipt for the authors of its messages only, and sends none in a large group', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'vera'])
+  const [anna, boris, vera] = all
+  const first = await anna.say(chat, 'Tea?')
+  await untilAllRead(chat, all, ['Tea?'])
+  await vera.service.readReceiptService.sendSeen([first], chat)
+
+  const readers = ({ db }: ChatClient) =>
+    db.readReceiptsView.toArray((rows) => rows.map(({ senderDid }) => senderDid))
+  await until(async () => expect(await readers(anna)).toEqual([vera.did]))
+  await until(async () =>
+    expect(await receiptsOf(boris)).toMatchObject([{ chatId: chat, materialized: true }]),
+  )
+  expect(await readers(boris)).toEqual([])
+  const [sent] = await receiptsOf(vera)
+  const { metadata } = await vera.service.keys.envelopes.decryptEnvelope(
+    parseTransport(sent!.envelope)!,
+    chat,
+  )
+  expect(metadata.k).toHaveLength(2)
+
+  const [seat] = await vera.db.seatsOf(chat, boris.did)
+  await vera.db.chatIntroductions.bulkPut(
+    Array.from({ length: MAX_RECEIPT_MEMBERS - 2 }, (_, at) => {
+      const did = `did:guest-${at}`
+      return { ...seat!, id: seatIdOf(chat, did, 0), avatarId: did, avatarDid: did }
+    }),
+  )
+  await vera.service.state.membershipCache.loadFromDB(chat, vera.db)
+  const second = await boris.say(chat, 'With lemon')
+  await untilAllRead(chat, all, ['Tea?', 'With lemon'])
+  await vera.service.readReceiptService.sendSeen([second], chat)
+  expect(await receiptsOf(vera)).toHaveLength(1)
+})
