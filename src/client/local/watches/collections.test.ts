@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { ChatDatabase } from '@/storage/database'
+import { seatIdOf } from '@/storage/user/identities'
 import { LocalClient } from '../local-client'
 import type {
   CollectionChange,
@@ -58,11 +59,13 @@ let collections: Collections
 beforeEach(async () => {
   collections = new Collections()
   await Promise.all([db.chats.clear(), db.chatIntroductions.clear(), db.localUsers.clear()])
-  const seat = { id: 's', chatId: 'c', avatarDid: 'anna', avatarName: 'Anna' }
-  await db.chatIntroductions.bulkPut([
-    seat,
-    { ...seat, id: 't', chatId: 'd', avatarName: 'A.' },
-  ] as never[])
+  const seat = (chatId: string, avatarName: string) => ({
+    id: seatIdOf(chatId, 'anna', 0),
+    chatId,
+    avatarDid: 'anna',
+    avatarName,
+  })
+  await db.chatIntroductions.bulkPut([seat('c', 'Anna'), seat('d', 'A.')] as never[])
   await db.chats.bulkPut([
     { id: 'c', name: 'Tea' },
     { id: 'd', name: '' },

@@ -166,12 +166,6 @@ async function loadMemberName(db: ChatDatabase, chatId: string, did: string): Pr
     const own = await db.avatars.where({ did }).first()
     return own && seatAt(own.id)
   }
-  // Tried last, because it scans the person's seats in all chats.
-  const anySeat = () =>
-    seats
-      .where({ avatarDid: did })
-      .filter((seat) => seat.chatId === chatId)
-      .first()
-  const seat = (await seatAt(did)) ?? (await ownSeat()) ?? (await anySeat())
+  const seat = (await seatAt(did)) ?? (await ownSeat()) ?? (await db.seatsOf(chatId, did))[0]
   return seat?.avatarName ?? ''
 }

@@ -1,3 +1,4 @@
+import { useThrottleFn } from '@vueuse/core'
 import type { Table } from 'dexie'
 import { compareStrings } from '@/base/values'
 import type { ReactionRow, ReadReceiptRow } from '@/storage/schema'
@@ -16,6 +17,12 @@ import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery, ChangedRowTracker } from './database-changes'
 import { idsInWindow, windowReadPause } from './window-rows'
 
+/**
+ * In a large group, receipts keep arriving, and each value holds thousands. The engine has already
+ * added a new one to the message on screen.
+ */
+const RECEIPTS_GAP_MS = 1000
+
 export const watchReactions: ViewWatcher<'reactions'> = ({ reactions }, params, deliver) => {
   const source = requireSource(reactions, 'reactions')
   const chat = requireChat('reactions', params)
@@ -27,8 +34,13 @@ export const watchReactions: ViewWatcher<'reactions'> = ({ reactions }, params, 
 export const watchReceipts: ViewWatcher<'receipts'> = ({ receipts }, params, deliver) => {
   const source = requireSource(receipts, 'receipts')
   const chat = requireChat('receipts', params)
-  return followSignals('receipts', source, source.db.readReceiptsView, params, (rows) =>
-    deliver({ chatId: chat, receipts: receiptEntries(rows) }),
+  return followSignals(
+    'receipts',
+    source,
+    source.db.readReceiptsView,
+    params,
+    (rows) => deliver({ chatId: chat, receipts: receiptEntries(rows) }),
+    RECEIPTS_GAP_MS,
   )
 }
 
@@ -74,6 +86,7 @@ interface Signal {
 /**
  * Delivers the reactions or receipts of the messages in a window, or of the whole chat, with the
  * senders' current names. Within a window, rows are cached per message and re-read only on change.
+ * Changed signals are delivered at most once in `gapMs`.
  */
 function followSignals<Row extends Signal>(
   view: ViewName,
@@ -81,11 +94,13 @@ function followSignals<Row extends Signal>(
   table: Table<Row, string>,
   { limit, ...window }: ViewParams['reactions'],
   deliver: (rows: Row[]) => void,
+  gapMs = 0,
 ): StopWatch {
   const { db } = source
   const { chat } = window
   const tracker = new ChangedRowTracker()
   const known = new Map<string, Row[]>()
+  let names = new Map<string, string>()
   let messageIds: readonly string[] | undefined
 
   async function forget(changed: readonly string[] | undefined): Promise<void> {
@@ -105,6 +120,18 @@ function followSignals<Row extends Signal>(
     return ids.flatMap((id) => known.get(id) ?? [])
   }
 
+  async function namesOf(rows: readonly Row[]): Promise<(did: string) => string | undefined> {
+    // Names may change meanwhile. Those found here then stay in the map that was given up.
+    const known = names
+    const senders = new Set(rows.map(({ senderDid }) => senderDid))
+    const unknown = [...senders].filter((did) => !known.has(did))
+    if (unknown.length) {
+      const nameOf = await loadMemberNames(db, chat, unknown)
+      for (const did of unknown) known.set(did, nameOf(did))
+    }
+    return (did) => known.get(did)
+  }
+
   async function build(): Promise<Row[]> {
     const changed = tracker.take()
     try {
@@ -113,8 +140,7 @@ function followSignals<Row extends Signal>(
         const rows = messageIds
           ? await ofMessages(messageIds)
           : await table.where({ chatId: chat }).toArray()
-        const senders = rows.map(({ senderDid }) => senderDid)
-        const nameOf = await loadMemberNames(db, chat, senders)
+        const nameOf = await namesOf(rows)
         return rows.map((row) => ({ ...row, senderName: nameOf(row.senderDid) || row.senderName }))
       })
     } catch (error) {
@@ -128,12 +154,18 @@ function followSignals<Row extends Signal>(
     // Wait until the window's message ids are known, or the build would read the whole chat.
     if (!limit || messageIds) builds.start()
   }
+  const startInTurn: () => unknown = gapMs ? useThrottleFn(start, gapMs, true) : start
   const stops = [
     watchTable(table.name, (ids) => {
       tracker.note(ids)
-      start()
+      startInTurn()
     }),
-    ...['chatIntroductions', 'avatars'].map((names) => watchTable(names, start)),
+    ...['chatIntroductions', 'avatars'].map((people) =>
+      watchTable(people, () => {
+        names = new Map()
+        start()
+      }),
+    ),
   ]
   if (!limit) start()
   else

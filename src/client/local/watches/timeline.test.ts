@@ -4,6 +4,7 @@ import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
+import { seatIdOf } from '@/storage/user/identities'
 import { setMissingHistory } from '@/sync/missing-history'
 import type { TimelineValue, ViewName, ViewParams, ViewValues } from '../../contract/types'
 import { LocalClient } from '../local-client'
@@ -212,7 +213,7 @@ test('limits reactions and receipts to the messages in the window', async () => 
 
   // Now change a sender's name, delete a reaction, and move the window with a new message.
   await db.chatIntroductions.put({
-    id: 's',
+    id: seatIdOf(CHAT, BORIS, 0),
     chatId: CHAT,
     avatarDid: BORIS,
     avatarName: 'Boris',
