@@ -1,10 +1,9 @@
 import { shallowReactive } from 'vue'
 import type { MediaTrackKind } from '@/media/shell/types'
-import { matchTrackByLanguage } from '@/media/tracks/languages'
-import { rememberTrackChoice } from '@/media/tracks/track-memory'
+import { audioPartFor, rememberTrackChoice, subtitlePartFor } from '@/media/tracks/track-memory'
 import { listMediaTracks, type PartTrack } from '@/media/tracks/track-options'
 import type { PageVideoShowing, ViewerContext } from '../types'
-import { partsOf, preferLanguageOf, preferredLang } from './attached-parts'
+import { partsOf, preferLanguageOf } from './attached-parts'
 import type { TrackSelection } from './types'
 
 export interface PageTracks extends TrackSelection {
@@ -23,7 +22,7 @@ export function usePageTracks(
   function wanted(kind: MediaTrackKind): PartTrack | undefined {
     const parts = partsOf(current.value, kind)
     const own = parts.find(({ id }) => id === picked[kind])
-    return own ?? matchTrackByLanguage(parts, preferredLang(kind))
+    return own ?? (kind === 'audio' ? audioPartFor(parts) : subtitlePartFor(parts))
   }
 
   /** Returns what plays, or will play once the video starts. */

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, watch } from 'vue'
-import { mayRecordScrollMemory, saveScrollMemory } from '../../rules/scroll-memory'
+import { mayRecordScroll, writeScrollMemory } from '../../rules/scroll-memory'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
@@ -37,12 +37,12 @@ export function useScrollMemory(
     clearTimeout(timer)
     timer = undefined
     const label = `[MessageList] память позиции ${chatId}`
-    if (!mayRecordScrollMemory({ chatId, placementDone: placementDone.value, onScreen }))
+    if (!mayRecordScroll({ chatId, placementDone: placementDone.value, onScreen }))
       return console.info(
         `${label}: не записано: лента не на экране или не расставлена — ${reason}`,
       )
     const position = positionToRemember()
-    saveScrollMemory(chatId, position)
+    writeScrollMemory(chatId, position)
     const place = position
       ? `запомнена ${position.messageId} смещение ${position.offset}`
       : 'стёрта (у низа)'
