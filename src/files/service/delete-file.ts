@@ -5,13 +5,15 @@ import type { AnnounceDeps } from './send/announce-file'
 import type { ChunkPins } from './chunk-pins'
 import type { FileServiceDeps } from './deps'
 import type { Downloads } from './downloads'
-import { findLinkedFile, findRowInChat, NO_DOWNLOAD } from './file-rows'
+import { type DeletedChunks, NOTHING_HELD } from './deleted-chunks'
+import { findLinkedFile, findRowInChat } from './file-rows'
 import { dropUnusedChunks } from './stored-chunks'
 
 export interface DeleteDeps extends Pick<FileServiceDeps, 'db' | 'forgetMediaPosition'> {
   pins: ChunkPins
   downloads: Pick<Downloads, 'cancelDownload'>
   blobsDeleted: Listeners<[fileId: string]>
+  deletedChunks: DeletedChunks
 }
 
 /**
@@ -28,28 +30,30 @@ export async function sendFileDeleted(
   if (!row || row.isDeleted) return
   const event = buildFileDeletedEnvelope(await getMyDid(chatId), fileId)
   await sendEnvelope(event, chatId, () => applyFileDeletion(deps, row))
+  await deps.deletedChunks.whenDropped()
   const cover = await findLinkedFile(db, row, row.coverFileId)
   if (cover) await sendFileDeleted(deps, cover.id, chatId)
 }
 
+/** The file's chunks are dropped afterwards, except those that other files name. */
 export async function applyFileDeletion(deps: DeleteDeps, row: FileMetadataRow): Promise<void> {
   await deps.db.fileMetadata.update(row.id, { isDeleted: true })
-  await deleteChunksForFile(deps, row)
+  await endUseOf(deps, row)
+  await deps.deletedChunks.add(row)
   await deps.db.refreshChatPreview(row.chatId)
 }
 
+/** Drops a file's chunks, except those that other files name. */
 export async function deleteFileBlobs(deps: DeleteDeps, fileId: string): Promise<void> {
   const row = await deps.db.fileMetadata.get(fileId)
-  if (row) await deleteChunksForFile(deps, row)
+  if (!row) return
+  await endUseOf(deps, row)
+  await dropUnusedChunks(deps, row.chunks, fileId)
+  await deps.db.fileMetadata.update(fileId, NOTHING_HELD)
 }
 
-/** Ends the file's download and drops its chunks, except those that other files name. */
-async function deleteChunksForFile(deps: DeleteDeps, row: FileMetadataRow): Promise<void> {
-  const { id, chunks } = row
+async function endUseOf(deps: DeleteDeps, { id }: FileMetadataRow): Promise<void> {
   await deps.downloads.cancelDownload(id)
   deps.blobsDeleted.emit(id)
   deps.forgetMediaPosition?.(id)
-  await dropUnusedChunks(deps, chunks, id)
-  const emptied = { ...NO_DOWNLOAD, downloadStatus: 'none', downloadedChunks: 0 } as const
-  await deps.db.fileMetadata.update(id, emptied)
 }

@@ -30,6 +30,9 @@ export async function publishInfoBlocks(
   await sendEnvelope(event, chatId, (stamp) => applyInfoBlocks(db, fileId, blocks, stamp))
 }
 
+/** How many kinds of blocks a row knows the last change of. The sender names the kinds. */
+const MAX_INFO_VERSIONS = 64
+
 /** Merges blocks into a row, except those whose kind a later event has already changed. */
 export const applyInfoBlocks = (
   db: FileDatabase,
@@ -45,7 +48,11 @@ export const applyInfoBlocks = (
     })
     if (!newer.length) return undefined
     for (const { t: kind } of newer) versions.set(kind, { kind, ts, eventId })
-    return { info: mergeInfoBlocks(info, newer), infoVersions: [...versions.values()] }
+    const newestFirst = [...versions.values()].sort((a, b) => b.ts - a.ts)
+    return {
+      info: mergeInfoBlocks(info, newer),
+      infoVersions: newestFirst.slice(0, MAX_INFO_VERSIONS),
+    }
   })
 
 /** Replaces the tags that users have entered for a file. Blank fields are left out. */

@@ -7,6 +7,7 @@ import * as events from './apply-file-events'
 import { ChatTransfers } from './chat-transfers'
 import { ChunkPins } from './chunk-pins'
 import * as deletion from './delete-file'
+import { DeletedChunks } from './deleted-chunks'
 import type { FileServiceDeps } from './deps'
 import { DownloadLanes } from './download-lanes'
 import { Downloads } from './downloads'
@@ -40,7 +41,8 @@ function createContext(deps: FileServiceDeps) {
     downloads.prioritize(fileId, hashes),
   )
   const fullInfo = new FullInfoLoader(deps.db, downloads)
-  return { ...shared, downloads, unsent, otherTabs, fullInfo }
+  const deletedChunks = new DeletedChunks(shared)
+  return { ...shared, downloads, unsent, otherTabs, fullInfo, deletedChunks }
 }
 
 type Context = ReturnType<typeof createContext>

@@ -61,7 +61,8 @@ export async function dropUnusedChunks(
 ): Promise<void> {
   // Pins are checked on both sides of the scan: a send unpins its chunks once its row is written.
   const isUnpinned = (hash: string) => !pins.has(hash)
-  const unused = new Set([...hashes].filter(isUnpinned))
+  const held = await db.fileChunks.filterAvailable([...hashes])
+  const unused = new Set(held.filter(isUnpinned))
   if (!unused.size) return
   await db.fileMetadata
     .toCollection()

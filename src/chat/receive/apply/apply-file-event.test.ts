@@ -122,6 +122,31 @@ describe('a hostile member', () => {
     await untilRow(anna, 'false', { downloadStatus: 'none', downloadActive: undefined })
   })
 
+  test('cannot hold up the chat by deleting files, or fill a row with kinds of info', async () => {
+    const { anna, mallory, chat, id } = await chatWithFile()
+    await filesOf(anna).ensureFile(id, chat)
+    const own = await filesOf(mallory.client).sendFile(chat, randomFile(100))
+    await untilRow(anna, own)
+    const kinds = Array.from({ length: 1000 }, (_, index) => ({ t: `kind${index}`, v: { a: 1 } }))
+    await inject(anna, await edit(mallory, own, kinds))
+    expect((await untilRow(anna, own)).infoVersions).toHaveLength(64)
+
+    await filesOf(anna).ensureFile(own, chat)
+    let release = () => {}
+    const isReleased = new Promise<void>((resolve) => (release = resolve))
+    const { fileChunks } = anna.db
+    const drop = fileChunks.delete.bind(fileChunks)
+    vi.spyOn(fileChunks, 'delete').mockImplementation(async (hashes) => {
+      await isReleased
+      return drop(hashes)
+    })
+    await inject(anna, await remove(mallory, own))
+    await untilRow(anna, own, { isDeleted: true })
+    release()
+    await untilRow(anna, own, { downloadedChunks: 0 })
+    expect(await anna.db.fileChunks.hashes()).toEqual((await untilRow(anna, id)).chunks)
+  })
+
   test("cannot make the creator delete somebody else's file along with her message", async () => {
     const { anna, mallory, chat, id } = await chatWithFile()
     const own = await filesOf(mallory.client).sendFile(chat, randomFile(1))

@@ -2,6 +2,7 @@ import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tabs/ta
 import type { ChunkPins } from '../chunk-pins'
 import type { FileDatabase } from '../deps'
 import { tombstoneRow } from '../file-rows'
+import type { FileMetadataRow } from '@/storage/schema'
 import { dropUnusedChunks } from '../stored-chunks'
 
 /** A send's list is rewritten once for this many chunks, so fewer than that can be left behind. */
@@ -10,6 +11,12 @@ const NO_CHAT = ''
 
 /** The colon keeps it apart from every file id. */
 const listIdOf = (fileId: string): string => `unsent:${fileId}`
+
+/** Builds the row that lists chunks which the next page has to drop if this one closes. */
+export const chunkListRow = (id: string, hashes: Iterable<string>): FileMetadataRow => ({
+  ...tombstoneRow(id, NO_CHAT, ''),
+  chunks: [...hashes],
+})
 
 /**
  * Lists the chunks of running sends, so that they can be dropped if the page closes before a file's
@@ -26,7 +33,7 @@ export class UnsentChunks {
     const id = listIdOf(fileId)
     if (!this.#locks.has(id)) this.#locks.set(id, await acquireTabLock(this.#lockName(id)))
     await this.deps.db.fileMetadata
-      .put({ ...tombstoneRow(id, NO_CHAT, ''), chunks: [...hashes] })
+      .put(chunkListRow(id, hashes))
       // On a full disk, storing the chunk fails next, with the error that the user should see.
       .catch((error: unknown) =>
         console.warn('[FileService] Unsent chunks were not listed:', error),
@@ -41,7 +48,7 @@ export class UnsentChunks {
     if (release) await this.deps.db.fileMetadata.delete(id).finally(release)
   }
 
-  /** Drops the chunks of the sends whose page has closed. */
+  /** Drops the chunks that pages have listed and not dropped before they closed. */
   async sweep(): Promise<void> {
     const { fileMetadata } = this.deps.db
     for (const { id, chunks } of await fileMetadata.where({ chatId: NO_CHAT }).toArray()) {

@@ -1,0 +1,55 @@
+import { logError } from '@/base/errors'
+import type { FileMetadataRow } from '@/storage/schema'
+import type { ChunkPins } from './chunk-pins'
+import type { FileDatabase } from './deps'
+import { NO_DOWNLOAD } from './file-rows'
+import { chunkListRow } from './send/unsent-chunks'
+import { dropUnusedChunks } from './stored-chunks'
+
+type DeletedFile = Pick<FileMetadataRow, 'id' | 'chunks'>
+
+const listIdOf = (fileId: string): string => `deleted:${fileId}`
+
+/**
+ * Drops the chunks of deleted files in the background. All file rows have to be read to learn whether
+ * another file uses them, so the files that are deleted meanwhile share the next reading. Otherwise a
+ * member who deletes a thousand files would hold up the chat for minutes.
+ */
+export class DeletedChunks {
+  #waiting: DeletedFile[] = []
+  #dropping: Promise<void> | undefined
+
+  constructor(private readonly deps: { db: FileDatabase; pins: ChunkPins }) {}
+
+  /** Resolves once the chunks will be dropped even if this page closes. */
+  async add({ id, chunks }: DeletedFile): Promise<void> {
+    await this.deps.db.fileMetadata.put(chunkListRow(listIdOf(id), chunks))
+    this.#waiting.push({ id, chunks })
+    this.#dropping ??= this.#dropAll()
+  }
+
+  /** Resolves once the chunks of all files that were added are dropped. */
+  whenDropped = async (): Promise<void> => this.#dropping
+
+  async #dropAll(): Promise<void> {
+    while (this.#waiting.length) {
+      const files = this.#waiting
+      this.#waiting = []
+      await this.#drop(files).catch(logError('[FileService] Deleted chunks were not dropped:'))
+    }
+    this.#dropping = undefined
+  }
+
+  async #drop(files: readonly DeletedFile[]): Promise<void> {
+    const { fileMetadata } = this.deps.db
+    await dropUnusedChunks(this.deps, new Set(files.flatMap(({ chunks }) => chunks)))
+    for (const { id } of files) await fileMetadata.update(id, NOTHING_HELD)
+    await fileMetadata.bulkDelete(files.map(({ id }) => listIdOf(id)))
+  }
+}
+
+export const NOTHING_HELD = {
+  ...NO_DOWNLOAD,
+  downloadStatus: 'none',
+  downloadedChunks: 0,
+} as const
