@@ -1,6 +1,7 @@
 import type { TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { isEnvelope, readRelayMessage, type EvictedPayload, type ServerFrames } from './frames'
+import { poolIdForChat } from './routing'
 import type { RelayConnection, RouterState } from './router-state'
 
 /** The client counts as no longer receiving after this long without an envelope. */
@@ -18,7 +19,10 @@ const COUNTED: ReadonlySet<keyof ServerFrames> = new Set([
   'unsubscribed',
 ])
 
-/** Dispatches incoming frames, and emits each envelope once even if several relays deliver it. */
+/**
+ * Dispatches incoming frames, and emits each envelope once even if several relays deliver it. What a
+ * relay says about the chats of pools that it does not serve is dropped.
+ */
 export class RelayReceiver {
   /** The backlog each relay last reported for this client, and when it did. */
   readonly #relayTails = new Map<RelayConnection, { bytes: number; at: number }>()
@@ -29,7 +33,7 @@ export class RelayReceiver {
   constructor(private readonly state: RouterState) {
     const { frames, listeners } = state
     listeners.reply.add((connection, { q }) => this.recordBacklog(connection, q))
-    frames.on('evicted', (_, frame) => this.#emitEvicted(frame))
+    frames.on('evicted', (connection, frame) => this.#emitEvicted(connection, frame))
     frames.on('event', ({ serverId }, event) => {
       console.log('[PoolRouter] Server event:', event.type, event.chatId)
       listeners.serverEvent.emit(event, serverId)
@@ -43,6 +47,8 @@ export class RelayReceiver {
     const message = readRelayMessage(text)
     if (!message) return
     if (isEnvelope(message)) return this.#handleEnvelope(connection, message)
+    const { payload } = message
+    if ('chatId' in payload && !this.#mayServe(connection, payload.chatId)) return
     if (COUNTED.has(message.type)) countWork(`net.frame.${message.type}`)
     else console.log('[PoolRouter] Frame:', message.type)
     this.state.frames.emit(connection, message)
@@ -62,13 +68,17 @@ export class RelayReceiver {
     if (hadBacklog) this.wakeWhenQuiet()
   }
 
-  relayBacklog(): number {
+  /**
+   * Returns the bytes that the relays still have queued for this client. With a chat, only the relays
+   * that serve it count.
+   */
+  relayBacklog(chatId?: string): number {
     const oldest = Date.now() - 2 * this.state.config.pingInterval
     let sum = 0
     let hasForgotten = false
     for (const [connection, { bytes, at }] of this.#relayTails) {
       if (at >= oldest) {
-        sum += bytes
+        if (this.#mayServe(connection, chatId)) sum += bytes
         continue
       }
       this.#relayTails.delete(connection)
@@ -78,9 +88,11 @@ export class RelayReceiver {
     return sum
   }
 
-  relayReceiving(): boolean {
+  relayReceiving(chatId?: string): boolean {
     const since = Date.now() - RECEIVE_QUIET_MS
-    return [...this.#lastChatFrameAt.values()].some((at) => at > since)
+    return [...this.#lastChatFrameAt].some(
+      ([connection, at]) => at > since && this.#mayServe(connection, chatId),
+    )
   }
 
   /**
@@ -107,16 +119,25 @@ export class RelayReceiver {
   }
 
   #handleEnvelope(connection: RelayConnection, envelope: TransportEnvelope): void {
+    if (!this.#mayServe(connection, envelope.c)) return
     if (envelope.id && !this.state.recentEnvelopes.add(envelope)) return
     this.#lastChatFrameAt.set(connection, Date.now())
     this.state.listeners.envelope.emit(envelope, connection.serverId)
   }
 
-  #emitEvicted({ frames, lost, folded, chats }: EvictedPayload): void {
+  /** Mailboxes and unknown chats have no pool here, and any relay may speak of them. */
+  #mayServe(connection: RelayConnection, chatId = ''): boolean {
+    const poolId = poolIdForChat(this.state, chatId)
+    return poolId === undefined || connection.poolIds.includes(poolId)
+  }
+
+  #emitEvicted(connection: RelayConnection, report: EvictedPayload): void {
+    const { frames, folded, chats } = report
+    const lost = report.lost.filter(({ c }) => this.#mayServe(connection, c))
+    const named = [...Object.keys(chats), ...Object.keys(folded)]
     const affected = new Set([
-      ...Object.keys(chats),
+      ...named.filter((chatId) => this.#mayServe(connection, chatId)),
       ...lost.map(({ c }) => c),
-      ...Object.keys(folded),
     ])
     affected.delete('')
     console.warn('[PoolRouter] Evicted:', frames, 'in', affected.size, 'chat(s);', lost.length)

@@ -239,9 +239,12 @@ export class PoolRouter {
    */
   onRelayTailDrained = (listener: () => void) =>
     this.#state.listeners.relayTailDrained.add(listener)
-  /** Returns the total bytes that the relays still have queued for this client. */
-  relayBacklog = (): number => this.#receiver.relayBacklog()
-  relayReceiving = (): boolean => this.#receiver.relayReceiving()
+  /**
+   * Returns the bytes that the relays still have queued for this client. With a chat, only the relays
+   * that serve it count.
+   */
+  relayBacklog = (chatId?: string): number => this.#receiver.relayBacklog(chatId)
+  relayReceiving = (chatId?: string): boolean => this.#receiver.relayReceiving(chatId)
   wakeWhenQuiet = (): void => this.#receiver.wakeWhenQuiet()
 }
 

@@ -43,8 +43,8 @@ export class EnvelopeSender {
   /** Envelopes waiting for their pool to become ready, by pool id and then envelope id. */
   readonly #queues = new Map<string, Map<string, TransportEnvelope>>()
   readonly #tracked = new Map<string, TrackedEnvelope>()
-  /** Ids of abandoned envelopes, kept so that a late ack is still reported. */
-  readonly #unacked = new Set<string>()
+  /** The pools of abandoned envelopes by id, kept so that a late ack is still reported. */
+  readonly #unacked = new Map<string, string>()
   readonly #traffic = new SocketTraffic()
 
   constructor(
@@ -53,7 +53,7 @@ export class EnvelopeSender {
   ) {
     const { frames, listeners } = state
     frames.on('ack', (connection, ack) => {
-      listeners.reply.emit(connection, ack, this.#tracked.get(ack.eventId)?.sentAt)
+      listeners.reply.emit(connection, ack, this.#trackedAt(connection, ack.eventId)?.sentAt)
       this.handleAck(connection, ack)
     })
     listeners.lost.add((connection) => this.#requeue(connection))
@@ -154,7 +154,7 @@ export class EnvelopeSender {
   /** Marks the envelope as acknowledged and notifies the listeners. */
   handleAck(connection: RelayConnection, { eventId, chatId }: AckPayload): void {
     connection.unackedInARow = 0
-    const entry = this.#tracked.get(eventId)
+    const entry = this.#trackedAt(connection, eventId)
     if (entry) {
       const { flight, resent } = entry
       // For a resent envelope, the ack could belong to either copy, so it says nothing about the
@@ -164,10 +164,17 @@ export class EnvelopeSender {
       this.#queues.get(entry.poolId)?.delete(eventId)
       this.#emitState(entry.envelope, 'acked')
       for (const { resolve } of entry.waiters) resolve()
-    } else if (this.#unacked.delete(eventId)) {
+    } else if (connection.poolIds.includes(this.#unacked.get(eventId) ?? '')) {
+      this.#unacked.delete(eventId)
       this.#emitState({ id: eventId, c: chatId }, 'acked')
     }
     this.state.listeners.ack.emit(eventId, chatId, connection.serverId)
+  }
+
+  /** Returns a tracked envelope that this relay may acknowledge. */
+  #trackedAt({ poolIds }: RelayConnection, envelopeId: string): TrackedEnvelope | undefined {
+    const entry = this.#tracked.get(envelopeId)
+    return entry && poolIds.includes(entry.poolId) ? entry : undefined
   }
 
   /** Puts the in-flight envelopes of a lost connection back at the front of their pools' queues. */
@@ -302,8 +309,8 @@ export class EnvelopeSender {
   #giveUp(entry: TrackedEnvelope, connection: RelayConnection): void {
     const { envelope } = entry
     this.#drop(entry)
-    this.#unacked.add(envelope.id)
-    const [oldest] = this.#unacked
+    this.#unacked.set(envelope.id, entry.poolId)
+    const [oldest] = this.#unacked.keys()
     if (this.#unacked.size > MAX_UNACKED_REMEMBERED) this.#unacked.delete(oldest!)
     count('net.envelope.unacked', envelope)
     console.warn(`[PoolRouter] Envelope ${envelope.id} given up: never acknowledged`)

@@ -38,7 +38,8 @@ export class SubscriptionRepair {
   ): Promise<void> {
     if (chatId) this.subscriptions.handleUnsubscribed(connection, chatId)
     const poolId = named || poolIdForChat(this.state, chatId)
-    if (!poolId || !this.state.poolConfigs.has(poolId)) {
+    // Another pool's proof is none of this relay's business.
+    if (!poolId || !connection.poolIds.includes(poolId)) {
       console.warn('[PoolRouter] Refused subscription without a pool:', chatId)
       return
     }

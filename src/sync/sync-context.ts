@@ -74,9 +74,9 @@ export interface SyncCoordinatorDeps {
 
   /** Returns the number of envelopes queued for receiving. */
   receiveLoad?(): number
-  /** Returns the number of bytes that relays have yet to deliver to this client. */
-  relayBacklog?(): number
-  relayReceiving?(): boolean
+  /** Returns the number of bytes that the chat's relays have yet to deliver to this client. */
+  relayBacklog?(chatId: string): number
+  relayReceiving?(chatId: string): boolean
   /** Requests a call to `retryDeferredAsks` once the relays have drained their backlog. */
   wakeWhenQuiet?(): void
 

@@ -125,7 +125,7 @@ async function askOrDefer(
 
   // While the relay is still delivering its backlog, the missing events may already be on their
   // way.
-  const isTailing = (options.relayBacklog?.() ?? 0) > 0 || options.relayReceiving?.()
+  const isTailing = (options.relayBacklog?.(chatId) ?? 0) > 0 || options.relayReceiving?.(chatId)
   if (isTailing && askedChats.has(chatId) && now - since <= OPEN_REQUEST_TTL_MS) {
     countWork('sync.crq.deferredByRelayTail')
     console.log(`[SyncCoordinator] ${chatId} waits until the relay has delivered what it holds`)
