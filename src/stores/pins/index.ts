@@ -3,7 +3,7 @@ import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
 import type { StopWatch } from '@/client/contract/types'
 import { chatContract } from '../chat/chat-contract'
-import { PinsCollection, type Pin } from './message-pins'
+import { MessagePins, type Pin } from './message-pins'
 
 export const PINS_RETRY_MS = 2000
 
@@ -11,10 +11,10 @@ const NO_PINS: readonly Pin[] = []
 
 /** The pinned messages of the chats on screen. */
 export const useChatPinsStore = defineStore('chatPins', () =>
-  setUpChatPins(new PinsCollection(chatContract())),
+  setUpChatPins(new MessagePins(chatContract())),
 )
 
-export function setUpChatPins(source: PinsCollection) {
+export function setUpChatPins(source: MessagePins) {
   const pins = shallowReactive(new Map<string, readonly Pin[]>())
   const followers = new Map<string, { users: number; stop: StopWatch }>()
 

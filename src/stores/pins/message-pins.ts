@@ -39,7 +39,7 @@ export const listPins = (records: readonly Pick<CollectionRecord, 'key' | 'state
     .sort((a, b) => b.at - a.at || (a.messageId < b.messageId ? -1 : 1))
 
 /** Reads and writes the pinned messages of chats, which are kept in each chat's own collection. */
-export class PinsCollection {
+export class MessagePins {
   constructor(private readonly client: Pick<ContractClient, 'watch' | 'command'>) {}
 
   /** Follows a chat's pins. Resolves with undefined if the chat's creator is not known yet. */

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import type { MemberEntry } from '@/client/contract/types'
 import { PINS_RETRY_MS, setUpChatPins } from '.'
-import { listPins, PinsCollection } from './message-pins'
+import { listPins, MessagePins } from './message-pins'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -25,7 +25,7 @@ function setUp() {
     name,
     values: [{ key: `msg:${chat}-1`, state: { t: 1 }, ts: 1, author: { id: owner, name: '' } }],
   }))
-  return { contract, showMembers, pins: setUpChatPins(new PinsCollection(contract.client)) }
+  return { contract, showMembers, pins: setUpChatPins(new MessagePins(contract.client)) }
 }
 
 it('lists pins newest first, equal times by message id, and skips malformed records', () => {

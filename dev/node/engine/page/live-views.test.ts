@@ -3,7 +3,7 @@ import { startRelay } from '@dev/relay/relay'
 import { setCurrentIdentity } from '@/account/current-user'
 import type { ContractClient, ViewName, ViewParams } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
-import { PinsCollection } from '@/stores/pins/message-pins'
+import { MessagePins } from '@/stores/pins/message-pins'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf } from '@test/support/chat/group'
 import { connectPage } from '@test/support/node-page'
@@ -136,7 +136,7 @@ test('pages behind a node show what its engine has, through hundreds of changes'
     })
   await expectSame()
 
-  const pins = new PinsCollection(engine)
+  const pins = new MessagePins(engine)
   for (let at = 0; at < MESSAGES; at++) {
     const message = await (at % 2 ? anna : boris).say(chat, `message ${at}`)
     if (at % 5 === 0) await engine.command('reaction.add', { chat, message, emoji: '👍' })

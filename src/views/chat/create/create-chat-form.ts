@@ -1,4 +1,4 @@
-export interface ChatForm {
+export interface CreateChatForm {
   name: string
   slug: string
   /** The slug's validation message. Empty if the slug is valid. */
@@ -23,7 +23,7 @@ export type CreateChatBlocker =
  * Returns the first reason why the chat cannot be created yet, or undefined if the form is
  * complete.
  */
-export function createChatBlocker(form: ChatForm): CreateChatBlocker | undefined {
+export function createChatBlocker(form: CreateChatForm): CreateChatBlocker | undefined {
   if (!form.poolCount) return 'no-pools'
   if (!form.poolId) return 'pool-not-picked'
   if (form.direct) return form.dmDid ? undefined : 'no-recipient'
@@ -32,4 +32,4 @@ export function createChatBlocker(form: ChatForm): CreateChatBlocker | undefined
   return form.slugError ? 'bad-slug' : undefined
 }
 
-export const canCreateChat = (form: ChatForm): boolean => !createChatBlocker(form)
+export const canCreateChat = (form: CreateChatForm): boolean => !createChatBlocker(form)

@@ -2,16 +2,16 @@ import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
-import { gifDuration } from './gif-duration'
+import { gifDurationMs } from './gif-duration'
 import { useAnimationPlayback } from './use-animation-playback'
 
 test('a GIF lasts the sum of its frames, each at least 100 ms, as far as its data goes', () => {
   // Its frames have delays of 0, 250 and 3,000 ms.
   const gif = readFileSync('test/fixtures/media/uneven.gif')
-  expect(gifDuration(gif)).toBe(3350)
-  expect(gifDuration(gif.subarray(0, gif.lastIndexOf('21f904', undefined, 'hex')))).toBe(350)
-  expect(gifDuration(gif.subarray(0, 13))).toBeNull()
-  expect(gifDuration(readFileSync('test/fixtures/media/photo.png'))).toBeNull()
+  expect(gifDurationMs(gif)).toBe(3350)
+  expect(gifDurationMs(gif.subarray(0, gif.lastIndexOf('21f904', undefined, 'hex')))).toBe(350)
+  expect(gifDurationMs(gif.subarray(0, 13))).toBeNull()
+  expect(gifDurationMs(readFileSync('test/fixtures/media/photo.png'))).toBeNull()
 })
 
 test('an animation plays once per appearance, always or never, as the setting says', async () => {

@@ -5,7 +5,7 @@ const IMAGE = 0x2c
 const MIN_FRAME_MS = 100
 
 /** Returns how long one cycle of an animated GIF lasts, or null if it declares no frame delays. */
-export function gifDuration(bytes: Uint8Array): number | null {
+export function gifDurationMs(bytes: Uint8Array): number | null {
   if (bytes.length < HEADER_BYTES || String.fromCharCode(...bytes.subarray(0, 3)) !== 'GIF')
     return null
   let total = 0

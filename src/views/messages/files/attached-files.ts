@@ -28,7 +28,7 @@ export const isDeletedIn = (chatId: string, record: FileRecord | undefined): boo
   record?.chatId === chatId && record.isDeleted
 
 /** Returns the file ids that a row shows: all but the deleted ones, unless `showDeleted`. */
-export const shownFileRefs = (
+export const visibleFileRefs = (
   refs: readonly string[],
   isDeleted: (fileId: string) => boolean,
   showDeleted = false,

@@ -22,7 +22,7 @@ export const stallReasonKey = (reason: string): string =>
     ? STALL_KEYS[reason as keyof typeof STALL_KEYS]
     : STALL_KEYS['no-answer']
 
-export function stallNoteKey(
+export function downloadStallKey(
   reason: Download['downloadStalled'],
   holders: readonly { id: string }[] = [],
   ownDid?: string,
@@ -34,8 +34,8 @@ export function stallNoteKey(
 }
 
 /** Returns the key of the note for a download that was started and does not move. */
-export const standstillNoteKey = (file: Download, ownDid?: string): string | undefined =>
-  stallNoteKey(file.downloadStalled, file.holders, ownDid) ??
+export const fileNoteKey = (file: Download, ownDid?: string): string | undefined =>
+  downloadStallKey(file.downloadStalled, file.holders, ownDid) ??
   (file.downloadStatus === 'partial' && !file.downloadActive ? STANDSTILL : undefined)
 
 /** Whether a note is for a download that will not resume by itself. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import { fileRefsOf, ifAttachedTo } from './attached-files'
-import { standstillNoteKey } from './file-notes'
+import { fileNoteKey } from './file-notes'
 import { mediaBoxOf } from './media-box'
 import { fileBodyOf, pressActionOf, shownFileOf, typeLabelOf } from './shown-file'
 
@@ -69,6 +69,6 @@ test.each([
   [undefined, [], 'standstill'],
 ] as const)('a download that stalled with %s and holders %j', (downloadStalled, ids, key) => {
   const holders = ids.map((id) => ({ id, claimed: 0 }))
-  const note = standstillNoteKey({ downloadStatus: 'partial', downloadStalled, holders }, 'me')
+  const note = fileNoteKey({ downloadStatus: 'partial', downloadStalled, holders }, 'me')
   expect(note).toBe(`file_message.${key}`)
 })

@@ -10,7 +10,7 @@ import {
   ifAttachedTo,
   isDeletedIn,
   type MessageWithFiles,
-  shownFileRefs,
+  visibleFileRefs,
 } from './attached-files'
 
 interface MenuSubject {
@@ -33,7 +33,7 @@ export function useMenuFileTarget(
   return computed(() => {
     const { message, mayEdit } = subject()
     const isDeleted = (id: string) => isDeletedIn(message.chatId, records.get(id))
-    const [fileId, another] = shownFileRefs(candidates.value, isDeleted)
+    const [fileId, another] = visibleFileRefs(candidates.value, isDeleted)
     const file = fileId && !another && ifAttachedTo(message, records.get(fileId))
     if (!file) return undefined
     return {

@@ -32,14 +32,14 @@ export function replyText(
   quote: string | undefined,
   t: Translate,
 ): { text: string; note?: string } {
-  const { text, changed, deleted } = replyQuoteState(quote, target?.content, target?.isDeleted)
+  const { text, changed, deleted } = checkQuote(quote, target?.content, target?.isDeleted)
   if (!text) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
   if (deleted) return { text, note: t('message.reply.quote_target_deleted') }
   return changed ? { text, note: t('message.reply.quote_changed') } : { text }
 }
 
 /** Compares a reply's quote with the current text of the quoted message, if that is known. */
-export function replyQuoteState(quote = '', content?: string, deleted = false) {
+export function checkQuote(quote = '', content?: string, deleted = false) {
   const text = quote.trim()
   return { text, changed: !deleted && content !== undefined && !occursIn(content, text), deleted }
 }

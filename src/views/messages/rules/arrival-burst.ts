@@ -13,5 +13,5 @@ const BURST_MS = 1000
  * Whether messages arrive in a burst, in which case the view stops following the newest row so that
  * the user can keep reading.
  */
-export const holdOnArrival = ({ own, added, sinceLast }: MessageArrival): boolean =>
+export const arrivalUnsticks = ({ own, added, sinceLast }: MessageArrival): boolean =>
   !own && (added > 1 || (added === 1 && sinceLast < BURST_MS))

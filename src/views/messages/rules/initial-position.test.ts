@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { holdOnArrival } from './arrival-burst'
-import { readScrollMemory } from './scroll-memory'
+import { arrivalUnsticks } from './arrival-burst'
+import { loadScrollMemory } from './scroll-memory'
 import {
-  type OpenPlacementInput,
-  openPlacement,
-  openSnapshotFromCount,
-  unreadAboveTop,
-  firstUnreadIndex,
+  type OpeningVerdictInput,
+  openingVerdict,
+  openSnapshotFromUnread,
+  unreadAboveView,
+  unreadDividerIndex,
 } from './initial-position'
 
 const me = new Set(['avatar-me', 'did:me'])
@@ -19,7 +19,7 @@ const rowsAt = (...seconds: number[]) =>
     ts: Math.abs(second),
   })) as MessageRow[]
 
-test.each<[string, Partial<OpenPlacementInput>, string]>([
+test.each<[string, Partial<OpeningVerdictInput>, string]>([
   ['opens at the first unread row', { dividerIndex: 3 }, 'place'],
   ['opens at the newest row when all is read', { expectedUnread: 0 }, 'bottom'],
   ['waits for the read position', { snapshotTaken: false, dividerIndex: 3 }, 'wait'],
@@ -28,27 +28,29 @@ test.each<[string, Partial<OpenPlacementInput>, string]>([
   ['waits for the unread rows', { expectedUnread: 2 }, 'wait'],
   ['opens at the bottom after the timeout', { snapshotTaken: false, waited: 3000 }, 'bottom'],
   ['opens an empty chat after the timeout', { messages: 0, waited: 3000 }, 'bottom'],
-])('openPlacement %s', (_, facts, verdict) => {
+])('openingVerdict %s', (_, facts, verdict) => {
   const usual = { messages: 9, dividerIndex: -1, expectedUnread: 2, snapshotTaken: true }
-  expect(openPlacement({ ...usual, waited: 0, limit: 3000, ...facts })).toBe(verdict)
+  expect(openingVerdict({ ...usual, waited: 0, limit: 3000, ...facts })).toBe(verdict)
 })
 
 test('places the unread divider above the first unread message from someone else', () => {
   const rows = rowsAt(1, 2, -3, -4, 5, 6)
-  expect([0, 1, 2, 4, 6].map((mark) => firstUnreadIndex(rows, mark, me))).toEqual([-1, 1, 4, 4, -1])
+  expect([0, 1, 2, 4, 6].map((mark) => unreadDividerIndex(rows, mark, me))).toEqual([
+    -1, 1, 4, 4, -1,
+  ])
   // Without a read position, the divider is derived from the unread count.
-  expect([0, 1, 3, 99].map((count) => openSnapshotFromCount(rows, count, me))).toEqual([
+  expect([0, 1, 3, 99].map((count) => openSnapshotFromUnread(rows, count, me))).toEqual([
     undefined,
     5,
     1,
     1,
   ])
-  expect(openSnapshotFromCount(rowsAt(-1, -2), 1, me)).toBe(undefined)
+  expect(openSnapshotFromUnread(rowsAt(-1, -2), 1, me)).toBe(undefined)
 })
 
-test('unreadAboveTop is true only for unread messages above the viewport', () => {
+test('unreadAboveView is true only for unread messages above the viewport', () => {
   const rows = rowsAt(1, 2, -3, 4)
-  const isMissed = (mark: number, top: number) => unreadAboveTop(rows, mark, top, me)
+  const isMissed = (mark: number, top: number) => unreadAboveView(rows, mark, top, me)
   expect([
     isMissed(2, 3),
     isMissed(2, 2),
@@ -65,14 +67,14 @@ test.each([
   ['our own message', { own: true, added: 2, sinceLast: 0 }, false],
   ['history that is already read', { own: false, added: 0, sinceLast: 0 }, false],
 ])('stops following the newest row only for a burst: %s', (_, arrival, unsticks) => {
-  expect(holdOnArrival(arrival)).toBe(unsticks)
+  expect(arrivalUnsticks(arrival)).toBe(unsticks)
 })
 
 test.each(['{"messageId":5,"offset":0}', '{"messageId":"m"}', 'null', '{'])(
-  'readScrollMemory ignores the malformed value %s',
+  'loadScrollMemory ignores the malformed value %s',
   (text) => {
     vi.stubGlobal('localStorage', { getItem: () => text })
-    expect(readScrollMemory('tea')).toBe(undefined)
+    expect(loadScrollMemory('tea')).toBe(undefined)
     vi.unstubAllGlobals()
   },
 )

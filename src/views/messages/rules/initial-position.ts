@@ -4,7 +4,7 @@ import type { OwnIds } from './timeline-slots'
 
 // Read positions in this file are order keys, in microseconds. 0 means unknown.
 
-export interface OpenPlacementInput {
+export interface OpeningVerdictInput {
   /** The number of loaded rows. */
   messages: number
   /** The index of the first unread row, or -1. */
@@ -22,7 +22,7 @@ export interface OpenPlacementInput {
  * Decides where a chat opens: at its first unread row ("place"), at the newest ("bottom"), or not
  * yet ("wait").
  */
-export function openPlacement(facts: OpenPlacementInput): 'wait' | 'place' | 'bottom' {
+export function openingVerdict(facts: OpeningVerdictInput): 'wait' | 'place' | 'bottom' {
   const { messages, dividerIndex, expectedUnread, snapshotTaken, waited, limit } = facts
   const canWait = waited < limit
   if (canWait && (!snapshotTaken || !messages)) return 'wait'
@@ -31,20 +31,20 @@ export function openPlacement(facts: OpenPlacementInput): 'wait' | 'place' | 'bo
 }
 
 /** Returns the index of the row below the "New messages" divider, or -1. */
-export const firstUnreadIndex = (
+export const unreadDividerIndex = (
   rows: readonly MessageRow[],
   snapshot: number,
   ownIds: OwnIds,
-): number => (snapshot ? indexOfFirstAfter(rows, snapshot, ownIds) : -1)
+): number => (snapshot ? firstUnreadIndex(rows, snapshot, ownIds) : -1)
 
-const indexOfFirstAfter = (rows: readonly MessageRow[], mark: number, ownIds: OwnIds): number =>
+const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: OwnIds): number =>
   rows.findIndex((row) => !ownIds.has(row.senderAvatarId) && orderKeyOf(row) > mark)
 
 /**
  * Derives a read position from an unread count: just before the last `unreadCount` messages from
  * others.
  */
-export function openSnapshotFromCount(
+export function openSnapshotFromUnread(
   rows: readonly MessageRow[],
   unreadCount: number,
   ownIds: OwnIds,
@@ -58,12 +58,12 @@ export function openSnapshotFromCount(
  * Whether there is an unread message above the first visible row. `topRowIndex` is -1 if no row is
  * visible.
  */
-export function unreadAboveTop(
+export function unreadAboveView(
   rows: readonly MessageRow[],
   readMark: number,
   topRowIndex: number,
   ownIds: OwnIds,
 ): boolean {
-  const unread = indexOfFirstAfter(rows, readMark, ownIds)
+  const unread = firstUnreadIndex(rows, readMark, ownIds)
   return unread >= 0 && (topRowIndex < 0 || unread < topRowIndex)
 }

@@ -14,7 +14,7 @@ const SYSTEM_MESSAGE_TYPES: ReadonlySet<string> = new Set([
 ])
 
 /** Classifies a row type as a system line or a user's message. */
-export const messageKind = (type: string): 'system' | 'chat' =>
+export const messageKindOf = (type: string): 'system' | 'chat' =>
   SYSTEM_MESSAGE_TYPES.has(type) ? 'system' : 'chat'
 
 const GROUPED_TYPES: ReadonlySet<string> = new Set(['text', 'file', 'sticker', 'voice', 'forward'])
@@ -25,4 +25,4 @@ export const isGroupable = ({ type, isDeleted }: { type: string; isDeleted?: boo
 
 /** Whether a row is a message that can be selected, and has a menu and reactions. */
 export const isSelectable = ({ type, isDeleted }: { type: string; isDeleted?: boolean }): boolean =>
-  !isDeleted && messageKind(type) === 'chat' && !type.startsWith('call')
+  !isDeleted && messageKindOf(type) === 'chat' && !type.startsWith('call')

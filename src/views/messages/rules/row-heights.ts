@@ -1,5 +1,5 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { messageKind } from './message-kinds'
+import { messageKindOf } from './message-kinds'
 
 const ROW_HEIGHT_ESTIMATES = new Map([
   ['image', 262],
@@ -12,7 +12,7 @@ const ROW_HEIGHT_ESTIMATES = new Map([
 /** Returns the height in pixels that is assumed for a row until it has been drawn and measured. */
 export function estimateRowHeight({ type, content }: Pick<MessageRow, 'type' | 'content'>): number {
   if (type === 'text') return content.length < 100 ? 72 : content.length <= 300 ? 102 : 162
-  return ROW_HEIGHT_ESTIMATES.get(type) ?? (messageKind(type) === 'system' ? 48 : 72)
+  return ROW_HEIGHT_ESTIMATES.get(type) ?? (messageKindOf(type) === 'system' ? 48 : 72)
 }
 
 /** A half-open range of row indices. */

@@ -1,11 +1,11 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
-import { messageKind } from './message-kinds'
+import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
 
 /** Whether we send a read receipt for a row: it is somebody else's message, and not deleted. */
 export const takesReceipt = (row: MessageRow, ownIds: OwnIds): boolean =>
-  !ownIds.has(row.senderAvatarId) && !row.isDeleted && messageKind(row.type) === 'chat'
+  !ownIds.has(row.senderAvatarId) && !row.isDeleted && messageKindOf(row.type) === 'chat'
 
 export interface UnreadTargetInput {
   ownIds: OwnIds

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isRowInView, countsAsNew, type UnreadHighlightInput } from './visibility'
+import { isRowInView, qualifiesForUnreadHighlight, type UnreadHighlightInput } from './visibility'
 
 const box = (top: number, bottom: number) =>
   ({ top, bottom, height: bottom - top }) as DOMRectReadOnly
@@ -29,5 +29,5 @@ test.each<[string, Partial<UnreadHighlightInput>, boolean]>([
   ['arrived while the user was away', { createdAt: new Date(6) }, true],
 ])('decides whether to highlight a row as unread: %s', (_, facts, isNew) => {
   const usual = { own: false, snapshot: 10, orderKey: 11, openedAt: 5, isLive: false }
-  expect(countsAsNew({ ...usual, createdAt: new Date(4), ...facts })).toBe(isNew)
+  expect(qualifiesForUnreadHighlight({ ...usual, createdAt: new Date(4), ...facts })).toBe(isNew)
 })

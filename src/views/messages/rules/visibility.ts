@@ -29,7 +29,7 @@ export interface RowHeights {
  * Returns the visible fraction of a row. For a row taller than the viewport, returns the fraction
  * of the viewport that it fills.
  */
-export function visibleShare(heights: RowHeights): number {
+export function rowVisibleShare(heights: RowHeights): number {
   const { elementHeight, rootHeight = 0, intersectionHeight } = heights
   if (!(elementHeight > 0 && intersectionHeight > 0)) return 0
   const whole = rootHeight > 0 ? Math.min(elementHeight, rootHeight) : elementHeight
@@ -53,7 +53,7 @@ export function isRowInView(
     : height
   const heights = [elementHeight, rootBounds?.height ?? 0, band ? band.bottom - band.top : 0]
   const rootHeight = Math.min(...heights.filter((each) => each > 0))
-  return visibleShare({ elementHeight, rootHeight, intersectionHeight }) >= share
+  return rowVisibleShare({ elementHeight, rootHeight, intersectionHeight }) >= share
 }
 
 export interface UnreadHighlightInput {
@@ -72,7 +72,7 @@ export interface UnreadHighlightInput {
  * Whether to highlight a row as unread. Messages that arrive while the user is watching are not
  * highlighted.
  */
-export function countsAsNew(facts: UnreadHighlightInput): boolean {
+export function qualifiesForUnreadHighlight(facts: UnreadHighlightInput): boolean {
   const { own, snapshot, orderKey, openedAt, createdAt, isLive } = facts
   if (own || !snapshot || orderKey <= snapshot) return false
   return !(openedAt && createdAt.getTime() > openedAt && isLive)

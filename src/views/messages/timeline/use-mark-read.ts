@@ -3,7 +3,7 @@ import { nextTick, onScopeDispose, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
-import { unreadAboveTop } from '../rules/initial-position'
+import { unreadAboveView } from '../rules/initial-position'
 import { NEAR_BOTTOM, type useScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useInitialScroll } from './scrolling/use-initial-scroll'
@@ -96,7 +96,7 @@ export function useMarkRead(
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     const top = topRowPosition(scroller.value, content.value)
     const topIndex = timeline.indexOf(top?.messageId)
-    if (!unreadAboveTop(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
+    if (!unreadAboveView(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
       return markNewest()
     store.reopenChat(chatId)
     await nextTick()

@@ -5,7 +5,7 @@ import { chatState } from '@/chat/chat-state'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
 import { takesReceipt } from '../rules/unread-target'
-import { isRowInView, countsAsNew, VIEW_THRESHOLDS } from '../rules/visibility'
+import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
 import type { Timeline } from './use-timeline'
 import type { useTimelineJumps } from './scrolling/use-timeline-jumps'
 import { rowMessageId, slotMessageId } from './row-elements'
@@ -89,7 +89,7 @@ export function useSeenRows(
         createdAt,
         isLive,
       }
-      if (countsAsNew(facts)) found.push(row.id)
+      if (qualifiesForUnreadHighlight(facts)) found.push(row.id)
     }
     if (!found.length) return
     const now = Date.now()

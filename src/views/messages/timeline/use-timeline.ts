@@ -12,7 +12,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useChatStore } from '@/stores/chat'
 import { type FoldedCalls, foldCallRows } from '../calls/fold-calls'
 import type { MessageListProps } from '../component-types'
-import { firstUnreadIndex } from '../rules/initial-position'
+import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
 import { useDeletedFiles, useWhenFilesLoaded } from './use-window-files'
 import { useFrameAligned } from './scrolling/use-frame-aligned'
@@ -94,7 +94,7 @@ export function useTimeline(
     hasOlder: computed(() => shown.value.bounds?.olderBeyond ?? false),
     hasNewer: computed(() => shown.value.bounds?.newerBeyond ?? false),
     dividerIndex: computed(() =>
-      firstUnreadIndex(rows.value, readCursors.getOpenSnapshot(chatId), ownIds.value),
+      unreadDividerIndex(rows.value, readCursors.getOpenSnapshot(chatId), ownIds.value),
     ),
     placementDone: shallowRef(false),
     personScrolled: shallowRef(false),

@@ -1,7 +1,7 @@
 import { refAutoReset } from '@vueuse/core'
 import { type ComputedRef, watch } from 'vue'
 import { orderKeyOf } from '@/storage/messages/order'
-import { holdOnArrival } from '../../rules/arrival-burst'
+import { arrivalUnsticks } from '../../rules/arrival-burst'
 import type { TimelineSlot } from '../../rules/timeline-slots'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
@@ -74,7 +74,7 @@ export function useFollowNewest(
     const now = Date.now()
     const sinceLast = now - lastArrival
     if (added) lastArrival = now
-    return holdOnArrival({ own, added, sinceLast })
+    return arrivalUnsticks({ own, added, sinceLast })
   }
 
   return { arrivedIds }

@@ -1,6 +1,12 @@
 import { usePreferredReducedMotion } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
-import { AT_REST, type Direction, glideImpulse, glideStep, TAP_DISTANCE } from '../../rules/glide'
+import {
+  AT_REST,
+  type Direction,
+  kineticImpulse,
+  kineticStep,
+  TAP_DISTANCE,
+} from '../../rules/kinetics'
 import type { Timeline } from '../use-timeline'
 
 const GLIDE_MS = 200
@@ -17,7 +23,7 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
   const motion = usePreferredReducedMotion()
   /** Frames do not run in a hidden tab, so an animation would never end there. */
   const isInstant = (): boolean => motion.value === 'reduce' || document.hidden
-  let glide = AT_REST
+  let kinetics = AT_REST
   /** The distance that a glide by pages has left to cover. */
   let pageDistance = 0
   /** The part of a pixel that the scroll offset could not take. */
@@ -71,7 +77,7 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
 
   /** Glides by a distance, which adds to what an unfinished glide has left. */
   function glideBy(distance: number): void {
-    glide = AT_REST
+    kinetics = AT_REST
     pageDistance += distance
     void glideTo(
       () => pageDistance,
@@ -85,23 +91,23 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
   /** Pushes the view as an arrow key does. `isRepeat` means that the key is held down. */
   function push(direction: Direction, isRepeat: boolean): void {
     if (isInstant()) return void scrollBy(direction * TAP_DISTANCE)
-    const isMoving = glide !== AT_REST
+    const isMoving = kinetics !== AT_REST
     if (!isMoving) finishGlides()
     // Repeats add no impulse, or the keyboard's repeat rate would decide the speed.
-    glide = isRepeat ? { ...glide, held: direction } : glideImpulse(glide, direction)
+    kinetics = isRepeat ? { ...kinetics, held: direction } : kineticImpulse(kinetics, direction)
     if (!isMoving) void animate(coast)
   }
 
   function coast(dtMs: number): boolean {
-    const { state, delta } = glideStep(glide, dtMs)
+    const { state, delta } = kineticStep(kinetics, dtMs)
     const hasMoved = scrollBy(delta)
-    glide = state.held || (state.velocity && hasMoved) ? state : AT_REST
-    return glide !== AT_REST
+    kinetics = state.held || (state.velocity && hasMoved) ? state : AT_REST
+    return kinetics !== AT_REST
   }
 
   function stopGlides(): void {
     cancel?.()
-    glide = AT_REST
+    kinetics = AT_REST
     pageDistance = 0
   }
 
@@ -119,7 +125,7 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
     push,
     /** Call when the arrow key is released. The view then coasts to a stop. */
     release(): void {
-      if (glide.held) glide = { ...glide, held: 0 }
+      if (kinetics.held) kinetics = { ...kinetics, held: 0 }
     },
     stopGlides,
     finishGlides,

@@ -2,8 +2,8 @@ import { nextTick, watch } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
-import { readScrollMemory } from '../../rules/scroll-memory'
-import { openPlacement, openSnapshotFromCount } from '../../rules/initial-position'
+import { loadScrollMemory } from '../../rules/scroll-memory'
+import { openingVerdict, openSnapshotFromUnread } from '../../rules/initial-position'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 import { offsetFromTop } from '../row-elements'
@@ -40,7 +40,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       expectedUnread: store.ownerUnread(chatId),
       snapshotTaken: store.visitSnapshotReady(chatId),
     })
-    const verdict = (waited: number) => openPlacement({ ...facts(), waited, limit: LIMIT_MS })
+    const verdict = (waited: number) => openingVerdict({ ...facts(), waited, limit: LIMIT_MS })
     await waitUntil(() => verdict(0) !== 'wait', LIMIT_MS)
     await timeline.untilCurrent()
     const { messages, expectedUnread } = facts()
@@ -77,7 +77,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       return
     }
     if (isChatUncovered()) {
-      if (readScrollMemory(chatId)) return toRememberedPlace()
+      if (loadScrollMemory(chatId)) return toRememberedPlace()
       // The user was at the newest row, so only what has arrived since then is new.
       readCursors.moveOpenSnapshot(chatId, readCursors.position(chatId))
     }
@@ -104,7 +104,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   function fixSnapshot(): void {
     if (readCursors.getOpenSnapshot(chatId)) return
     const unread = store.ownerUnread(chatId) ?? 0
-    const snapshot = openSnapshotFromCount(rows.value, unread, ownIds.value)
+    const snapshot = openSnapshotFromUnread(rows.value, unread, ownIds.value)
     console.info(
       `[Lenta] снимок открытия ${chatId}: непрочитанных ${unread}, строк ${rows.value.length}, ${snapshot ?? 'нечего'}`,
     )
@@ -141,7 +141,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   )
 
   async function toRememberedPlace(): Promise<void> {
-    const memory = readScrollMemory(chatId)
+    const memory = loadScrollMemory(chatId)
     if (!memory) return
     const { messageId, offset } = memory
     const isHere = await jumps.ensureRowLoaded(messageId)

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, watch } from 'vue'
-import { mayRecordScroll, writeScrollMemory } from '../../rules/scroll-memory'
+import { mayRecordScrollMemory, saveScrollMemory } from '../../rules/scroll-memory'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
@@ -37,12 +37,12 @@ export function useScrollMemory(
     clearTimeout(timer)
     timer = undefined
     const label = `[MessageList] память позиции ${chatId}`
-    if (!mayRecordScroll({ chatId, placementDone: placementDone.value, onScreen }))
+    if (!mayRecordScrollMemory({ chatId, placementDone: placementDone.value, onScreen }))
       return console.info(
         `${label}: не записано: лента не на экране или не расставлена — ${reason}`,
       )
     const position = positionToRemember()
-    writeScrollMemory(chatId, position)
+    saveScrollMemory(chatId, position)
     const place = position
       ? `запомнена ${position.messageId} смещение ${position.offset}`
       : 'стёрта (у низа)'
