@@ -10,7 +10,7 @@ import type { AvatarRow } from '@/storage/schema'
 import { currentIdentity } from './current-user'
 import { replaceIdentity } from './identities'
 import type { SeatAnnouncer } from './profile-ports'
-import { saveVaultSoon } from './save-vault-soon'
+import { saveVaultLater } from './save-vault-later'
 
 const CHATS_AT_ONCE = 4
 
@@ -51,7 +51,7 @@ export async function storeProfile(
   if (!avatar || !('image' in changes)) return avatar
   // The other devices adopt a published picture for their current identity.
   if (avatarId === currentIdentity()?.id) publishAvatarImage(changes.image ?? '')
-  saveVaultSoon()
+  saveVaultLater()
   return avatar
 }
 

@@ -26,7 +26,7 @@ const { chatKeys, avatarKeys, keyStore } = keys
 const { droppedChats } = pageAccount
 lockholdPorts.fill({ db, chatKeys, avatarKeys, keyStore, droppedChats, connectForSync })
 storagePorts.fill({
-  settingsSync: { publishSettingsChange, saveVaultSoon: async () => pageAccount.saveVaultSoon() },
+  settingsSync: { publishSettingsChange, saveVaultLater: async () => pageAccount.saveVaultLater() },
 })
 
 /** Starts sharing personal state with the account's other devices. */

@@ -12,7 +12,8 @@ export interface AccountSettings {
 /** Sends changed settings to the account's other devices and to its backup. */
 export interface SettingsSync {
   publishSettingsChange(changed: Record<string, unknown>): void
-  saveVaultSoon?(): Promise<void>
+  /** Schedules a snapshot of the account. It holds all chat keys, so it may wait some minutes. */
+  saveVaultLater?(): Promise<void>
 }
 
 /** Applies a setting to a screen or service. Returns false if it cannot be applied yet. */

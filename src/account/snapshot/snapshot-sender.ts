@@ -7,6 +7,7 @@ import type { VaultServiceDeps } from './deps'
 import { sealVaultSnapshot, VAULT_FILE, type VaultSnapshot } from './vault-snapshot'
 
 const SEND_DELAY_MS = 1000
+const LATER_MS = 5 * 60_000
 
 type SenderDeps = Pick<
   VaultServiceDeps,
@@ -23,13 +24,24 @@ export class SnapshotSender {
   constructor(private readonly deps: SenderDeps) {}
 
   /** Sends a snapshot once no further change has been made for a while. */
-  sendSoon(delayMs = SEND_DELAY_MS): void {
+  sendSoon(): void {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => {
-      this.send().catch((error: unknown) =>
-        logSendFailure('[VaultService] Failed to save vault:', error),
-      )
-    }, delayMs)
+    this.#timer = setTimeout(this.#sendScheduled, SEND_DELAY_MS)
+  }
+
+  /**
+   * Sends a snapshot within minutes, for a change that the other devices already know from its record.
+   * A snapshot holds the keys of all chats, so it is fifty times as large as that record.
+   */
+  sendLater(): void {
+    this.#timer ??= setTimeout(this.#sendScheduled, LATER_MS)
+  }
+
+  readonly #sendScheduled = (): void => {
+    this.#timer = undefined
+    this.send().catch((error: unknown) =>
+      logSendFailure('[VaultService] Failed to save vault:', error),
+    )
   }
 
   /** Sends a snapshot, unless nothing has changed since the last one. */

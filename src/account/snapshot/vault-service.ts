@@ -43,8 +43,8 @@ export class VaultService {
     this.#stalled.clear()
   }
 
-  /** Sends a snapshot once no further change has been made for a while. */
-  scheduleVaultUpdate = (delayMs?: number): void => this.#sender.sendSoon(delayMs)
+  readonly saveSoon = (): void => this.#sender.sendSoon()
+  readonly saveLater = (): void => this.#sender.sendLater()
   /** Sends a snapshot, unless nothing has changed since the last one. */
   saveVaultToAllBuddies = (): Promise<void> => this.#sender.send()
 

@@ -90,7 +90,8 @@ export class AccountStorage implements AccountPort {
     await this.#seat(identity, chatId)
   }
 
-  saveVaultSoon = (): void => this.vault.scheduleVaultUpdate()
+  saveVaultSoon = (): void => this.vault.saveSoon()
+  saveVaultLater = (): void => this.vault.saveLater()
 
   async takeServiceFile(chatId: string, fileId: string, name: string): Promise<void> {
     if (name === VAULT_FILE) return this.vault.onVaultFileArrived(chatId, fileId)

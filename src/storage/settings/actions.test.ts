@@ -36,7 +36,7 @@ beforeEach(async () => {
     },
     settingsSync: {
       publishSettingsChange: see('published'),
-      saveVaultSoon: async () => {
+      saveVaultLater: async () => {
         seen.push(['vault'])
         throw new Error('No vault')
       },

@@ -30,7 +30,7 @@ async function storeLocalSettings(patch: Settings, apply: boolean): Promise<void
   else for (const key of Object.keys(patch)) pendingSettingNeeds.delete(key)
   const published = pick(patch, isAccountSetting)
   if (!isEmpty(published)) settingsSync?.publishSettingsChange(published)
-  settingsSync?.saveVaultSoon?.().catch(() => {})
+  settingsSync?.saveVaultLater?.().catch(() => {})
 }
 
 export async function applyStoredSettings(settings: Settings | null | undefined): Promise<void> {

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
-import { saveVaultSoon } from '@/account/save-vault-soon'
+import { saveVaultLater } from '@/account/save-vault-later'
 import { logError } from '@/base/errors'
 import { plainCopy } from '@/base/plain-copy'
 import type { ChatRow } from '@/client/contract/types'
@@ -48,7 +48,7 @@ export function setUpFolderStore(db: ChatDatabase, publish: typeof publishFolder
   async function shareChange(id: string, change: Promise<void>): Promise<void> {
     await change
     await account.publishStored(id)
-    saveVaultSoon()
+    saveVaultLater()
   }
 
   async function createFolder(fields: FolderFields): Promise<FolderRow> {
