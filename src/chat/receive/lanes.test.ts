@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
+import { until } from '@test/support/until'
 import type { TransportEnvelope } from '@/protocol/types'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './lanes'
 
@@ -91,4 +92,44 @@ it('keeps draining a lane after a handler fails and counts queued envelopes per 
   expect(lane.pendingByChat()).toEqual(new Map([['a', 2], ['b', 1]])) // prettier-ignore
   await settled()
   expect(handled).toEqual(['1', '2', '3', '4'])
+})
+
+it("lets one sender's flood delay neither another's events nor smaller ones", async () => {
+  const started: string[] = []
+  const waiting: (() => void)[] = []
+  const opening: (() => void)[] = []
+  const intake = new ReceiveIntake({
+    checkDuplicate: async () => false,
+    async decode(transport, arrival) {
+      if (transport.p) await new Promise<void>((open) => opening.push(open))
+      const [S = ''] = transport.id.split(' ')
+      return { transport, metadata: { T: 'M', S }, content: null, arrival, needsDecryption: true }
+    },
+    handleBytes: async () => {},
+    async route({ transport: { id } }) {
+      started.push(id)
+      await new Promise<void>((finish) => waiting.push(finish))
+    },
+  })
+  const admit = (id: string, more?: Partial<TransportEnvelope>) =>
+    intake.admit({ v: 3, id, c: 'chat', ts: 1, e: 'e', ...more }, 'live')
+  const flood = Array.from({ length: 300 }, (_, at) => `mallory ${at}`)
+  const all = [...flood, 'anna'].map((id) => admit(id))
+  await until(() => expect(started).toContain('anna'))
+  expect(started).toEqual([...flood.slice(0, 200), 'anna'])
+  for (let done = 0; done < 301; done++) {
+    await until(() => expect(waiting.length).toBeGreaterThan(done))
+    waiting[done]!()
+  }
+  await Promise.all(all)
+  expect(started.filter((id) => id !== 'anna')).toEqual(flood)
+
+  const large = { p: 'x'.repeat(1_000_000) }
+  for (let at = 0; at < 6; at++) void admit(`mallory large ${at}`, large)
+  await until(() => expect(intake.decodeWaiting).toBe(2))
+  void admit('boris')
+  await until(() => expect(intake.decodeWaiting).toBe(3))
+  opening[0]!()
+  await until(() => expect(started).toContain('boris'))
+  expect(intake.decodeWaiting).toBe(1)
 })

@@ -1,6 +1,7 @@
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { Arrival } from './outcomes'
+import { SenderTurns, type Turn } from './sender-turns'
 
 export interface DecodedEnvelope {
   transport: TransportEnvelope
@@ -31,6 +32,10 @@ export const receiveLaneOf = (code: string): ReceiveLane => LANES.get(code) ?? '
 /** The maximum number of envelopes decoded concurrently. */
 export const DECODE_SLOTS = 4
 
+const SMALL_ENVELOPE_CHARS = 64 * 1024
+
+const sizeOf = ({ e, p = '' }: TransportEnvelope): number => e.length + p.length
+
 interface BytesItem {
   decode(): Promise<DecodedEnvelope | undefined>
   done(): void
@@ -41,9 +46,10 @@ export class ReceiveIntake {
   #decoding = 0
   #peakDecoding = 0
   #slots = 0
-  readonly #waiting: (() => void)[] = []
+  readonly #waiting: Turn[] = []
   readonly #bytes: BytesItem[] = []
   #isBytesLaneBusy = false
+  readonly #turns = new SenderTurns()
 
   constructor(private readonly deps: ReceiveIntakeDeps) {}
 
@@ -71,8 +77,12 @@ export class ReceiveIntake {
     const decoded = (await this.#isNew(transport)) && (await this.#decodeInSlot(transport, arrival))
     if (!decoded) return
     if (receiveLaneOf(decoded.metadata.T) === 'bytes') return this.#handleBytes(async () => decoded)
+    const work = () => this.deps.route(decoded)
     try {
-      await this.deps.route(decoded)
+      // An event may wait for others of its sender that are retried, so those need no turn.
+      if (arrival === 'live')
+        await this.#turns.run(transport.c, decoded.metadata.S, sizeOf(transport), work)
+      else await work()
     } catch (error) {
       console.error('[ReceiveIntake] route error:', error)
     }
@@ -92,16 +102,17 @@ export class ReceiveIntake {
     arrival: Arrival,
   ): Promise<DecodedEnvelope | undefined> {
     if (this.#slots < DECODE_SLOTS) this.#slots++
-    else await new Promise<void>((enter) => this.#waiting.push(enter))
+    else await new Promise<void>((start) => this.#waiting.push({ size: sizeOf(transport), start }))
     try {
       return await this.#decode(transport, arrival)
     } catch (error) {
       console.error('[ReceiveIntake] decode error:', error)
       return undefined
     } finally {
-      // Hand the slot directly to the longest waiter.
-      const next = this.#waiting.shift()
-      if (next) next()
+      // Hand the slot directly to the longest waiter, but let no large envelopes hold up small ones.
+      const small = this.#waiting.findIndex(({ size }) => size <= SMALL_ENVELOPE_CHARS)
+      const [next] = this.#waiting.splice(Math.max(0, small), 1)
+      if (next) next.start()
       else this.#slots--
     }
   }
