@@ -29,6 +29,9 @@ export async function inviteBuddyToChat(
   if (!keeper) throw new Error('Buddy bot not found')
   const { buddyDid: inviteeDid, name: inviteeName } = keeper
   if (!inviteeDid) throw new Error('Buddy bot has no DID yet — wait for it to join the sync chat')
+  // The list of keepers in an account file is not encrypted, so anybody could have added to it.
+  if (!(await hasStorageAccess(context, inviteeDid)))
+    throw new Error(`Keeper ${inviteeDid.slice(-12)} has no seat in the account's storage chat`)
   const ownDid = ports.identity.current()?.did
   if (!ownDid) throw new Error('There is no identity to invite the keeper for')
   const managementChat = await findManagementChat(context, inviteeDid, ownDid)
@@ -40,6 +43,13 @@ export async function inviteBuddyToChat(
   const { url } = await generateBuddyInviteLink(context, chatId, { confirmed: true })
   await announceInvitee(context, chatId, { inviteeDid, inviteeName })
   await sendMessage(context, url, managementChat)
+}
+
+/** Whether the user has let this keeper into the account's storage chat. */
+async function hasStorageAccess({ db }: Pick<ChatContext, 'db'>, did: string): Promise<boolean> {
+  const storageChat = await knownSyncChat(db)
+  const seats = storageChat ? await db.getActiveIntroductions(storageChat) : []
+  return seats.some(({ avatarDid }) => avatarDid === did)
 }
 
 /** Returns the id of the direct chat between the user and a keeper. */

@@ -9,6 +9,8 @@ import { until } from '@test/support/until'
 import type { ChatDatabase } from '@/storage/database'
 import { KnockInbox } from '../inbox/knock-inbox'
 import { createKnocksPort } from '../knocks-port'
+import { inviteBuddyToChat } from './invite-keeper'
+import { saveKeeper } from './keeper-records'
 import { createKeepersPort } from './keepers-port'
 import { requestBuddyFromLobby } from './request-keeper'
 
@@ -61,6 +63,21 @@ test('gets a keeper that serves the history of new chats while the owner is away
       expect(await guest.db.eventsOfTypes(invitation.chatId, ['M'])).toHaveLength(1),
     )
   }
+})
+
+test('invites nobody whom an altered account file calls a history bot', async () => {
+  const { relay, anna, service, db } = await setUp()
+  const mallory = await ChatClient.named('mallory', relay)
+  const direct = await anna.client.create({ chatType: 'direct', targetDid: mallory.did })
+  await anna.client.admit(mallory, direct)
+  await until(async () =>
+    expect((await anna.client.members(direct)).map(({ name }) => name)).toContain('mallory'),
+  )
+  // The file's list of bots is not encrypted.
+  const { id } = await saveKeeper(db, mallory.did)
+  const chat = await anna.client.create()
+  await expect(inviteBuddyToChat(service, id, chat, { confirmed: true })).rejects.toThrow('storage')
+  expect(await anna.client.members(chat)).toHaveLength(1)
 })
 
 test.each([
