@@ -152,6 +152,19 @@ test('a record is dropped when the declaration that forbids it arrives later', a
   await untilAll([anna, boris], chat, anna.did, { a: 1 })
 })
 
+test('looks up no chunk that a peer only claims to know', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create()
+  await write(anna, chat, anna.did, 'a', 1)
+  const { collections } = anna.service
+  const [held] = Object.keys(await collections.announce(chat))
+  const lookUps = vi.spyOn(anna.db.collectionRecords, 'where')
+  const names = Array.from({ length: 1000 }, (_, at) => `${anna.did}\0pins\0${at}`)
+  const lists = await collections.partitionIds(chat, [...names, held!])
+  expect(Object.values(lists).flatMap((buckets) => Object.values(buckets).flat())).toHaveLength(1)
+  expect(lookUps.mock.calls.length).toBeLessThan(5)
+})
+
 test("a hostile member changes nobody else's value and blocks no key", async () => {
   const { anna, boris, mallory, chat } = await chatWithHostile()
   await write(anna, chat, anna.did, 'a', 1)

@@ -25,16 +25,6 @@ export const writeSlot = valueId
 export const stateKey = (owner: string, name: string, chunk: number): string =>
   [owner, name, chunk].join('\0')
 
-/** Reads a `stateKey` that a peer sent. Returns undefined if it is malformed. */
-export function parseStateKey(
-  text: string,
-): [owner: string, name: string, chunk: number] | undefined {
-  const [owner, name, chunk = '', ...rest] = text.split('\0')
-  return owner && name && /^\d{1,15}$/.test(chunk) && !rest.length
-    ? [owner, name, Number(chunk)]
-    : undefined
-}
-
 export const chunkOf = (ts: number, days: number): number => Math.floor(ts / (days * DAY_MICROS))
 
 export const withinHorizon = (

@@ -3,7 +3,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { hasBroadcastChannel } from '@/storage/db/watch-table'
 import type { PartitionLists, StateDigests } from '@/sync/wire/frames'
 import { type CollectionFold, foldDeclarations } from '../rules/fold'
-import { chunkHash, keyPartition, parseStateKey, stateKey, withinHorizon } from '../rules/records'
+import { chunkHash, keyPartition, stateKey, withinHorizon } from '../rules/records'
 import type { RecordValidationContext } from './apply-records'
 import { CHUNK_INDEX_NAME, indexKeysIn } from './tables'
 
@@ -71,19 +71,25 @@ async function readSnapshot(db: ChatDatabase, chatId: string) {
 const recordsOfChunk = (db: ChatDatabase, key: ChunkKey) =>
   db.collectionRecords.where(CHUNK_INDEX_NAME).equals(key)
 
-/** Lists the record ids of the chunks that a peer names, by bucket. Malformed names are skipped. */
+/**
+ * Lists the record ids of the chunks that a peer names, by bucket. Looks up only those that we hold,
+ * since a peer may name hundreds of thousands.
+ */
 export async function partitionIds(
   db: ChatDatabase,
   chatId: string,
   keys: readonly string[],
 ): Promise<PartitionLists> {
+  const named = new Set(keys)
+  const held = await indexKeysIn<ChunkKey>(db.collectionRecords, CHUNK_INDEX_NAME, chatId)
   const lists: PartitionLists = {}
-  for (const text of new Set(keys)) {
-    const chunk = parseStateKey(text)
-    if (!chunk) continue
+  for (const chunk of held) {
+    const [, ...place] = chunk
+    const text = stateKey(...place)
+    if (!named.has(text)) continue
     const buckets: Record<string, string[]> = (lists[text] = {})
     // Rows with the same index key come sorted by id.
-    for (const { id, key } of await recordsOfChunk(db, [chatId, ...chunk]).toArray())
+    for (const { id, key } of await recordsOfChunk(db, chunk).toArray())
       (buckets[keyPartition(key)] ??= []).push(id)
   }
   return lists
