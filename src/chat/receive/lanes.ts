@@ -1,3 +1,4 @@
+import { isMessageEnvelope } from '@/protocol/codes'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { Arrival } from './outcomes'
@@ -33,6 +34,17 @@ export const receiveLaneOf = (code: string): ReceiveLane => LANES.get(code) ?? '
 export const DECODE_SLOTS = 4
 
 const SMALL_ENVELOPE_CHARS = 64 * 1024
+
+/**
+ * How many characters an event counts for at least when its sender's events take turns. That lets 200
+ * messages through at once, so that a batch is verified while another is written. Other events are
+ * written one by one, so only 8 may hold up the rest.
+ */
+const MESSAGE_COST = 1280
+const OTHER_COST = 32_000
+
+const costOf = ({ transport, metadata }: DecodedEnvelope): number =>
+  Math.max(sizeOf(transport), isMessageEnvelope(metadata) ? MESSAGE_COST : OTHER_COST)
 
 const sizeOf = ({ e, p = '' }: TransportEnvelope): number => e.length + p.length
 
@@ -81,7 +93,7 @@ export class ReceiveIntake {
     try {
       // An event may wait for others of its sender that are retried, so those need no turn.
       if (arrival === 'live')
-        await this.#turns.run(transport.c, decoded.metadata.S, sizeOf(transport), work)
+        await this.#turns.run(transport.c, decoded.metadata.S, costOf(decoded), work)
       else await work()
     } catch (error) {
       console.error('[ReceiveIntake] route error:', error)

@@ -1,9 +1,5 @@
-/**
- * How much of one sender may be applied at a time in a chat. It covers two batches of live messages,
- * so that one is verified while the other is written.
- */
-const MAX_EVENTS = 200
-const MAX_CHARS = 256 * 1024
+/** How much one sender may have under way in a chat, in characters. A larger event runs alone. */
+const MAX_COST = 256_000
 
 /** An event that waits until it may start. */
 export interface Turn {
@@ -13,44 +9,48 @@ export interface Turn {
 
 /** What one sender has under way in a chat, and what waits for that. */
 class SenderLine {
-  readonly waiting: Turn[] = []
-  #events = 0
-  #chars = 0
+  readonly #waiting: Turn[] = []
+  #running = 0
+  #size = 0
 
   get isIdle(): boolean {
-    return !this.#events
+    return !this.#running
   }
 
   enter(turn: Turn): void {
-    this.waiting.push(turn)
+    this.#waiting.push(turn)
     this.#startNext()
   }
 
   leave({ size }: Turn): void {
-    this.#events--
-    this.#chars -= size
+    this.#running--
+    this.#size -= size
     this.#startNext()
   }
 
   #startNext(): void {
-    while (this.waiting.length && this.#hasRoomFor(this.waiting[0]!)) {
-      const turn = this.waiting.shift()!
-      this.#events++
-      this.#chars += turn.size
-      turn.start()
+    for (let next = this.#waiting[0]; next && this.#hasRoomFor(next); next = this.#waiting[0]) {
+      this.#waiting.shift()
+      this.#running++
+      this.#size += next.size
+      next.start()
     }
   }
 
-  #hasRoomFor = ({ size }: Turn): boolean =>
-    this.isIdle || (this.#events < MAX_EVENTS && this.#chars + size <= MAX_CHARS)
+  #hasRoomFor = ({ size }: Turn): boolean => this.isIdle || this.#size + size <= MAX_COST
 }
 
 /** Makes a sender's events wait for her own earlier ones, so that a flood delays nobody else's. */
 export class SenderTurns {
   readonly #lines = new Map<string, SenderLine>()
 
-  /** Runs `work` on an event of this many characters once it is its sender's turn. */
-  async run(chatId: string, sender: string, size: number, work: () => Promise<unknown>) {
+  /** Runs `work` once it is its turn. */
+  async run(
+    chatId: string,
+    sender: string,
+    size: number,
+    work: () => Promise<unknown>,
+  ): Promise<void> {
     const key = `${chatId}\0${sender}`
     const line = this.#lines.get(key) ?? new SenderLine()
     this.#lines.set(key, line)
