@@ -426,6 +426,18 @@ describe('a hostile member', () => {
     expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
   })
 
+  it('cannot fill a call with devices', async () => {
+    const clara = room.device('clara')
+    const cid = await call()
+    for (let index = 0; index < 12; index++) {
+      const heartbeat = buildCallJoinEnvelope('eve', cid, Date.now(), { device: `x${index}` })
+      for (const { service } of room.devices) service.handleEvent('chat', heartbeat, live)
+    }
+    await clara.service.acceptCall('chat')
+    await room.pass(5000)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
+  })
+
   it('cannot draw anybody out of a talk', async () => {
     const cid = await call()
     for (let at = 0; at < 20_000; at += 5000) {

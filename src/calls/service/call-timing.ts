@@ -32,3 +32,5 @@ export const FULL_GRACE_MS = 3000
 
 /** The most devices in a call, ours included. */
 export const MESH_LIMITS = { video: 5, audio: 10 } as const
+/** Of the devices of another member, only these many can take part at once. */
+export const MAX_DEVICES_PER_MEMBER = 2

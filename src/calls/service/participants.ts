@@ -7,6 +7,7 @@ import {
 import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
 import {
   HEARTBEAT_MS,
+  MAX_DEVICES_PER_MEMBER,
   MESH_LIMITS,
   PARTICIPANT_EXPIRY_MS,
   PEER_FAILED_GRACE_MS,
@@ -156,6 +157,9 @@ export function admit(
     refuseNewcomer(state, session)
     return false
   }
+  // Device ids cost nothing, so one member could otherwise take all places.
+  const devices = session.others.filter(({ did }) => did === person.from)
+  if (devices.length >= MAX_DEVICES_PER_MEMBER && person.from !== session.did) return false
   addParticipant(state, session, { did: person.from, device: person.device }, flags)
   welcomeCompany(state, session)
   noteReturn(state, session.chatId, spot)
