@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { nowMicroseconds } from '@/protocol/time'
-import { CLOCK_SAMPLES_KEPT, clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
+import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
 
 const HOUR = 3_600_000_000
 
@@ -27,21 +27,16 @@ it('lets a relay set the clock of its own chats only, by answers to our pings, a
 
   const reportDispute = vi.fn()
   clockOffsets.onDisputed(reportDispute)
-  /** Replaces all earlier samples. */
-  const pingOften = () => {
-    for (let n = 0; n < CLOCK_SAMPLES_KEPT; n++) router.refreshPresence()
-  }
   const t1 = nowMicroseconds()
   const unasked = { t1, t2: t1 + 48 * HOUR, t3: t1 + 48 * HOUR }
-  for (let n = 0; n < CLOCK_SAMPLES_KEPT; n++)
-    other.client('anna').send({ type: 'pong', payload: unasked })
+  other.client('anna').send({ type: 'pong', payload: unasked })
   other.set({ clockShift: 2 * HOUR })
-  pingOften()
+  router.refreshPresence()
   await expect.poll(() => lead('other:tea')).toBe(2)
   expect(reportDispute).not.toHaveBeenCalled()
 
   other.set({ clockShift: 25 * HOUR })
-  pingOften()
+  router.refreshPresence()
   await expect.poll(() => clockOffsets.isDisputed('other:tea')).toBe(true)
   expect(reportDispute).toHaveBeenCalledOnce()
   expect([lead('other:tea'), lead('dev:tea')]).toEqual([0, 0])

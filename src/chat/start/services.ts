@@ -45,10 +45,6 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
   context.opening.showOnline(ownDid)
-  // The rosters tell whose presence to watch, also while no chat has been opened.
-  context.state.membershipCache
-    .warmAll(context.db)
-    .catch(logError('[ChatService] Members not loaded:'))
   await initializeSyncCoordinator(context, ownDid)
   startFiles(context, deviceId)
   startStickers(context)
@@ -58,6 +54,10 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
     .resumeRecounts()
     .catch(logError('[ChatService] Ждущие пересчёта не подняты:'))
   await openAccount(context, avatarId)
+  // The rosters tell whose presence to watch, also while no chat has been opened.
+  context.state.membershipCache
+    .warmAll(context.db)
+    .catch(logError('[ChatService] Members not loaded:'))
   void catchUp(context)
   setKeyRotationSettler((chatId) => context.settleKeyRotationLater(chatId))
 }

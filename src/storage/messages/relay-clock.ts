@@ -89,13 +89,19 @@ export class ClockOffsetKeeper {
 
 /** This device's clock compared with the relay that serves one pool. */
 export class ClockOffsets {
-  private readonly sampler = new ClockSampler()
+  private sampler = new ClockSampler()
   private readonly keeper = new ClockOffsetKeeper()
 
   noteRelaySample(sample: ClockSample, relay = 'relay'): boolean {
-    // The pool has moved to another relay.
-    if (this.sampler.source() !== relay) this.sampler.reset()
-    return this.sampler.accept(sample, relay)
+    const fresh = new ClockSampler()
+    if (!fresh.accept(sample, relay)) return false
+    const { offset = NaN, source } = this.sampler.best() ?? {}
+    // Beyond the error of measurement, the samples contradict each other only if a clock has been set.
+    const isSame = Math.abs(fresh.offset()! - offset) <= CLOCK_MAX_DELAY_US
+    // The pool may also have moved to another relay.
+    if (isSame && source === relay) return this.sampler.accept(sample, relay)
+    this.sampler = fresh
+    return true
   }
 
   offset = (): number | undefined => (this.isDisputed() ? undefined : this.sampler.offset())
