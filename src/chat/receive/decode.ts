@@ -6,8 +6,11 @@ import {
   type SplitEvent,
 } from '@/protocol/events/envelope'
 import { errorMessageOf, logError } from '@/base/errors'
+import { inBatches } from '@/base/in-batches'
+import { perOwner } from '@/base/per-owner'
 import { isKnockTransport } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
@@ -86,10 +89,22 @@ function receiveKnock(context: ChatContext, transport: TransportEnvelope): undef
   handleKnock(context, transport).catch(logError('[ChatService] Стук не принят:'))
 }
 
+/**
+ * Counts the log's rows with an id. What arrives in a burst shares a transaction, because opening one
+ * costs more than the look-up.
+ */
+const loggedCounts = perOwner((db: ChatDatabase) =>
+  inBatches((ids: string[]) =>
+    db.transaction('r', db.rawEvents, () =>
+      Promise.all(ids.map((id) => db.rawEvents.where({ id }).count())),
+    ),
+  ),
+)
+
 async function isLogged({ db }: DuplicateContext, transport: TransportEnvelope): Promise<boolean> {
   const { id } = transport
   // Count if possible, to avoid loading the row, which holds a whole envelope.
-  if (!db.unverifiedEvents.has(id)) return (await db.rawEvents.where({ id }).count()) > 0
+  if (!db.unverifiedEvents.has(id)) return (await loggedCounts(db)(id)) > 0
   const stored = await db.rawEvents.get(id)
   return stored !== undefined && !db.unverifiedEvents.givesWay(stored, JSON.stringify(transport))
 }

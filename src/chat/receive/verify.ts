@@ -21,6 +21,9 @@ import {
 import { genesisBuilder } from '@/protocol/events/genesis'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { countWork } from '@/base/counters'
+import { perOwner } from '@/base/per-owner'
+import type { ChatDatabase } from '@/storage/database'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
@@ -82,13 +85,18 @@ const verifySignature = (
 
 // ── Our participation ──
 
+/** Reads each chat's row once for all messages that arrive between two changes of the table. */
+const chatRows = perOwner((db: ChatDatabase) =>
+  cacheUntilTablesChange(['chats'], async (chatId: string) => db.chats.get(chatId)),
+)
+
 /** Returns our participation in a chat. Runs the full evaluation only if we may have left it. */
 async function getParticipation(
   context: ChatContext,
   chatId: string,
 ): Promise<ParticipationState | 'gone'> {
   const { db, state } = context
-  const chat = await db.chats.get(chatId)
+  const chat = await chatRows(db)(chatId)
   const [own, roster] = await Promise.all([
     getChatIdentity(context, chat),
     state.membershipCache.ensureLoaded(chatId, db),

@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
+import type { PersistOptions } from '@/storage/messages/timeline'
 import type { ChatContext } from '../../chat-context'
 import { ensureChatAssembled } from '../../membership/assembly'
 import type { MembershipVerdict } from '../../membership/membership-context'
@@ -68,8 +69,9 @@ export async function applyNewMessages(
   context: ChatContext,
   entries: readonly LoggedMessage[],
   arrival: Arrival,
+  options?: PersistOptions,
 ): Promise<ApplyOutcome> {
-  for (const shown of await saveAndShow(context, entries))
+  for (const shown of await saveAndShow(context, entries, options))
     if (!shown.isDeleted && arrival === 'live') await markUnreadAndNotify(context, shown)
   return 'applied'
 }
@@ -100,8 +102,9 @@ async function applyEditOrDeletion(
 async function save(
   { db }: ChatContext,
   entries: readonly LoggedMessage[],
+  options?: PersistOptions,
 ): Promise<MessageView[]> {
-  const rows = await withStorageFullWarning(() => db.persistMessages(entries))
+  const rows = await withStorageFullWarning(() => db.persistMessages(entries, options))
   // If a message reuses the id of one in another chat, that chat's row is returned. Drop it.
   return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
 }
@@ -109,8 +112,9 @@ async function save(
 async function saveAndShow(
   context: ChatContext,
   entries: readonly LoggedMessage[],
+  options?: PersistOptions,
 ): Promise<MessageView[]> {
-  const rows = await save(context, entries)
+  const rows = await save(context, entries, options)
   for (const row of rows) insertMaterializedToCache(context, row)
   return rows
 }

@@ -74,18 +74,39 @@ export async function applyLiveMessages(
   context: ChatContext,
   events: readonly VerifiedEvent[],
 ): Promise<void> {
-  const stored = await context.db.messagesView.bulkGet(events.map(({ transport }) => transport.id))
   const entries = new Map<string, LoggedMessage>()
-  for (const [at, event] of events.entries()) {
+  for (const event of events) {
     const message = toTimelineMessage(event)
     if (!message) throw new Error(`Event ${event.transport.id} is not a message`)
-    if (entries.has(message.id)) continue
-    if (await reconcileKnownMessage(context, message, () => stored[at])) continue
     const logged = toReceivedEventRow(event.transport, event.metadata)
-    entries.set(message.id, { message, logged })
+    if (!entries.has(message.id)) entries.set(message.id, { message, logged })
   }
-  await applyNewMessages(context, [...entries.values()], 'live')
+  if (!(await applyUnknownMessages(context, [...entries.values()]))) {
+    const stored = await context.db.messagesView.bulkGet([...entries.keys()])
+    for (const [at, { message }] of [...entries.values()].entries())
+      if (await reconcileKnownMessage(context, message, () => stored[at]))
+        entries.delete(message.id)
+    await applyNewMessages(context, [...entries.values()], 'live')
+  }
   for (const id of entries.keys()) await releaseLogged(context, id)
+}
+
+/**
+ * Applies messages without looking for them in the database first, where they hardly ever are.
+ * Returns false and writes nothing if one of them is known.
+ */
+async function applyUnknownMessages(
+  context: ChatContext,
+  entries: readonly LoggedMessage[],
+): Promise<boolean> {
+  const { messageListRegistry: lists } = context.state
+  if (entries.some(({ message }) => lists.get(message.chatId)?.has(message.id))) return false
+  try {
+    await applyNewMessages(context, entries, 'live', { areNew: true })
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Applies a logged event and marks it as materialized, unless it has to be retried later. */

@@ -112,12 +112,31 @@ function followSignals<Row extends Signal>(
       if (rows.some(({ id }) => ids.has(id))) known.delete(messageId)
   }
 
-  /** Runs one query per message: a single query for all of them is eight times slower. */
   async function ofMessages(ids: readonly string[]): Promise<Row[]> {
     const missing = ids.filter((id) => !known.has(id))
-    const read = missing.map((id) => table.where('[chatId+messageId]').equals([chat, id]).toArray())
-    for (const [at, rows] of (await Promise.all(read)).entries()) known.set(missing[at]!, rows)
+    if (!(await readWholeChat(missing))) await readEach(missing)
     return ids.flatMap((id) => known.get(id) ?? [])
+  }
+
+  /** Reads all of the chat's rows, if there are fewer of them than messages. Returns whether it did. */
+  async function readWholeChat(messages: readonly string[]): Promise<boolean> {
+    if (messages.length < 2) return false
+    const rows = table.where({ chatId: chat }).limit(messages.length)
+    const count = (await rows.primaryKeys()).length
+    if (count === messages.length) return false
+    for (const id of messages) known.set(id, [])
+    const wanted = new Set(messages)
+    for (const row of count ? await rows.toArray() : [])
+      if (wanted.has(row.messageId)) known.get(row.messageId)!.push(row)
+    return true
+  }
+
+  /** Runs one query per message: a single query for all of them is eight times slower. */
+  async function readEach(messages: readonly string[]): Promise<void> {
+    const read = messages.map((id) =>
+      table.where('[chatId+messageId]').equals([chat, id]).toArray(),
+    )
+    for (const [at, rows] of (await Promise.all(read)).entries()) known.set(messages[at]!, rows)
   }
 
   async function namesOf(rows: readonly Row[]): Promise<(did: string) => string | undefined> {
