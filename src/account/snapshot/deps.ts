@@ -26,4 +26,6 @@ export interface VaultServiceDeps {
   connectRestoredChat(chatId: string): void
   sendFile(chatId: string, file: File): Promise<unknown>
   downloadFile(chatId: string, fileId: string): Promise<Blob>
+  /** Frees the space that a file takes on this device. */
+  dropFileBody(fileId: string): Promise<void>
 }

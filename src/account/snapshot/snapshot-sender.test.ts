@@ -8,7 +8,7 @@ afterEach(() => {
 
 it('sends one snapshot within minutes for small changes, and at once for a new key', () => {
   vi.useFakeTimers()
-  const sender = new SnapshotSender({} as VaultServiceDeps)
+  const sender = new SnapshotSender({} as VaultServiceDeps, async () => {})
   const send = vi.spyOn(sender, 'send').mockResolvedValue()
   sender.sendLater()
   vi.advanceTimersByTime(200_000)

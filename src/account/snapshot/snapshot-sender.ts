@@ -21,7 +21,11 @@ export class SnapshotSender {
   /** The last snapshot sent, without its times. */
   #lastSent = ''
 
-  constructor(private readonly deps: SenderDeps) {}
+  constructor(
+    private readonly deps: SenderDeps,
+    /** Called after a snapshot has been sent. */
+    private readonly onSent: (chatId: string) => Promise<void>,
+  ) {}
 
   /** Sends a snapshot once no further change has been made for a while. */
   sendSoon(): void {
@@ -72,6 +76,7 @@ export class SnapshotSender {
     await this.#sealAndSend(snapshot, avatar, chatId)
     this.#lastSent = content
     console.log(`[VaultService] Saved vault with ${snapshot.entries.length} entries`)
+    await this.onSent(chatId)
   }
 
   async #sealAndSend(snapshot: VaultSnapshot, { id }: AvatarRow, chatId: string): Promise<void> {

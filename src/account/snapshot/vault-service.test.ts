@@ -22,6 +22,7 @@ async function startService(files: Partial<FileMetadataRow>[]) {
     isCaughtUp: false,
     isOffline: false,
     downloads: [] as string[],
+    dropped: [] as string[],
     isLocked: (_id: string) => false,
   }
   const service = new VaultService({
@@ -38,6 +39,7 @@ async function startService(files: Partial<FileMetadataRow>[]) {
     isCaughtUp: () => state.isCaughtUp,
     droppedChats: async () => new Set(),
     isConnected: () => true,
+    dropFileBody: async (id) => void state.dropped.push(id),
     connectForSync: unused,
     connectRestoredChat: unused,
     sendFile: unused,
@@ -104,4 +106,18 @@ it('reads a snapshot that nobody could deliver as soon as it has been downloaded
   state.isOffline = false
   await db.fileMetadata.update('late', { downloadStatus: 'complete' })
   await until(() => expect(state.downloads).toEqual(['late', 'late']))
+})
+
+it('keeps the ten newest snapshots of other devices', async () => {
+  const { service, state } = await startService([
+    { id: 'new', announcedAtMs: 99 },
+    ...Array.from({ length: 12 }, (_, at) => ({
+      id: `read ${at}`,
+      announcedAtMs: at,
+      downloadStatus: 'complete' as const,
+    })),
+  ])
+  state.isCaughtUp = true
+  service.startWatching(CHAT)
+  await until(() => expect(state.dropped).toEqual(['read 2', 'read 1', 'read 0']))
 })

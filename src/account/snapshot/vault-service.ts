@@ -15,6 +15,11 @@ import { readVaultSnapshot, VAULT_FILE } from './vault-snapshot'
 const RESTORE_WAIT_MS = 10_000
 /** Snapshots arrive together when a device has been away, and the newest should be read first. */
 const ARRIVAL_PAUSE_MS = 300
+/**
+ * How many received snapshots to keep for devices that are away. Each of the account's devices may
+ * know of a chat that the others lack.
+ */
+const KEPT_RECEIVED = 10
 
 /**
  * Keeps the account's devices in step with snapshots: encrypted files in the account's sync chat.
@@ -33,7 +38,7 @@ export class VaultService {
   readonly #stalled = new Map<string, () => void>()
 
   constructor(private readonly deps: VaultServiceDeps) {
-    this.#sender = new SnapshotSender(deps)
+    this.#sender = new SnapshotSender(deps, (chatId) => this.#dropSuperseded(chatId))
   }
 
   /** Ends what would keep running after the engine has stopped. */
@@ -152,7 +157,7 @@ export class VaultService {
   async #findUnread(): Promise<void> {
     for (const chatId of this.#watchedChats) {
       if (!this.#isFollowing(chatId)) continue
-      // This device's own snapshots are always complete, and supersede nothing.
+      // This device's own snapshots supersede nothing.
       for (const row of (await this.#vaultFiles(chatId)).filter(isFromElsewhere)) {
         if (row.downloadStatus === 'complete') break
         this.#arrived.set(row.id, row)
@@ -165,7 +170,7 @@ export class VaultService {
     if (this.#arrived.size) await sleep(ARRIVAL_PAUSE_MS)
     for (;;) {
       const [newest] = [...this.#arrived.values()].sort((a, b) => sentAt(b) - sentAt(a))
-      if (!newest) return
+      if (!newest) return this.#dropAllSuperseded()
       const isLatest = (await this.#vaultFiles(newest.chatId))[0]?.id === newest.id
       // An older snapshot may hold chats that were left since, which the account's records tell.
       if (!isLatest && !this.deps.isCaughtUp()) return
@@ -175,6 +180,24 @@ export class VaultService {
         if (this.#reads.has(newest.id)) this.#forgetOlder(newest)
       })
     }
+  }
+
+  async #dropAllSuperseded(): Promise<void> {
+    for (const chatId of this.#watchedChats) await this.#dropSuperseded(chatId)
+  }
+
+  /**
+   * Frees the space of old snapshots on this device. The other members keep theirs: nobody here can
+   * tell whether a keeper holds a newer one yet.
+   */
+  async #dropSuperseded(chatId: string): Promise<void> {
+    const held = (await this.#vaultFiles(chatId)).filter(
+      ({ downloadStatus }) => downloadStatus === 'complete',
+    )
+    const received = held.filter(isFromElsewhere)
+    const sent = held.filter((row) => !isFromElsewhere(row))
+    for (const { id } of [...sent.slice(1), ...received.slice(KEPT_RECEIVED)])
+      await this.deps.dropFileBody(id)
   }
 
   /**

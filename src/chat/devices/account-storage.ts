@@ -210,6 +210,10 @@ export class AccountStorage implements AccountPort {
         const files = await chats.whenFileService()
         return files.downloadFile(fileId, chatId, undefined, { background: true })
       },
+      async dropFileBody(fileId) {
+        const files = await chats.whenFileService()
+        await files.deleteFileBlobs(fileId)
+      },
     }
   }
 

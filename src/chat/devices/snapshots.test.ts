@@ -38,6 +38,19 @@ it('shares folders, settings, the picture and chats, and sends nothing twice', a
   expect(await snapshots(phone)).toHaveLength(length)
 })
 
+it('keeps only the newest snapshot that it has sent, from which a new device starts', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  await phone.client.create()
+  for (const language of ['ru', 'en', 'es-AR']) await sendSettings(phone, { language })
+  const held = (await snapshots(phone)).filter((row) => row.downloadStatus === 'complete')
+  expect(held).toHaveLength(1)
+  expect(await phone.client.db.fileBlobs.count()).toBe(held[0]!.chunks.length)
+
+  const laptop = await phone.device('laptop', relay)
+  await until(async () => expect(await laptop.settings()).toMatchObject({ language: 'es-AR' }))
+})
+
 it('takes no snapshot while sync is off, and catches up when it is on', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)
