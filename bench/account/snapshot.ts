@@ -34,6 +34,7 @@ const deps: VaultServiceDeps = {
   connectRestoredChat: expectNothingNew,
   sendFile: async (_, file) => void (sent = file),
   downloadFile: async () => sent,
+  dropFileBody: nothing,
 }
 
 function expectNothingNew(): never {

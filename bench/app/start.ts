@@ -1,6 +1,6 @@
-import type { Page } from 'playwright'
 import { sleep } from '@/base/sleep'
 import { bench } from '../bench'
+import { caughtUp, countWork } from '../support/page-work'
 import { type OldAccount, oldAccount, OWNER } from '../support/old-account'
 
 /** SCALE=0.1 measures a tenth of the account, which is soon grown. The limits are for the whole. */
@@ -8,13 +8,6 @@ const SCALE = Number(process.env.SCALE ?? 1)
 const CHATS = 300 * SCALE
 const MESSAGES = 200_000 * SCALE
 const BREAK_MS = 10_000
-/** The account has caught up once it has neither sent nor read anything for this long. */
-const QUIET_MS = 5000
-
-declare global {
-  /** What the page has sent and read since it was opened. `at` is the time of the last of it. */
-  var work: { bytes: number; rows: number; at: number }
-}
 
 const whole = await oldAccount({ chats: CHATS, messages: MESSAGES })
 const half = await oldAccount({ chats: CHATS / 2, messages: MESSAGES / 2 })
@@ -83,12 +76,11 @@ async function startAndBreak({ stage, open }: OldAccount) {
   const page = await open()
   await page.addInitScript(countWork)
   await page.goto('/')
-  const start = await caughtUp(page)
+  const start = await caughtUp(page, 0)
   stage.relay.client(OWNER).cut({ abrupt: true, outMs: BREAK_MS })
   await sleep(BREAK_MS)
   const before = await page.evaluate(() => ({ ...work, at: performance.now() }))
-  await page.waitForFunction((bytes) => work.bytes > bytes, before.bytes)
-  const after = await caughtUp(page)
+  const after = await caughtUp(page, before.bytes)
   await stage.close(page)
   const afterBreak = {
     ms: after.ms - before.at,
@@ -96,40 +88,4 @@ async function startAndBreak({ stage, open }: OldAccount) {
     rows: after.rows - before.rows,
   }
   return { start, afterBreak }
-}
-
-/** Waits until the page rests, and returns what it has done since it was opened. */
-async function caughtUp(page: Page): Promise<{ ms: number; bytes: number; rows: number }> {
-  const isQuiet = (quietMs: number) => performance.now() - work.at > quietMs
-  await page.waitForFunction(isQuiet, QUIET_MS, { polling: 500 })
-  const { at: ms, bytes, rows } = await page.evaluate(() => work)
-  return { ms, bytes, rows }
-}
-
-/** Counts what the page sends to relays, and the rows that it reads from IndexedDB. */
-function countWork(): void {
-  globalThis.work = { bytes: 0, rows: 0, at: performance.now() }
-  globalThis.WebSocket = class extends WebSocket {
-    override send(frame: string) {
-      work.bytes += frame.length
-      work.at = performance.now()
-      super.send(frame)
-    }
-  }
-  const reads = ['get', 'getKey', 'getAll', 'getAllKeys', 'openCursor', 'openKeyCursor'] as const
-  for (const source of [IDBObjectStore.prototype, IDBIndex.prototype])
-    for (const name of reads) {
-      const read = source[name] as (...args: unknown[]) => IDBRequest<unknown>
-      Object.assign(source, {
-        [name](...args: unknown[]) {
-          const request = read.apply(this, args)
-          request.addEventListener('success', () => {
-            const { result } = request
-            work.rows += Array.isArray(result) ? result.length : Number(Boolean(result))
-            work.at = performance.now()
-          })
-          return request
-        },
-      })
-    }
 }
