@@ -185,6 +185,7 @@ test("a hostile member changes nobody else's value and blocks no key", async () 
     mallory.seal({ ...event, ck: 7 }),
     mallory.seal({ ...event, co: `${anna.did}\0pins` }),
     mallory.seal({ ...event, cc: 'pinned', vt: { y: 'chat', i: 'c' } }),
+    mallory.seal({ ...event, co: 'did:kiv:avatar-nobody' }),
   ])
   await inject(boris, ...attacks)
   expect(await boris.db.collectionRecords.toCollection().primaryKeys()).toEqual([recordId])
@@ -221,6 +222,21 @@ test('a removed admin cannot close the pins for those who stay', async () => {
   await until(async () => expect(await boris.db.collectionDeclarations.count()).toBe(3))
   await write(boris, chat, anna.did, 'a', 1)
   await untilAll([anna, boris], chat, anna.did, { a: 1 })
+})
+
+test('a new member costs no transaction for each collection of the chat', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create()
+  const { collections } = anna.service
+  for (let at = 0; at < 30; at++) {
+    await collections.declare(chat, { name: `x.${at}`, description: PINS })
+    await write(anna, chat, anna.did, 'a', 1, `x.${at}`)
+  }
+  await collections.announce(chat)
+  await anna.service.announceInvitee(chat, { inviteeDid: 'did:kiv:avatar-clara' })
+  const transactions = vi.spyOn(anna.db, 'transaction')
+  expect(await collections.intake.followRoles(chat)).toBe(true)
+  expect(transactions.mock.calls.length).toBeLessThan(10)
 })
 
 test('a record encrypted for earlier members is kept and removes nothing', async () => {

@@ -19,8 +19,8 @@ import {
 } from './apply-records'
 import type { CollectionServiceDeps } from './deps'
 import type { Digests } from './digests'
-import { reconcile } from './reconcile'
-import { changeCollections, collectionsOf, pendingByIds } from './tables'
+import { findMisjudged, reconcile } from './reconcile'
+import { changeCollections, pendingByIds } from './tables'
 
 /** How many synced envelopes are opened at once. Live messages get their turn in between. */
 const OPENED_AT_ONCE = 100
@@ -170,9 +170,8 @@ export class CollectionIntake {
       const context = await this.context(chatId)
       if (chat.judgedBy === context.roles.fingerprint) return
       let dropped = false
-      for (const [owner, name] of await collectionsOf(db, chatId))
-        if (await changeCollections(db, () => reconcile(context, { chatId, owner, name })))
-          dropped = true
+      for (const place of await findMisjudged(context, chatId))
+        if (await changeCollections(db, () => reconcile(context, place))) dropped = true
       chat.judgedBy = context.roles.fingerprint
       this.#rulesChanged(chatId, dropped)
     })

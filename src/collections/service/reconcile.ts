@@ -1,15 +1,17 @@
-import type { CollectionRecord, CollectionValue } from '@/storage/schema'
-import { type CollectionFold, supersededDeclarations } from '../rules/fold'
+import { groupBy } from '@/base/group-by'
+import type { CollectionPendingRow, CollectionRecord, CollectionValue } from '@/storage/schema'
+import { type CollectionFold, foldDeclarations, supersededDeclarations } from '../rules/fold'
 import { chunkOf, compareRecords, valueId } from '../rules/records'
 import {
   applyRecords,
   judgeRecord,
+  placeId,
   type RecordValidationContext,
   project,
   writeRows,
 } from './apply-records'
-import type { CollectionPlace } from './deps'
-import { readDeclarations, readFold, rowsOf } from './tables'
+import type { ChatRoles, CollectionPlace } from './deps'
+import { readDeclarations, readFold, rowsIn, rowsOf } from './tables'
 
 /**
  * Judges a collection's records again after its declarations or the chat's roles changed, so that
@@ -26,12 +28,7 @@ export async function reconcile(
   if (superseded.length) await db.collectionDeclarations.bulkDelete(superseded.map(({ id }) => id))
   const fold = await readFold(db, place, roles, now)
   const records = (await rowsOf(db.collectionRecords, place).toArray()).sort(compareRecords)
-  const isVoid = (record: CollectionRecord) => {
-    const refusal = judgeRecord(fold, record, roles)
-    // A seat or declaration that we have not heard of yet proves nothing against a record.
-    return refusal === 'no_seat' ? roles.knows(record.author) : refusal && refusal !== 'pending'
-  }
-  const dropped = new Set(records.filter(isVoid))
+  const dropped = new Set(records.filter((record) => isVoid(fold, record, roles)))
   const valid = records.filter((record) => !dropped.has(record))
   const kept = rechunk(fold, valid)
   const unchanged = new Set(kept)
@@ -44,6 +41,45 @@ export async function reconcile(
   )
   const droppedPending = await retryPending(context, place, fold)
   return dropped.size > 0 || droppedPending
+}
+
+function isVoid(fold: CollectionFold, record: CollectionRecord, roles: ChatRoles): boolean {
+  const refusal = judgeRecord(fold, record, roles)
+  // A seat or declaration that we have not heard of yet proves nothing against a record.
+  if (refusal === 'no_seat') return roles.knows(record.author)
+  return refusal !== undefined && refusal !== 'pending'
+}
+
+/**
+ * Returns the chat's collections that have to be reconciled because its roles changed. Any member can
+ * create thousands, so this reads them all at once.
+ */
+export async function findMisjudged(
+  { db, roles, now }: RecordValidationContext,
+  chatId: string,
+): Promise<CollectionPlace[]> {
+  const [records, waiting, declared] = await Promise.all([
+    rowsIn(db.collectionRecords, chatId),
+    rowsIn(db.collectionPending, chatId),
+    rowsIn(db.collectionDeclarations, chatId),
+  ])
+  const [recordsOf, waitingOf, declaredOf] = [
+    groupBy(records, placeId),
+    groupBy(waiting, placeId),
+    groupBy(declared, placeId),
+  ]
+  const places = new Map([...records, ...waiting].map((row) => [placeId(row), row]))
+  return [...places].flatMap(([id, { owner, name }]) => {
+    const declarations = declaredOf.get(id)?.map(({ declaration }) => declaration) ?? []
+    const fold = foldDeclarations(owner, name, declarations, roles.levelAt, now)
+    const days = fold.current.description?.p
+    const isStale = (record: CollectionRecord) =>
+      isVoid(fold, record, roles) || (days && record.chunk !== chunkOf(record.ts, days))
+    const isReady = ({ record }: CollectionPendingRow) =>
+      judgeRecord(fold, record, roles) !== 'pending'
+    const isMisjudged = recordsOf.get(id)?.some(isStale) || waitingOf.get(id)?.some(isReady)
+    return isMisjudged ? { chatId, owner, name } : []
+  })
 }
 
 /** Keeps the newest of the sorted records for each key and chunk of the current size. */

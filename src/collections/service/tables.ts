@@ -9,6 +9,10 @@ export const CHUNK_INDEX_NAME = '[chatId+owner+name+chunk]'
 export const rowsOf = <Row>(table: Table<Row, string>, { chatId, owner, name }: CollectionPlace) =>
   table.where(BY_PLACE).equals([chatId, owner, name])
 
+/** Reads all rows of a chat. */
+export const rowsIn = <Row>(table: Table<Row, string>, chatId: string): Promise<Row[]> =>
+  table.where(BY_PLACE).between([chatId], [chatId, Dexie.maxKey]).toArray()
+
 export const recordsOfKey = (
   db: ChatDatabase,
   { chatId, owner, name }: CollectionPlace,
