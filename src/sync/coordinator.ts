@@ -1,4 +1,6 @@
-import type { ProtocolEvent } from '@/protocol/types'
+import { RecentMap } from '@/base/recent-map'
+import { frameClass } from '@/protocol/events/envelope'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import * as announcing from './exchange/announcing'
 import * as comparing from './exchange/comparing'
 import * as cycles from './exchange/cycles'
@@ -16,16 +18,17 @@ import {
   type SyncCoordinatorDeps,
   type SyncProgress,
 } from './sync-context'
-import { DayIdCache } from './chunks/day-digests'
 import { readSyncFrame } from './wire/frame-reader'
 import { MAX_SYNC_FRAME_BYTES, type SyncFrame } from './wire/frames'
 import {
   AskGuard,
   CoolTeller,
   type HistoryMark,
+  KEPT_PEERS,
   RefusalMemory,
   ServeGuard,
 } from './exchange/guards'
+import { DayLedger } from './exchange/day-ledger'
 import { HistoryFlow } from './exchange/history-flow'
 import { handleChunkResponse } from './exchange/intake'
 import { type LostEnvelope, LostEventLedger } from './exchange/lost-event-ledger'
@@ -35,6 +38,7 @@ import { sinceWithHorizon } from './exchange/planning'
 import * as requests from './exchange/requests'
 import * as serving from './exchange/serving'
 import { SyncSessions } from './exchange/sessions'
+import { AnswerTurns, turnKey } from './exchange/turns'
 import { splitResponseFrames } from './wire/split-response'
 import { type SyncWaitResult, SyncWaits } from './exchange/sync-waits'
 
@@ -45,7 +49,6 @@ export class SyncCoordinator implements SyncContext {
   readonly storage
   readonly chunkHashCache
 
-  readonly dayIdCache = new DayIdCache()
   readonly comparedAt = new Map<string, number>()
   readonly askGuard = new AskGuard()
   readonly serveGuard = new ServeGuard()
@@ -55,16 +58,26 @@ export class SyncCoordinator implements SyncContext {
   readonly sessions = new SyncSessions()
   readonly flow = new HistoryFlow()
   readonly backoff = new AnnounceBackoff()
+  readonly turns = new AnswerTurns()
+  readonly ledger = new DayLedger()
   readonly reconciling: ReconcileBudget
 
   readonly peers = new Map<string, Map<string, PeerState>>()
   readonly gateRefusals = new Set<string>()
   readonly cycles = new Map<string, Promise<void>>()
+  readonly questions = new Map<string, cycles.Question>()
+  readonly company = new Set<string>()
   readonly heldSyncs = new ChatTimers('[SyncCoordinator] Sync after a pause failed for')
-  readonly lastReannounce = new Map<string, number>()
+  readonly askTimers = new ChatTimers('[SyncCoordinator] Request not repeated in')
+  readonly announceWaits = new ChatTimers('[SyncCoordinator] A late announce failed for')
+  readonly plannedAnnounces = new Map<string, announcing.PlannedAnnounce>()
+  readonly announceTimers = new ChatTimers('[SyncCoordinator] A planned announce failed for')
+  readonly changeTimers = new ChatTimers('[SyncCoordinator] Changes not announced in')
+  readonly comparedLast = new Map<string, number>()
   readonly lastMembershipReannounce = new Map<string, number>()
   readonly reannounces = new ChatTimers('[SyncCoordinator] Announcing anew failed for')
-  readonly lateAnnounces = new ChatTimers('[SyncCoordinator] A postponed announce failed for')
+  readonly acquaintances = new RecentMap<string, number>(KEPT_PEERS)
+  readonly lastRequests = new RecentMap<string, number>(KEPT_PEERS)
   readonly askedChats = new Set<string>()
   readonly deferredAsks = new Map<string, DeferredAnnounce>()
   readonly deferrals = new ChatTimers('[SyncCoordinator] Questions that waited failed for')
@@ -77,7 +90,10 @@ export class SyncCoordinator implements SyncContext {
 
   readonly #timers = [
     this.reannounces,
-    this.lateAnnounces,
+    this.announceTimers,
+    this.announceWaits,
+    this.askTimers,
+    this.changeTimers,
     this.deferrals,
     this.heldSyncs,
     this.listedTimeouts,
@@ -100,6 +116,7 @@ export class SyncCoordinator implements SyncContext {
   readonly initiateSync = this.#method(cycles.initiateSync)
   readonly broadcastAnnounce = this.#method(announcing.broadcastAnnounce)
   readonly notifyMembershipChanged = this.#method(announcing.notifyMembershipChanged)
+  readonly noteChangedDays = this.#method(announcing.noteChangedDays)
   readonly retryDeferredAsks = this.#method(comparing.retryDeferredAsks)
 
   // ── Serving ──
@@ -117,12 +134,20 @@ export class SyncCoordinator implements SyncContext {
   /** Handles a sync announce, request or response. Ignores other events. */
   async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
     const frame = readSyncFrame(event, chatId)
-    if (frame?.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
-    if (frame?.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
-    if (frame?.T === 'CRS')
+    if (!frame || (await this.isSelfEnvelope(frame))) return
+    cycles.noteHeard(this, chatId, frame)
+    if (frame.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
+    if (frame.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
+    if (frame.T === 'CRS')
       await this.flow.during(chatId, serving.countResponseEvents(frame), () =>
         handleChunkResponse(this, chatId, frame),
       )
+  }
+
+  /** Call for each sync response that is meant for another session, so that we need not answer too. */
+  noteOthersResponse = (transport: TransportEnvelope): void => {
+    if (frameClass(transport) === 'r')
+      this.turns.notePassed(turnKey(transport.c, transport.rt), transport.e.length)
   }
 
   /** Waits until a chat's pending requests are answered or abandoned, for at most `timeoutMs`. */
@@ -232,6 +257,11 @@ export class SyncCoordinator implements SyncContext {
     for (const chatId of new Set([...this.pendingRequests.values()].map((each) => each.chatId)))
       this.#dropRequests(chatId)
     for (const timers of this.#timers) timers.clear()
+    this.turns.clear()
+    this.ledger.forget()
+    this.questions.clear()
+    this.company.clear()
+    this.plannedAnnounces.clear()
     this.deferredAsks.clear()
     this.followUps.clear()
     this.backoff.forget()
@@ -253,7 +283,10 @@ export class SyncCoordinator implements SyncContext {
       this.peers,
       this.cycles,
       this.gateRefusals,
-      this.lastReannounce,
+      this.questions,
+      this.company,
+      this.plannedAnnounces,
+      this.comparedLast,
       this.lastMembershipReannounce,
       this.listedAsks,
       this.followUps,
@@ -261,6 +294,7 @@ export class SyncCoordinator implements SyncContext {
     ])
       state.delete(chatId)
     this.backoff.forget(chatId)
+    this.ledger.forget(chatId)
     this.refusals.clear(chatId)
     this.chunkHashCache.invalidateChat(chatId)
     this.waits.end(chatId)

@@ -19,19 +19,25 @@ let stopFollowing: (() => void) | undefined
 /** Creates the page's sync coordinator on the given database, replacing any earlier one. */
 export function initSyncCoordinator({ db, ...options }: SyncCoordinatorOptions): SyncCoordinator {
   const chunkHashCache = new ChunkHashCache()
-  stopFollowing?.()
-  // The cache fills lazily as days are read. Preloading it at start-up would cost more than it
-  // saves.
-  stopFollowing = watchTable('chunkCache', (days) => {
-    if (days) days.forEach(chunkHashCache.invalidate)
-    else chunkHashCache.clear()
-  })
-  return (current = new SyncCoordinator({
+  const coordinator = new SyncCoordinator({
     ...options,
     storage: createSyncStorageAdapter(db),
     genesisVerifier: (genesis, chatId) => genesisBuilder.verify(genesis, chatId),
     chunkHashCache,
-  }))
+  })
+  stopFollowing?.()
+  // The cache fills lazily as days are read. Preloading it at start-up would cost more than it
+  // saves.
+  stopFollowing = watchTable(
+    'chunkCache',
+    (days) => {
+      if (!days) return chunkHashCache.clear()
+      days.forEach(chunkHashCache.invalidate)
+      coordinator.noteChangedDays(days)
+    },
+    db.name,
+  )
+  return (current = coordinator)
 }
 
 export const getSyncCoordinator = (): SyncCoordinator | null => current

@@ -18,6 +18,10 @@ import type {
   RefusalMemory,
   ServeGuard,
 } from './exchange/guards'
+import type { PlannedAnnounce } from './exchange/announcing'
+import type { Question } from './exchange/cycles'
+import type { DayLedger } from './exchange/day-ledger'
+import type { AnswerTurns } from './exchange/turns'
 import type { HistoryFlow } from './exchange/history-flow'
 import type { LostEventLedger } from './exchange/lost-event-ledger'
 import type { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
@@ -53,6 +57,8 @@ export interface SyncCoordinatorDeps {
   /** Returns the DID that we use in a chat. Defaults to the current identity's. */
   didOf?(chatId: string): Promise<string>
   isOwnDid?(did: string): Promise<boolean>
+  /** Returns the DIDs of a chat's members. They take turns in answering. */
+  memberDids?(chatId: string): Promise<readonly string[]>
   /** Signs, encrypts and sends a frame. Must handle its own errors. */
   sendEnvelope?(frame: SyncFrame, chatId: string): Promise<void>
   /** Called with newly logged events, to apply them. */
@@ -106,6 +112,9 @@ export interface PeerState {
   /** Identifies the chat, the member and the device. See `peerKey`. */
   key: string
   did: string
+  /** Whether the peer describes every day of its history in detail, and expects the same of us. */
+  isOlderClient: boolean
+  /** The days that the peer has announced. There may be others, except for an older client. */
   chunkState: ChunkState
   /** The announced per-hour digests. Id lists are dropped, because planning does not use them. */
   drillDown: AnnounceDrillDown[]
@@ -154,6 +163,8 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly sessions: SyncSessions
   readonly flow: HistoryFlow
   readonly backoff: AnnounceBackoff
+  readonly turns: AnswerTurns
+  readonly ledger: DayLedger
   readonly reconciling: ReconcileBudget
 
   /** Announced peer states, by chat id and then by peer key. */
@@ -161,19 +172,32 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   /** Chats in which we refused someone history. A membership change may entitle them to it. */
   readonly gateRefusals: Set<string>
 
-  /** The sync cycle that has yet to announce our state, by chat id. */
+  /** The sync cycle that has yet to request what is new, by chat id. */
   readonly cycles: Map<string, Promise<void>>
-  /** Timers for syncs postponed by a peer's cool-down, or by history that is still arriving. */
+  /** What became of the last such request, by chat id. */
+  readonly questions: Map<string, Question>
+  /** The chats in which we have heard another device. */
+  readonly company: Set<string>
+  /** Timers for syncs that wait until no more history arrives. */
   readonly heldSyncs: ChatTimers
-  /**
-   * When (epoch ms) each chat was last re-announced: for a lagging peer, and after a membership
-   * change.
-   */
-  readonly lastReannounce: Map<string, number>
+  /** Timers to repeat a request for what is new that got no answer. */
+  readonly askTimers: ChatTimers
+  /** Timers to announce ourselves if a member who has answered does not. */
+  readonly announceWaits: ChatTimers
+
+  readonly plannedAnnounces: Map<string, PlannedAnnounce>
+  readonly announceTimers: ChatTimers
+  /** Timers to announce the days that have changed. */
+  readonly changeTimers: ChatTimers
+  /** When (epoch ms) each chat's changes were last announced. */
+  readonly comparedLast: Map<string, number>
+  /** When (epoch ms) each chat was last announced after a membership change. */
   readonly lastMembershipReannounce: Map<string, number>
   readonly reannounces: ChatTimers
-  /** Timers to resend our announce after the rate limit, in case a peer missed our response. */
-  readonly lateAnnounces: ChatTimers
+  /** When (epoch ms) we last answered each peer that had been away, by peer key. */
+  readonly acquaintances: Map<string, number>
+  /** When (epoch ms) each request was last received, by fingerprint. */
+  readonly lastRequests: Map<string, number>
 
   /** Chats in which an announce has already led to requests. */
   readonly askedChats: Set<string>
@@ -222,7 +246,7 @@ export interface SyncOperations {
   ): Promise<void>
   sendDirectCRSWithDrillDown(
     chatId: string,
-    peer: Pick<PeerState, 'key' | 'did'>,
+    peer: Pick<PeerState, 'key' | 'did' | 'chunkState'>,
     drillDown: readonly AnnounceDrillDown[],
   ): Promise<void>
 

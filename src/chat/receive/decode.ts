@@ -81,7 +81,10 @@ export async function dropIfLogged(
 function isUnrequestedResponse({ sync }: ChatContext, transport: TransportEnvelope): boolean {
   const session = sync?.sessionOf(transport.c)
   if (!session) return false
-  return dropsSyncFrame(transport, session.tag, session.hasOpenRequest, session.busyReceiving)
+  const { tag, hasOpenRequest, busyReceiving } = session
+  const isOthers = dropsSyncFrame(transport, tag, hasOpenRequest, busyReceiving)
+  if (isOthers) sync?.noteOthersResponse(transport)
+  return isOthers
 }
 
 /** Handles a knock in the background, because answering it may wait on the network. */

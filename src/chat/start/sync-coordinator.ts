@@ -51,6 +51,8 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
     instanceId: getDeviceId(),
     didOf: async (chatId) => (await identityOf(chatId))?.did ?? '',
     isOwnDid: async (did) => (await db.avatars.where({ did }).count()) > 0,
+    memberDids: async (chatId) =>
+      (await context.state.membershipCache.ensureLoaded(chatId, db)).getActiveDids(),
     sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
     onSyncEventsReceived: (chatId, rows) => context.handleSyncedEvents(chatId, rows),
     async ownEvents(chatId, types) {
@@ -86,6 +88,7 @@ const createSyncHooks = ({ opening }: ChatContext, coordinator: SyncCoordinator)
       .catch(logError(`[ChatService] New members of ${chatId} were told nothing:`))
   },
   handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
+  noteOthersResponse: coordinator.noteOthersResponse,
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
 })
 

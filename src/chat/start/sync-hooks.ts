@@ -1,4 +1,4 @@
-import type { ProtocolEvent } from '@/protocol/types'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 
 /** The state of a chat's history sync, used to drop replies that we did not ask for. */
 export interface SyncSession {
@@ -15,6 +15,8 @@ export interface SyncHooks {
   requestSync(chatId: string): Promise<void>
   notifyMembershipChanged(chatId: string): void
   handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void>
+  /** Called for every sync response that is meant for another session. */
+  noteOthersResponse(transport: TransportEnvelope): void
   /** Drops the sync state of a chat whose data is being erased. */
   cleanupChat(chatId: string): void
 }

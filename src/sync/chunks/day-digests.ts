@@ -2,6 +2,7 @@ import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { buildChunkId } from '@/protocol/time'
 import { countWork } from '@/base/counters'
 import type { ChunkCacheRow } from '@/storage/schema'
+import { HOURS } from './hours'
 import { type ChunkHashCache, computeHourHashes, getUTCDateString, idSetDigest } from './chunks'
 import {
   type AnnounceDrillDown,
@@ -11,19 +12,13 @@ import {
   type StreamDay,
 } from '../wire/frames'
 import { horizonDay } from '../exchange/planning'
-import {
-  type SpanEventIds,
-  spanOfDays,
-  spanOfHour,
-  type SyncStorage,
-} from '../storage/sync-storage'
+import { spanOfDays, spanOfHour, type SyncStorage } from '../storage/sync-storage'
 
 // Summarizes a chat's local history as one digest per stream and day.
 
 export interface DayDigestDeps {
   readonly storage: SyncStorage
   readonly chunkHashCache: ChunkHashCache
-  readonly dayIdCache: DayIdCache
   /** When (epoch ms) each chat's day counts were last checked against its log. */
   readonly comparedAt: Map<string, number>
   /**
@@ -38,7 +33,10 @@ export interface DayDigestDeps {
  */
 export const DAY_COUNT_CHECK_INTERVAL_MS = 300_000
 
-/** Returns a chat's non-empty days, recomputing any digests that are out of date. */
+/**
+ * Returns all non-empty days of a chat, recomputing any digests that are out of date. Costs more the
+ * longer the history is, so prefer `loadDays` and `loadDaysFrom`.
+ */
 export async function loadDayDigests(
   context: DayDigestDeps,
   chatId: string,
@@ -48,6 +46,38 @@ export async function loadDayDigests(
   const days = (await isInStep(context, chatId, stored))
     ? stored
     : await repairChunkCache(context, chatId, stored)
+  return digestFilled(context, chatId, days)
+}
+
+/** Returns the days with these ids that have events. */
+export const loadDays = async (
+  context: DayDigestDeps,
+  chatId: string,
+  ids: readonly string[],
+): Promise<ChunkCacheRow[]> =>
+  digestFilled(context, chatId, await context.storage.getChunkCaches(ids))
+
+/**
+ * Returns the non-empty days from `first` on, all days of the membership stream, and the newest one of
+ * each stream that has none since `first`.
+ */
+export async function loadDaysFrom(
+  context: DayDigestDeps,
+  chatId: string,
+  first: string,
+): Promise<ChunkCacheRow[]> {
+  if (!first) return loadDayDigests(context, chatId)
+  const days = await context.storage.getChunkCachesFrom(chatId, first)
+  if (await isInStep(context, chatId, days, first)) return digestFilled(context, chatId, days)
+  context.comparedAt.delete(chatId)
+  return (await loadDayDigests(context, chatId)).filter(({ date }) => date >= first)
+}
+
+const digestFilled = async (
+  context: DayDigestDeps,
+  chatId: string,
+  days: readonly ChunkCacheRow[],
+): Promise<ChunkCacheRow[]> => {
   const filled = days.filter(({ count }) => count > 0)
   return withoutUnverified(context, chatId, await digestDays(context, chatId, filled))
 }
@@ -92,21 +122,17 @@ export function buildChunkStateFromCache(
 }
 
 /**
- * Describes each day in detail for an announce: small days by event ids, large ones by per-hour
- * digests.
+ * Describes each day in detail, as older clients do in their announces: small days by event ids, large
+ * ones by per-hour digests.
  */
 export async function buildDrillDown(
-  { storage, dayIdCache }: DayDigestDeps,
+  { storage }: Pick<DayDigestDeps, 'storage'>,
   chatId: string,
   days: readonly ChunkCacheRow[],
 ): Promise<AnnounceDrillDown[]> {
-  const listed = new Map(days.filter(isListed).map((day) => [day.id, dayIdCache.get(day)]))
-  const unread = days.filter(({ id }) => listed.has(id) && !listed.get(id))
-  const logged = unread.length ? await storage.readSpans(chatId, unread.map(streamDaySpan)) : []
-  for (const [at, day] of unread.entries()) {
-    listed.set(day.id, logged[at])
-    dayIdCache.set(day, logged[at]!)
-  }
+  const small = days.filter(({ count }) => count <= MAX_LISTED_IDS)
+  const logged = small.length ? await storage.readSpans(chatId, small.map(streamDaySpan)) : []
+  const listed = new Map(small.map(({ id }, at) => [id, logged[at]!]))
   return days.flatMap((day): AnnounceDrillDown | [] => {
     const { id, streamType: st, date: d, count: n, hours: hrs, updatedAt } = day
     const events = listed.get(id)
@@ -116,8 +142,6 @@ export async function buildDrillDown(
     return ids.length ? { st, d, m: 'ids', n: ids.length, t: newest * 1000, data: { ids } } : []
   })
 }
-
-const isListed = ({ count }: ChunkCacheRow): boolean => count <= MAX_LISTED_IDS
 
 export const streamDaySpan = ({
   streamType,
@@ -135,19 +159,22 @@ export const streamHourSpan = ({ st: streamType, d }: StreamDay, hour: string) =
 // ── Checking the day counts against the log ──
 
 /**
- * Whether the day counts add up to the number of logged events. Days up to the retention cutoff are
- * skipped: their events are deleted without updating the counts, so the cutoff day still matches
- * other members'.
+ * Whether the counts of the days from `from` on add up to the number of logged events. Days up to the
+ * retention cutoff are skipped: their events are deleted without updating the counts, so the cutoff
+ * day still matches other members'.
  */
 async function isInStep(
   { storage, comparedAt, retentionCutoff }: DayDigestDeps,
   chatId: string,
   days: readonly ChunkCacheRow[],
+  from = '',
 ): Promise<boolean> {
   const now = Date.now()
-  if (now - (comparedAt.get(chatId) ?? -Infinity) < DAY_COUNT_CHECK_INTERVAL_MS) return true
-  comparedAt.set(chatId, now)
-  const first = firstWholeDay(retentionCutoff(chatId))
+  const key = from ? `${chatId}:recent` : chatId
+  if (now - (comparedAt.get(key) ?? -Infinity) < DAY_COUNT_CHECK_INTERVAL_MS) return true
+  comparedAt.set(key, now)
+  const whole = firstWholeDay(retentionCutoff(chatId))
+  const first = from > whole ? from : whole
   const counted = days
     .filter(({ date }) => date >= first)
     .reduce((sum, { count }) => sum + count, 0)
@@ -206,7 +233,7 @@ export async function repairChunkCache(
 
 /** Recomputes missing or dirty digests, and omits days whose events have been deleted. */
 async function digestDays(
-  { storage, dayIdCache }: DayDigestDeps,
+  { storage }: DayDigestDeps,
   chatId: string,
   days: readonly ChunkCacheRow[],
 ): Promise<ChunkCacheRow[]> {
@@ -227,7 +254,6 @@ async function digestDays(
       updatedAt: new Date(),
     }
     digested.set(row.id, next)
-    if (isListed(next)) dayIdCache.set(next, logged[at]!)
   }
   await storage.replaceChunkCaches(stale, [...digested.values()])
   const isStale = new Set(stale)
@@ -262,36 +288,3 @@ const toHourDigests = (idsByHour: readonly string[][]): HourDigests =>
       ids.length ? [[HOURS[at]!, { n: ids.length, h: idSetDigest(ids) }]] : [],
     ),
   )
-
-const HOURS = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
-
-// ── Cache of the ids of small days ──
-
-/** The maximum number of event ids cached across all days. */
-const KEPT_IDS = 200_000
-
-/** Caches the event ids of small days. An entry is valid until its day changes. */
-export class DayIdCache {
-  readonly #days = new Map<string, SpanEventIds & { updatedAt: number }>()
-  #ids = 0
-
-  get({ id, updatedAt }: ChunkCacheRow): SpanEventIds | undefined {
-    const kept = this.#days.get(id)
-    return kept?.updatedAt === updatedAt.getTime() ? kept : undefined
-  }
-
-  set({ id, updatedAt }: ChunkCacheRow, logged: SpanEventIds): void {
-    this.#delete(id)
-    this.#days.set(id, { ...logged, updatedAt: updatedAt.getTime() })
-    this.#ids += logged.ids.length
-    for (const oldest of this.#days.keys()) {
-      if (this.#ids <= KEPT_IDS) return
-      this.#delete(oldest)
-    }
-  }
-
-  #delete(id: string): void {
-    this.#ids -= this.#days.get(id)?.ids.length ?? 0
-    this.#days.delete(id)
-  }
-}

@@ -50,7 +50,7 @@ describe('events missed in an idle chat', () => {
     const before = room.frames.length
     await boris.sync()
     await boris.sync()
-    expect(room.sentSince(before)).toEqual(['boris CSA', 'boris CRQ', 'anna CRS'])
+    expect(room.sentSince(before)).toEqual(['boris CRQ', 'anna CRS', 'anna CSA'])
   })
 
   it('are supplied by a peer that comes online later', async () => {
@@ -85,14 +85,14 @@ describe('events missed in an idle chat', () => {
     await anna.log(event('missed', '2024-05-02T11:00:00Z'))
     await anna.log(event('known', '2024-05-03T11:00:00Z'))
     await boris.log(event('known', '2024-05-03T11:00:00Z'))
-    const [announce] = await announcesOf(boris)
-    await anna.receive(announce!)
-    await anna.receive(announce!)
+    const announce = await boris.olderAnnounce()
+    await anna.receive(announce)
+    await anna.receive(announce)
     const direct = () =>
       room.frames.filter(({ from, frame }) => from === 'anna' && frame.T === 'CRS')
     expect(direct()).toHaveLength(1)
     await later(30_000)
-    await anna.receive(announce!)
+    await anna.receive(announce)
     expect(direct()).toHaveLength(2)
   })
 })
@@ -107,19 +107,7 @@ it('shares one sync cycle between concurrent callers', async () => {
   const cycles = [1, 2].map(() => anna.coordinator.initiateSync(CHAT))
   await later(3000)
   await Promise.all(cycles)
-  expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CRQ'])
-})
-
-it('runs a postponed sync when a peer’s capped cool-down ends', async () => {
-  const refusal = { T: 'CRS', S: boris.did, D: '', rid: 'r', chunks: [], why: 'cool' }
-  const year = 365 * 24 * 3_600_000
-  await anna.coordinator.handleSyncEnvelope(CHAT, { ...refusal, wait_ms: year })
-  await anna.sync()
-  await anna.sync({ byHand: true })
-  expect(room.frames).toEqual([])
-  await later(1_200_000)
-  await later(3000)
-  expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CRQ'])
+  expect(room.sentSince(0)).toEqual(['anna CRQ'])
 })
 
 describe('requests triggered by an announce', () => {
@@ -238,8 +226,7 @@ describe('a long history', () => {
   })
 
   it('puts off our announces until it has stopped arriving', async () => {
-    await anna.log(...rows)
-    await boris.sync()
+    await boris.coordinator.flow.during(CHAT, rows.length, async () => {})
     const start = room.frames.length
     boris.coordinator.gateRefusals.add(CHAT)
     await boris.coordinator.notifyMembershipChanged(CHAT)
@@ -247,7 +234,7 @@ describe('a long history', () => {
     await later(FLOW_GAP_MS - 1)
     expect(room.sentSince(start)).toEqual([])
     await later(2 * FLOW_GAP_MS)
-    expect(room.sentSince(start)).toEqual(['boris CSA', 'boris CSA', 'boris CRQ'])
+    expect(room.sentSince(start)).toEqual(['boris CSA', 'boris CRQ'])
   })
 })
 

@@ -1,37 +1,249 @@
 import { countWork } from '@/base/counters'
+import { sha256Hex } from '@/protocol/encoding'
+import { parseChunkId } from '@/protocol/time'
+import type { ChunkCacheRow } from '@/storage/schema'
 import { REANNOUNCE_DEBOUNCE_MS, type SyncContext } from '../sync-context'
-import { buildChunkStateFromCache, buildDrillDown, loadDayDigests } from '../chunks/day-digests'
-import type { ChunkStateAnnounce } from '../wire/frames'
+import { getUTCDateString } from '../chunks/chunks'
+import {
+  buildChunkStateFromCache,
+  loadDayDigests,
+  loadDays,
+  loadDaysFrom,
+} from '../chunks/day-digests'
+import type { ChunkStateAnnounce, StateDigests } from '../wire/frames'
+import { isNamedSince } from './day-ledger'
 import { FLOW_GAP_MS } from './history-flow'
+import { turnDelay } from './turns'
 
-export async function broadcastAnnounce(context: SyncContext, chatId: string): Promise<void> {
-  const { storage, stateSync } = context
-  const [days, isMember] = await Promise.all([
-    loadDayDigests(context, chatId),
-    context.takesPart(chatId),
-  ])
-  const [dd, latest, sst, head] = await Promise.all([
-    buildDrillDown(context, chatId, days),
-    storage.getLatestEventTimestamp(chatId),
-    isMember ? stateSync?.announce(chatId) : undefined,
-    context.frameHeader(chatId),
-  ])
-  const announce: ChunkStateAnnounce = {
-    T: 'CSA',
-    ...head,
-    cst: buildChunkStateFromCache(context, days),
-    lt: latest ?? 0,
-    pv: 1,
-    ...(dd.length && { dd }),
-    ...(sst && Object.keys(sst).length && { sst }),
-  }
-  countWork('sync.csa.sent')
-  console.log(`[SyncCoordinator] Announcing ${days.length} days of ${chatId}`)
-  await context.sendSync(announce, chatId)
+/** The maximum number of days in one announce, which keeps it below 64 KB. */
+export const MAX_ANNOUNCED_DAYS = 600
+
+const DAY_MS = 24 * 3600 * 1000
+const RECENT_DAYS = 7
+
+/** Returns the first of the days that members announce to one who was away. */
+export const firstRecentDay = (): string =>
+  getUTCDateString(new Date(Date.now() - RECENT_DAYS * DAY_MS))
+
+export interface AnnounceWish {
+  /** The chunk ids of days to announce. */
+  days?: readonly string[]
+  /** Announces all days from this one on. An empty string stands for the whole history. */
+  first?: string
+  /** Includes all days of the membership stream, without which a newcomer can check nothing. */
+  withMembership?: boolean
+  /**
+   * Leaves out what a member has announced with the same digest since this time (epoch ms). Defaults
+   * to now.
+   */
+  since?: number
 }
 
+/** The announce that a chat is waiting for. */
+export interface PlannedAnnounce {
+  days: Set<string>
+  first?: string | undefined
+  withMembership: boolean
+  since: number
+  /** Whether it has waited for the answers to our requests. */
+  hasWaited: boolean
+}
+
+/** How long an announce waits for the answers to our requests, which may never come. */
+const ANSWER_WAIT_MS = 1000
+
 /**
- * Re-announces after a membership change if we refused someone history, since they may now be
+ * Announces days after a short delay, unless another member says the same in the meantime. Wishes made
+ * before that share one announce.
+ */
+export function announceSoon(
+  context: SyncContext,
+  chatId: string,
+  { days = [], first, withMembership = false, since = Date.now() }: AnnounceWish,
+  delayMs = context.backoff.delayFor(chatId),
+): void {
+  const { plannedAnnounces, announceTimers } = context
+  const planned = plannedAnnounces.get(chatId) ?? {
+    days: new Set<string>(),
+    withMembership,
+    since,
+    hasWaited: false,
+  }
+  for (const day of days) planned.days.add(day)
+  if (first !== undefined && first < (planned.first ?? '~')) planned.first = first
+  planned.withMembership ||= withMembership
+  planned.since = Math.max(planned.since, since)
+  plannedAnnounces.set(chatId, planned)
+  announceTimers.arm(chatId, delayMs, () => sendPlanned(context, chatId))
+}
+
+async function sendPlanned(context: SyncContext, chatId: string): Promise<void> {
+  const { plannedAnnounces, announceTimers, ledger } = context
+  const planned = plannedAnnounces.get(chatId)
+  if (!planned) return
+  const wait = (delayMs: number) =>
+    announceTimers.arm(chatId, delayMs, () => sendPlanned(context, chatId))
+  if (context.flow.isArriving(chatId)) return wait(FLOW_GAP_MS)
+  if (!planned.hasWaited && context.hasUnansweredRequests(chatId)) {
+    planned.hasWaited = true
+    return wait(ANSWER_WAIT_MS)
+  }
+  plannedAnnounces.delete(chatId)
+  if (!(await context.takesPart(chatId))) return
+
+  const { since } = planned
+  const [days, state] = await Promise.all([
+    loadPlanned(context, chatId, planned),
+    context.stateSync?.announce(chatId),
+  ])
+  const unsaid = days.filter(
+    ({ id, hash }) => !isNamedSince(ledger.lastNaming(chatId, id), hash, since),
+  )
+  const areCollectionsSaid =
+    !hasAny(state) || isNamedSince(ledger.lastCollections(chatId), digestOfState(state), since)
+  if (!unsaid.length && (areCollectionsSaid || !days.length)) return countWork('sync.csa.spared')
+  // An older client takes a day that is not named for one that we lack.
+  if (hasOlderClient(context, chatId)) return broadcastAnnounce(context, chatId)
+  await sendAnnounces(context, chatId, unsaid.length ? unsaid : days.slice(0, 1), state)
+}
+
+async function loadPlanned(
+  context: SyncContext,
+  chatId: string,
+  { days: ids, first, withMembership }: PlannedAnnounce,
+): Promise<ChunkCacheRow[]> {
+  const loadedDays = first === undefined ? [] : await loadDaysFrom(context, chatId, first)
+  const since = withMembership ? loadedDays : withoutOldMembership(loadedDays, first ?? '')
+  const loaded = new Set(since.map(({ id }) => id))
+  const others = [...ids].filter((id) => !loaded.has(id))
+  const days = [...since, ...(await loadDays(context, chatId, others))]
+  return days.filter(({ streamType }) => streamType !== 'threads')
+}
+
+/** Leaves out the days of the membership stream before `first`, except the newest day of all. */
+function withoutOldMembership(days: readonly ChunkCacheRow[], first: string): ChunkCacheRow[] {
+  const newest = days.reduce((latest, { date }) => (date > latest ? date : latest), '')
+  return days.filter(
+    ({ streamType, date }) => streamType !== 'membership' || date >= first || date === newest,
+  )
+}
+
+/** Announces all days from `first` on, by default the whole history, without waiting. */
+export async function broadcastAnnounce(
+  context: SyncContext,
+  chatId: string,
+  first = '',
+): Promise<void> {
+  const isMember = await context.takesPart(chatId)
+  const [days, state] = await Promise.all([
+    first && !hasOlderClient(context, chatId)
+      ? loadDaysFrom(context, chatId, first)
+      : loadDayDigests(context, chatId),
+    isMember ? context.stateSync?.announce(chatId) : undefined,
+  ])
+  await sendAnnounces(context, chatId, days, state)
+}
+
+async function sendAnnounces(
+  context: SyncContext,
+  chatId: string,
+  days: readonly ChunkCacheRow[],
+  state: StateDigests | undefined,
+): Promise<void> {
+  const [latest, head] = await Promise.all([
+    context.storage.getLatestEventTimestamp(chatId),
+    context.frameHeader(chatId),
+  ])
+  // The newest days come first, because members request them in this order.
+  const inOrder = [...days].sort((a, b) => (a.date < b.date ? 1 : -1))
+  const size = hasOlderClient(context, chatId) ? Infinity : MAX_ANNOUNCED_DAYS
+  for (let start = 0; start === 0 || start < inOrder.length; start += size) {
+    const named = inOrder.slice(start, start + size)
+    const announce: ChunkStateAnnounce = {
+      T: 'CSA',
+      ...head,
+      cst: buildChunkStateFromCache(context, named),
+      lt: latest ?? 0,
+      pv: 1,
+      ...(hasAny(state) && { sst: state }),
+    }
+    countWork('sync.csa.sent')
+    console.log(`[SyncCoordinator] Announcing ${named.length} days of ${chatId}`)
+    noteNamed(context, chatId, announce, true)
+    await context.sendSync(announce, chatId)
+  }
+}
+
+/** Remembers what an announce says, so that nobody repeats it. */
+export function noteNamed(
+  { ledger }: SyncContext,
+  chatId: string,
+  { cst, sst }: ChunkStateAnnounce,
+  isOwn: boolean,
+): void {
+  for (const [id, { h }] of announcedDays(chatId, cst)) ledger.noteNamed(chatId, id, h, isOwn)
+  if (sst) ledger.noteCollections(chatId, digestOfState(sst), isOwn)
+}
+
+/** Returns the chunk ids of the days that a chunk state names, with their digests. */
+export const announcedDays = (chatId: string, state: ChunkStateAnnounce['cst']) =>
+  Object.entries(state).flatMap(([stream, days]) =>
+    Object.entries(days).map(([day, digest]) => [`${chatId}:${stream}:${day}`, digest] as const),
+  )
+
+const hasAny = (state: StateDigests | undefined): state is StateDigests =>
+  state !== undefined && Object.keys(state).length > 0
+
+const digestOfState = (state: StateDigests): string =>
+  sha256Hex(
+    Object.entries(state)
+      .map(([partition, digest]) => `${partition}=${digest}`)
+      .sort()
+      .join(),
+  )
+
+/** Whether we have heard a client in the chat that describes every day of its history in detail. */
+export const hasOlderClient = ({ peers }: SyncContext, chatId: string): boolean =>
+  [...(peers.get(chatId)?.values() ?? [])].some(({ isOlderClient }) => isOlderClient)
+
+// ── Changes while connected ──
+
+/** How long after a change the members compare the day. */
+export const COMPARE_AFTER_MS = 30_000
+/** The shortest time between two such comparisons in one chat. */
+export const COMPARE_INTERVAL_MS = 120_000
+
+/**
+ * Call with the chunk ids of the days whose events have changed. They are announced a little later if
+ * others are here, because a relay may have acknowledged an event without delivering it.
+ */
+export function noteChangedDays(context: SyncContext, dayIds: readonly string[]): void {
+  const { ledger, comparedLast, changeTimers } = context
+  for (const dayId of dayIds) {
+    const chatId = parseChunkId(dayId)?.chatId
+    // The members from whom history arrives have it already.
+    if (!chatId || context.flow.isArriving(chatId)) continue
+    ledger.noteChanged(chatId, dayId)
+    const elapsed = Date.now() - (comparedLast.get(chatId) ?? -Infinity)
+    const delay = Math.max(COMPARE_AFTER_MS, COMPARE_INTERVAL_MS - elapsed)
+    changeTimers.arm(chatId, delay, () => announceChanges(context, chatId))
+  }
+}
+
+async function announceChanges(context: SyncContext, chatId: string): Promise<void> {
+  const { ledger, comparedLast, company, storage } = context
+  if (!company.has(chatId)) return
+  comparedLast.set(chatId, Date.now())
+  // Members with the same history draw the same order.
+  const seed = String(await storage.getLatestEventTimestamp(chatId))
+  const delay = await turnDelay(context, chatId, { seed })
+  announceSoon(context, chatId, { days: ledger.changedDays(chatId), since: 0 }, delay)
+}
+
+// ── Changes of the members ──
+
+/**
+ * Announces again after a membership change if we refused someone history, since they may now be
  * entitled to it.
  */
 export async function notifyMembershipChanged(context: SyncContext, chatId: string): Promise<void> {
@@ -46,7 +258,7 @@ export async function notifyMembershipChanged(context: SyncContext, chatId: stri
     return reannounces.arm(chatId, delay, () => notifyMembershipChanged(context, chatId))
   lastMembershipReannounce.set(chatId, Date.now())
   gateRefusals.delete(chatId)
-  await broadcastAnnounce(context, chatId).catch((error: unknown) => {
+  await broadcastAnnounce(context, chatId, firstRecentDay()).catch((error: unknown) => {
     const what = 'Re-announce after membership change failed for'
     console.warn(`[SyncCoordinator] ${what} ${chatId}`, error)
   })

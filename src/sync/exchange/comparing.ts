@@ -3,43 +3,121 @@ import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import {
   type PeerComparison,
   type PeerState,
-  REANNOUNCE_DEBOUNCE_MS,
   RECONCILE_RETRY_MS,
   type SyncContext,
 } from '../sync-context'
-import { buildChunkStateFromCache, loadDayDigests } from '../chunks/day-digests'
-import type { ChunkStateAnnounce, StateDigests } from '../wire/frames'
-import { broadcastAnnounce } from './announcing'
+import { buildChunkStateFromCache, loadDayDigests, loadDays } from '../chunks/day-digests'
+import type { ChunkState, ChunkStateAnnounce, StateDigests } from '../wire/frames'
+import { announcedDays, announceSoon, firstRecentDay, noteNamed } from './announcing'
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
 import { compareStates, countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
+import { turnDelay, turnKey } from './turns'
 
-/** Handles a peer's announce: requests what we lack and sends what the peer lacks. */
+/**
+ * Handles a peer's announce: requests what we lack, and announces the days on which we have more. An
+ * announce says nothing about days that it does not name, except one from an older client.
+ */
 export async function handleChunkStateAnnounce(
   context: SyncContext,
   chatId: string,
   announce: ChunkStateAnnounce,
 ): Promise<void> {
-  if (await context.isSelfEnvelope(announce)) return
   const participation = await context.participation(chatId)
   if (participation === 'gone') return
   const isMember = participation !== 'departed'
   countWork('sync.csa.received')
   context.backoff.note(chatId)
+  noteNamed(context, chatId, announce, false)
   const peer = notePeer(context, chatId, announce)
   if (isMember) await compareCollections(context, chatId, announce)
 
-  const days = await loadDayDigests(context, chatId)
-  const local = buildChunkStateFromCache(context, days)
-  const facts: PeerComparison = {
-    days,
-    local,
-    localLatest: (await context.storage.getLatestEventTimestamp(chatId)) ?? 0,
-    comparison: compareStates(local, announce.cst),
-  }
+  const facts = await compareWithPeer(context, chatId, announce, peer)
+  const { smaller } = facts
   if (!hasMore(peer, facts)) dropDeferred(context, chatId, peer)
   else if (isMember) await askOrDefer(context, chatId, announce, peer, facts)
-  if (lacksSome(peer, facts)) await servePeer(context, chatId, announce, peer, isMember)
+  if (peer.isOlderClient) {
+    if (lacksSome(peer, facts)) await servePeer(context, chatId, announce, peer, isMember)
+  } else if (isMember) await tellDifferences(context, chatId, peer, smaller)
+}
+
+interface AnnounceComparison extends PeerComparison {
+  /** The differing days, keyed "stream:day:0", on which we have more events than the peer. */
+  smaller: readonly string[]
+  /** Whether we are already asking for all that the peer has and we lack. */
+  isAsked: boolean
+}
+
+/** Compares the days that a peer has announced, and no others unless it is an older client. */
+async function compareWithPeer(
+  context: SyncContext,
+  chatId: string,
+  { cst }: ChunkStateAnnounce,
+  { isOlderClient }: PeerState,
+): Promise<AnnounceComparison> {
+  const { ledger, storage } = context
+  const named = announcedDays(chatId, cst)
+  const days = isOlderClient
+    ? await loadDayDigests(context, chatId)
+    : await loadDays(
+        context,
+        chatId,
+        named.map(([id]) => id),
+      )
+  const local = buildChunkStateFromCache(context, days)
+  const { needFromPeer, conflicts, haveExtra } = compareStates(local, cst)
+  // The peer will request these days, and announce them if it then has more than we do. Those of the
+  // members we request too: they may prove that we can answer the peer at all.
+  const smaller = isOlderClient ? [] : conflicts.filter(hasMoreIn(local, cst))
+  const larger = conflicts.filter((day) => !smaller.includes(day) || day.startsWith('membership:'))
+  const digests = new Map<string, string>(named.map(([id, { h }]) => [id, h]))
+  const isNew = (day: string) => {
+    const id = `${chatId}:${day}`
+    return !ledger.isAsked(chatId, id, digests.get(id)!)
+  }
+  const comparison = {
+    needFromPeer: needFromPeer.filter(isNew),
+    conflicts: larger.filter(isNew),
+    haveExtra,
+  }
+  const lacking = needFromPeer.length + larger.length
+  const isAsked = lacking > 0 && !comparison.needFromPeer.length && !comparison.conflicts.length
+  const localLatest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
+  return { days, local, localLatest, comparison, smaller, isAsked }
+}
+
+/** Returns a filter for the days, keyed "stream:day:0", on which one side has more events. */
+const hasMoreIn =
+  (one: ChunkState, other: ChunkState) =>
+  (key: string): boolean =>
+    countIn(one, key) > countIn(other, key)
+
+function countIn(state: ChunkState, key: string): number {
+  const split = key.indexOf(':')
+  return state[key.slice(0, split) as keyof ChunkState]?.[key.slice(split + 1)]?.n ?? 0
+}
+
+/**
+ * Announces the days on which we have more than the peer. After a request of our own, also those
+ * recent ones that nobody has named, since we may have been the only one to write.
+ */
+async function tellDifferences(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+  smaller: readonly string[],
+): Promise<void> {
+  const days = smaller.map((key) => `${chatId}:${key}`)
+  const question = context.questions.get(chatId)
+  if (question && !question.isCompared && !isEmpty(peer)) {
+    question.isCompared = true
+    return announceSoon(context, chatId, { days, first: firstRecentDay(), since: question.askedAt })
+  }
+  if (!days.length && !isEmpty(peer)) return
+  const heardAt = Date.now()
+  const delay = await turnDelay(context, chatId, { seed: String(peer.latestTs), asker: peer.did })
+  const wish = { days, since: heardAt, ...(isEmpty(peer) && { first: '' }) }
+  announceSoon(context, chatId, wish, delay)
 }
 
 /**
@@ -55,14 +133,17 @@ function notePeer(
 ): PeerState {
   const ofChat = peers.get(chatId) ?? new Map<string, PeerState>()
   const key = peerKey(chatId, did, deviceId)
+  const earlier = ofChat.get(key)
+  const isOlderClient = dd.length > 0
   const peer: PeerState = {
     key,
     did,
-    chunkState: cst,
+    isOlderClient,
+    chunkState: isOlderClient ? cst : withNamedDays(earlier?.chunkState, cst),
     drillDown: dd.filter(({ m }) => m === 'hours'),
     latestTs: lt,
     receivedAt: Date.now(),
-    answered: ofChat.get(key)?.answered,
+    answered: earlier?.answered,
   }
   ofChat.delete(key)
   peers.set(chatId, ofChat.set(key, peer))
@@ -71,12 +152,24 @@ function notePeer(
   return peer
 }
 
+/** Adds newly announced days to a peer's state. An empty announce means that the peer has none. */
+function withNamedDays(known: ChunkState | undefined, named: ChunkState): ChunkState {
+  if (!known || !countChunks(named)) return named
+  const state = { ...known }
+  for (const stream of Object.keys(named) as (keyof ChunkState)[])
+    state[stream] = { ...known[stream], ...named[stream] }
+  return state
+}
+
 const isEmpty = ({ chunkState }: PeerState): boolean => countChunks(chunkState) === 0
 
-const hasMore = (peer: PeerState, { localLatest, comparison }: PeerComparison): boolean =>
+const hasMore = (
+  peer: PeerState,
+  { localLatest, comparison, isAsked }: AnnounceComparison,
+): boolean =>
   comparison.needFromPeer.length > 0 ||
   comparison.conflicts.length > 0 ||
-  (peer.latestTs > localLatest && !isEmpty(peer))
+  (peer.latestTs > localLatest && !isEmpty(peer) && !isAsked)
 
 const lacksSome = (peer: PeerState, { localLatest, comparison }: PeerComparison): boolean =>
   comparison.haveExtra.length > 0 || comparison.conflicts.length > 0 || localLatest > peer.latestTs
@@ -125,12 +218,18 @@ async function askOrDefer(
 
   // While the relay is still delivering its backlog, the missing events may already be on their
   // way.
-  const isTailing = (options.relayBacklog?.(chatId) ?? 0) > 0 || options.relayReceiving?.(chatId)
+  const isTailing = (options.relayBacklog?.(chatId) ?? 0) > 0
   if (isTailing && askedChats.has(chatId) && now - since <= OPEN_REQUEST_TTL_MS) {
     countWork('sync.crq.deferredByRelayTail')
     console.log(`[SyncCoordinator] ${chatId} waits until the relay has delivered what it holds`)
     options.wakeWhenQuiet?.()
     return defer(Math.max(0, since + OPEN_REQUEST_TTL_MS - now) + 1)
+  }
+  const pause = context.refusals.coolingOff(peer.key, await context.historyMark(chatId))
+  if (pause > 0) {
+    countWork('sync.crq.cooled')
+    console.log(`[SyncCoordinator] ${peer.did} may be asked in ${Math.ceil(pause / 1000)} s`)
+    return defer(pause)
   }
   if (!mayReconcile(context)) {
     countWork('sync.crq.deferredByLoad')
@@ -144,6 +243,10 @@ async function askOrDefer(
     return console.log(`[SyncCoordinator] ${peer.did} was asked about ${chatId} as it stands`)
   }
   dropDeferred(context, chatId, peer)
+  for (const day of [...facts.comparison.needFromPeer, ...facts.comparison.conflicts]) {
+    const id = `${chatId}:${day}`
+    context.ledger.noteAsked(chatId, id, context.ledger.lastNaming(chatId, id)?.hash ?? '')
+  }
   if (await context.sendPlans(chatId, peer, facts)) askedChats.add(chatId)
 }
 
@@ -180,7 +283,7 @@ function dropDeferred(
   if (![...deferredAsks.values()].some((each) => each.chatId === chatId)) deferrals.clear(chatId)
 }
 
-// ── Serving a peer that is behind ──
+// ── Serving an older client that is behind ──
 
 async function servePeer(
   context: SyncContext,
@@ -189,52 +292,20 @@ async function servePeer(
   peer: PeerState,
   isMember: boolean,
 ): Promise<void> {
+  const { dd = [], lt, cst } = announce
   if (!(await context.mayServeHistory(chatId, announce))) return
-  if (!announce.dd?.length) {
-    if (isMember) await reannounce(context, chatId, peer)
-    return
-  }
-
   const now = Date.now()
-  const print = sha256Hex(`${announce.lt}|${chunkStatePrint(announce.cst)}`)
+  const print = sha256Hex(`${lt}|${chunkStatePrint(cst)}`)
   // Respond to an identical announce again only after a delay, in case our response was lost.
   const isRepeated = peer.answered?.print === print
   if (isRepeated && now - peer.answered!.at < OPEN_REQUEST_TTL_MS) {
     countWork('sync.push.skipped')
-    return isMember ? reannounceSoon(context, chatId, peer) : undefined
+    // The peer may have missed our response. Let it request the events instead.
+    return isMember ? announceSoon(context, chatId, { first: '' }) : undefined
   }
   peer.answered = { print, at: now }
-  await context.sendDirectCRSWithDrillDown(chatId, peer, announce.dd)
-}
-
-/**
- * Lets a peer that may have missed our response request the events instead. This cannot loop: it
- * only happens within `OPEN_REQUEST_TTL_MS` of that response.
- */
-async function reannounceSoon(
-  context: SyncContext,
-  chatId: string,
-  peer: PeerState,
-): Promise<void> {
-  if (await reannounce(context, chatId, peer)) return
-  context.lateAnnounces.arm(chatId, REANNOUNCE_DEBOUNCE_MS, () =>
-    broadcastAnnounce(context, chatId),
+  const delayMs = await turnDelay(context, chatId, { seed: print, asker: peer.did })
+  await context.turns.take(turnKey(chatId), { delayMs }, () =>
+    context.sendDirectCRSWithDrillDown(chatId, peer, dd),
   )
-}
-
-/**
- * Announces our state again, so that the peer can request what it lacks. Returns false if the rate
- * limit prevents it.
- */
-async function reannounce(context: SyncContext, chatId: string, peer: PeerState): Promise<boolean> {
-  const { lastReannounce } = context
-  const elapsed = Date.now() - (lastReannounce.get(chatId) ?? -Infinity)
-  if (!isEmpty(peer) && (elapsed <= REANNOUNCE_DEBOUNCE_MS || !mayReconcile(context))) {
-    const rest = Math.max(0, Math.ceil((REANNOUNCE_DEBOUNCE_MS - elapsed) / 1000))
-    console.log(`[SyncCoordinator] ${chatId} was announced just now, again in ${rest} s`)
-    return false
-  }
-  lastReannounce.set(chatId, Date.now())
-  await broadcastAnnounce(context, chatId)
-  return true
 }

@@ -1,10 +1,22 @@
-import { sleep } from '@/base/sleep'
 import { countWork } from '@/base/counters'
 import type { StreamType } from '@/protocol/types'
 import type { PeerState, SyncContext } from '../sync-context'
-import { broadcastAnnounce } from './announcing'
+import type { SyncFrame } from '../wire/frames'
+import { announceSoon } from './announcing'
 import { FLOW_GAP_MS } from './history-flow'
 import { countChunks } from './planning'
+import { OPEN_REQUEST_TTL_MS } from './sessions'
+
+/** What became of our last request for what is new in a chat. */
+export interface Question {
+  /** Epoch milliseconds. */
+  askedAt: number
+  isAnswered: boolean
+  /** Whether we have compared our recent days with another member's since then. */
+  isCompared: boolean
+  /** How often we have asked without an answer. */
+  attempts: number
+}
 
 export interface InitiateSyncOptions {
   /** Forces the sync even if members had nothing new last time. */
@@ -12,8 +24,8 @@ export interface InitiateSyncOptions {
 }
 
 /**
- * Runs a sync cycle: announces what we have and requests what is new. Calls made before the
- * announce share one cycle.
+ * Runs a sync cycle: requests what is new. What else differs comes out when the members who are
+ * there announce their recent days. Calls made before the request share one cycle.
  */
 export async function initiateSync(
   context: SyncContext,
@@ -23,11 +35,13 @@ export async function initiateSync(
 ): Promise<void> {
   if (!(await context.takesPart(chatId))) return countWork('sync.initiate.departed')
   if (byHand) {
-    context.refusals.forgetNothing(chatId)
+    context.refusals.clear(chatId)
+    const question = context.questions.get(chatId)
+    if (question) question.attempts = 0
     // The responses to earlier requests may have been lost with the connection.
     for (const peer of context.peers.get(chatId)?.keys() ?? []) context.askGuard.forget(peer)
   }
-  if (await isHeldByRefusal(context, chatId, streams)) return
+  if (await isNothingToFetch(context, chatId)) return countWork('sync.initiate.nothing')
 
   countWork('sync.initiate')
   const { cycles, heldSyncs } = context
@@ -45,28 +59,12 @@ export async function initiateSync(
   return cycle
 }
 
-/**
- * Whether to skip a sync because a peer asked us to wait or had nothing, and our history has not
- * changed since. After a wait, the sync is rescheduled.
- */
-async function isHeldByRefusal(
-  context: SyncContext,
-  chatId: string,
-  streams?: readonly StreamType[],
-): Promise<boolean> {
-  const { refusals, lostLedger, heldSyncs } = context
-  const mark = await context.historyMark(chatId)
-  const pause = refusals.coolingOff(chatId, mark)
-  if (pause > 0) {
-    countWork('sync.initiate.cooled')
-    console.log(`[SyncCoordinator] ${chatId} may be asked about in ${Math.ceil(pause / 1000)} s`)
-    heldSyncs.arm(chatId, pause, () => initiateSync(context, chatId, streams))
-    return true
-  }
+/** Whether a member had nothing for us, and our history has not changed since. */
+async function isNothingToFetch(context: SyncContext, chatId: string): Promise<boolean> {
+  const { refusals, lostLedger } = context
+  if (!refusals.hasNothing(chatId)) return false
   const isLosing = lostLedger.pending(chatId) > 0 || lostLedger.floorOf(chatId) > 0
-  if (!refusals.nothingToFetch(chatId, mark) || isLosing) return false
-  countWork('sync.initiate.nothing')
-  return true
+  return refusals.nothingToFetch(chatId, await context.historyMark(chatId)) && !isLosing
 }
 
 /** The maximum age of an announce whose sender a cycle requests from directly. */
@@ -77,22 +75,28 @@ async function runSyncCycle(
   chatId: string,
   streams?: readonly StreamType[],
 ): Promise<void> {
-  const { storage, backoff } = context
+  const { storage, questions } = context
   context.reportProgress({ chatId, phase: 'announce', progress: 10 })
-  const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? 1
-  await sleep(backoff.delayFor(chatId))
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
-  await broadcastAnnounce(context, chatId)
-  // The announce may have been lost, so a sync that is requested from now on, for example because
-  // the relay has just come back, starts a new cycle.
-  context.cycles.delete(chatId)
+  const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? 1
+  const { attempts = 0 } = questions.get(chatId) ?? {}
+  const question: Question = {
+    askedAt: Date.now(),
+    isAnswered: false,
+    isCompared: false,
+    attempts: attempts + 1,
+  }
+  questions.set(chatId, question)
+  await context.requestSinceLastReceived(chatId, since)
+  // The request or its answer may have been lost.
+  if (context.company.has(chatId) && !attempts)
+    askAgain(context, chatId, question, OPEN_REQUEST_TTL_MS)
   const leader = findLeader(context, chatId)
   if (leader) {
     context.reportProgress({ chatId, phase: 'request', progress: 30 })
     await context.requestFromPeer(chatId, leader, streams)
   }
-  await context.requestSinceLastReceived(chatId, since)
   context.reportProgress({ chatId, phase: 'complete', progress: 100 })
 }
 
@@ -109,3 +113,43 @@ function findLeader({ peers }: SyncContext, chatId: string): PeerState | undefin
   }
   return leader
 }
+
+// ── Signs of other members ──
+
+/** The pause before an unanswered request is repeated once somebody is heard. Later ones double. */
+export const ASK_AGAIN_MS = 3000
+const ASK_AGAIN_MAX_MS = 1_200_000
+/** How long to wait for the announce of a member who has answered us. Older clients send none. */
+export const ANNOUNCE_WAIT_MS = 5000
+
+/** Call for each sync frame of another device: it shows that somebody is there to answer us. */
+export function noteHeard(context: SyncContext, chatId: string, frame: SyncFrame): void {
+  context.company.add(chatId)
+  const question = context.questions.get(chatId)
+  if (!question || question.isAnswered) return
+  if (!isAnswer(frame)) {
+    const pause = Math.min(ASK_AGAIN_MS * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
+    const delay = Math.max(0, question.askedAt + pause - Date.now())
+    context.askTimers.clear(chatId)
+    return askAgain(context, chatId, question, delay)
+  }
+  question.isAnswered = true
+  question.attempts = 0
+  context.announceWaits.arm(chatId, ANNOUNCE_WAIT_MS, async () => {
+    if (!question.isCompared) announceSoon(context, chatId, { first: '' })
+  })
+}
+
+const askAgain = (
+  context: SyncContext,
+  chatId: string,
+  question: Question,
+  delayMs: number,
+): void =>
+  context.askTimers.arm(chatId, delayMs, async () => {
+    if (!question.isAnswered) await initiateSync(context, chatId)
+  })
+
+/** A "cool" refusal answers nothing, and neither does a response that only introduces its sender. */
+const isAnswer = (frame: SyncFrame): boolean =>
+  frame.T === 'CRS' && frame.why !== 'cool' && (Boolean(frame.rid) || !frame.rt)

@@ -1,3 +1,4 @@
+import { RecentMap } from '@/base/recent-map'
 import { sha256Hex } from '@/protocol/encoding'
 import type { ChunkRequest, ChunkState } from '../wire/frames'
 
@@ -8,6 +9,12 @@ export const peerKey = (chatId: string, did: string, deviceId = ''): string =>
   [chatId, did, deviceId].join(KEY_SEPARATOR)
 
 export const KEY_SEPARATOR = '\0'
+
+/**
+ * The maximum number of entries in a guard's memory. Its keys contain device ids, which senders
+ * choose.
+ */
+export const KEPT_PEERS = 5000
 
 // ── Fingerprints: hashes that are equal exactly when the states or requests are ──
 
@@ -74,29 +81,33 @@ export const SERVE_HOLD_LADDER_MS = [0, 10_000, 60_000, 300_000, 1_200_000] as c
 export const MAX_COOL_DOWN_MS = 1_200_000
 
 /**
- * Remembers that a peer refused a sync request with "cool" (wait before asking again) or "nothing"
- * (nothing to send). A refusal is forgotten when our history of the chat changes.
+ * Remembers the refusals of sync requests: which peers said "cool" (wait before asking again), and in
+ * which chats one said "nothing" (nothing to send). A refusal is forgotten when our history of the
+ * chat changes.
  */
 export class RefusalMemory {
-  readonly #pauses = new Map<string, { until: number; mark: HistoryMark }>()
+  /** By the key of the peer. The others may be asked. */
+  readonly #pauses = new RecentMap<string, { until: number; mark: HistoryMark }>(KEPT_PEERS)
   readonly #nothing = new Map<string, HistoryMark>()
 
-  noteCool(chatId: string, pauseMs: number, mark: HistoryMark, now = Date.now()): void {
+  noteCool(peer: string, pauseMs: number, mark: HistoryMark, now = Date.now()): void {
     if (pauseMs > 0)
-      this.#pauses.set(chatId, { until: now + Math.min(pauseMs, MAX_COOL_DOWN_MS), mark })
+      this.#pauses.set(peer, { until: now + Math.min(pauseMs, MAX_COOL_DOWN_MS), mark })
   }
 
-  /** Returns the milliseconds left in a chat's cool-down, or 0 if it may be synced. */
-  coolingOff(chatId: string, mark: HistoryMark, now = Date.now()): number {
-    const pause = this.#pauses.get(chatId)
+  /** Returns the milliseconds left in a peer's cool-down, or 0 if we may ask it. */
+  coolingOff(peer: string, mark: HistoryMark, now = Date.now()): number {
+    const pause = this.#pauses.get(peer)
     if (pause && now < pause.until && sameHistoryMark(pause.mark, mark)) return pause.until - now
-    this.#pauses.delete(chatId)
+    this.#pauses.delete(peer)
     return 0
   }
 
   noteNothing(chatId: string, mark: HistoryMark): void {
     this.#nothing.set(chatId, mark)
   }
+
+  hasNothing = (chatId: string): boolean => this.#nothing.has(chatId)
 
   nothingToFetch(chatId: string, mark: HistoryMark): boolean {
     const isSame = sameHistoryMark(this.#nothing.get(chatId), mark)
@@ -110,15 +121,16 @@ export class RefusalMemory {
 
   /** Forgets the refusals of one chat, or of all chats if none is given. */
   clear(chatId?: string): void {
-    for (const memory of [this.#pauses, this.#nothing])
-      if (chatId === undefined) memory.clear()
-      else memory.delete(chatId)
+    if (chatId === undefined) this.#nothing.clear()
+    else this.#nothing.delete(chatId)
+    for (const peer of this.#pauses.keys())
+      if (chatId === undefined || peer.startsWith(chatId + KEY_SEPARATOR)) this.#pauses.delete(peer)
   }
 }
 
 /** Prevents a second request to a peer while neither its state nor ours has changed. */
 export class AskGuard {
-  readonly #asked = new Map<string, string>()
+  readonly #asked = new RecentMap<string, string>(KEPT_PEERS)
 
   alreadyAsked(peer: string, print: string): boolean {
     if (this.#asked.get(peer) === print) return true
@@ -137,7 +149,7 @@ export class AskGuard {
 
 /** Limits cool-down notices to one per peer and cool-down, however often the peer asks. */
 export class CoolTeller {
-  readonly #silentUntil = new Map<string, number>()
+  readonly #silentUntil = new RecentMap<string, number>(KEPT_PEERS)
 
   shouldTell(peer: string, pauseMs: number, now = Date.now()): boolean {
     if (now < (this.#silentUntil.get(peer) ?? 0)) return false
@@ -148,7 +160,9 @@ export class CoolTeller {
 
 /** Makes a peer wait increasingly long before the same request is served again. */
 export class ServeGuard {
-  readonly #served = new Map<string, { print: string; at: number; repeats: number }>()
+  readonly #served = new RecentMap<string, { print: string; at: number; repeats: number }>(
+    KEPT_PEERS,
+  )
 
   constructor(private readonly now: () => number = Date.now) {}
 

@@ -150,7 +150,7 @@ describe('handling a sync response', () => {
     await take({ rt: 'tag', events: [change] })
     await take({ rt: 'tag', events: [change] })
     await vi.advanceTimersByTimeAsync(3000)
-    expect(room.sentSince(0)).toEqual(['anna CSA', 'anna CRQ'])
+    expect(room.sentSince(0)).toEqual(['anna CRQ'])
   })
 
   it('requests the missing events from an id list only once', async () => {

@@ -160,12 +160,12 @@ const isIntroduction = ({ rid, rt }: ChunkResponse): boolean => !rid && Boolean(
 async function noteRefusal(
   context: SyncContext,
   chatId: string,
-  { S: sender, rid, why, wait_ms: pause = 0 }: ChunkResponse,
+  { S: sender, D: device, rid, why, wait_ms: pause = 0 }: ChunkResponse,
 ): Promise<void> {
   countWork(`sync.crs.refusal.${why}`)
   console.log(`[SyncCoordinator] ${sender} refuses ${rid} for ${chatId}: ${why} ${pause}`)
   const mark = await context.historyMark(chatId)
-  if (why === 'cool') context.refusals.noteCool(chatId, pause, mark)
+  if (why === 'cool') context.refusals.noteCool(peerKey(chatId, sender, device), pause, mark)
   else context.refusals.noteNothing(chatId, mark)
 }
 

@@ -62,9 +62,9 @@ describe('planSyncRequests', () => {
       { need: [], dd: [{ ...day, hrs: ['11'], want: 'ids' }] },
       { need: [], dd: [{ ...day, hrs: ['12'] }] },
     ])
-    const whole = plan(local, peer)
-    const key = 'messages:2024-05-01:0'
-    expect(whole).toEqual([how === 'missing' ? { need: [key] } : { need: [], conflicts: [key] }])
+    expect(plan(local, peer)).toEqual([
+      { need: [], dd: [{ ...day, hrs: expect.any(Array), want: 'ids' }] },
+    ])
   })
 
   it('lists the ids of those hours of a large day of which we have a part', () => {
@@ -79,13 +79,14 @@ describe('planSyncRequests', () => {
     ])
   })
 
-  it('splits conflicting days so that each request fits in one response', () => {
-    const [local, peer] = [1, 2000].map((n) => ({
-      messages: daysOf({ '2024-05-01': n, '2024-05-02': n }),
+  it('requests small conflicting days whole, and the ids of the others', () => {
+    const [local, peer] = [1, 2].map((n) => ({
+      messages: daysOf({ '2024-05-01': n, '2024-05-02': n, '2024-05-03': 1000 * n }),
     }))
+    const listing = { st: 'messages', d: '2024-05-03', hrs: expect.any(Array), want: 'ids' }
     expect(plan(local!, peer!)).toEqual([
-      { need: [], conflicts: ['messages:2024-05-01:0'] },
-      { need: [], conflicts: ['messages:2024-05-02:0'] },
+      { need: [], conflicts: ['messages:2024-05-01:0', 'messages:2024-05-02:0'] },
+      { need: [], dd: [listing] },
     ])
   })
 

@@ -2,6 +2,7 @@ import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import type { StreamType } from '@/protocol/types'
 import type { ChunkCacheRow } from '@/storage/schema'
 import { getUTCDateString } from '../chunks/chunks'
+import { HOURS } from '../chunks/hours'
 import {
   type AnnounceDrillDown,
   type ChunkState,
@@ -76,7 +77,9 @@ export interface PlanningInput {
 /** Splits the missing history into requests that each fit in one response. */
 export function planSyncRequests(facts: PlanningInput): SyncPlan[] {
   const { comparison, localLatest, peerLatest, cutoff } = facts
-  const isKept = (key: string) => chunkDateWithinHorizon(placeOf(key).date, cutoff)
+  // Retention never erases membership events: the others are checked against them.
+  const isKept = (key: string) =>
+    placeOf(key).stream === 'membership' || chunkDateWithinHorizon(placeOf(key).date, cutoff)
   const needs = comparison.needFromPeer.filter(isKept)
   const conflicts = comparison.conflicts.filter(isKept)
   const { length: all } = [...comparison.needFromPeer, ...comparison.conflicts]
@@ -109,23 +112,34 @@ function planNeeds(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
     batch.close()
     const hours = hoursAt(key, facts)
     if (hours) plans.push(...planHourRequests(placeOf(key), hours))
-    else plans.push({ need: [key] })
+    else plans.push({ need: [], dd: [listingOf(key)] })
   }
   batch.close()
   return plans
 }
 
+/** A differing day with at most this many events is requested whole, and one with more by its ids. */
+const SMALL_DAY = 10
+
 function planConflicts(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
   const plans: SyncPlan[] = []
-  const batch = new Batch((conflicts) => plans.push({ need: [], conflicts }))
+  const whole = new Batch((conflicts) => plans.push({ need: [], conflicts }))
+  const listed = new Batch((days) => plans.push({ need: [], dd: days.map(listingOf) }))
   for (const key of keys) {
     const count = countAt(key, facts)
     const hours = count > MAX_EVENTS_PER_CRS && hoursAt(key, facts)
     if (hours) plans.push(...planHourRequests(placeOf(key), hours, ownHoursAt(key, facts)))
-    else batch.add(key, count)
+    else (count > SMALL_DAY ? listed : whole).add(key, count)
   }
-  batch.close()
+  whole.close()
+  listed.close()
   return plans
+}
+
+/** Asks for the ids of all events of a day. Those that we lack are then requested by id. */
+function listingOf(key: string): DrillDownAsk {
+  const { stream: st, date: d } = placeOf(key)
+  return { st, d, hrs: HOURS, want: 'ids' }
 }
 
 /**

@@ -35,12 +35,14 @@ afterEach(() => {
 
 const requests = () => room.frames.slice(1).map(({ frame }) => frame as ChunkRequest)
 
-it('requests nothing before the retention horizon and reports the earliest missing day', async () => {
+it('requests only membership events before the retention horizon, and reports the earliest missing day', async () => {
   const onMissingHistory = vi.fn()
   const cutoff = Date.parse('2024-05-01T15:00:00Z')
   const anna = await room.join('anna', { horizonMs: () => cutoff, onMissingHistory })
   await anna.receive(announce)
-  expect(requests()).toMatchObject([{ need: ['messages:2024-05-02:0', 'reactions:2024-05-02:0'] }])
+  expect(requests()).toMatchObject([
+    { need: ['membership:2024-04-01:0', 'messages:2024-05-02:0', 'reactions:2024-05-02:0'] },
+  ])
   expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-05-02')
   await anna.coordinator.requestSinceLastReceived(CHAT, 1)
   expect(requests()[1]!.since).toBe(cutoff)
@@ -55,8 +57,8 @@ it('restricts a request to the given streams', async () => {
   await anna.coordinator.requestFromPeer(CHAT, peer!, ['membership', 'messages'])
   expect(requests().at(-1)!.need).toEqual([
     'membership:2024-04-01:0',
-    'messages:2024-04-30:0',
     'messages:2024-05-02:0',
+    'messages:2024-04-30:0',
   ])
 })
 

@@ -46,7 +46,7 @@ const request = (rest: Partial<ChunkRequest>): ChunkRequest => ({
 async function ask(rest: Partial<ChunkRequest>): Promise<ChunkResponse[]> {
   const start = room.frames.length
   await anna.receive(request(rest))
-  return room.frames.slice(start).map(({ frame }) => frame as ChunkResponse)
+  return room.frames.slice(start).flatMap(({ frame }) => (frame.T === 'CRS' ? frame : []))
 }
 
 describe('access to a closed chat’s history', () => {
@@ -193,16 +193,14 @@ describe('announced days', () => {
       ...messageEvents(5, '2024-05-01T10:00:00Z', 'a'),
       ...messageEvents(5, '2024-05-02T10:00:00Z', 'b'),
     )
-    await drillDown()
+    const [, before] = await days()
     const read = vi.spyOn(anna.storage, 'readSpans')
-    await drillDown()
+    await days()
     expect(read).not.toHaveBeenCalled()
     await anna.log(event('late', '2024-05-02T08:00:00Z'))
-    const [, changed] = await drillDown()
-    expect(changed).toMatchObject({
-      n: 6,
-      data: { ids: expect.arrayContaining(['late', 'b00004']) },
-    })
+    const [, changed] = await days()
+    expect(changed).toMatchObject({ count: 6, hours: { '08': { n: 1 }, 10: { n: 5 } } })
+    expect(changed!.hash).not.toBe(before!.hash)
     expect(read.mock.calls.map(([, spans]) => spans.length)).toEqual([1])
   })
 
@@ -230,7 +228,7 @@ describe('announced days', () => {
   })
 })
 
-it('pushes exactly the missing events to a peer that is behind', async () => {
+it('pushes exactly the missing events to an older client that is behind', async () => {
   await meet()
   const shared = [
     ...messageEvents(150, '2024-05-01T10:30:00Z', 'a'),
@@ -243,9 +241,8 @@ it('pushes exactly the missing events to a peer that is behind', async () => {
   ]
   await anna.log(...shared, ...missed)
   await boris.log(...shared)
-  await boris.coordinator.broadcastAnnounce(CHAT)
-  await anna.receive(room.frames[0]!.frame)
-  const answers = room.frames.slice(1).map(({ frame }) => frame as ChunkResponse)
+  await anna.receive(await boris.olderAnnounce())
+  const answers = room.frames.flatMap(({ frame }) => (frame.T === 'CRS' ? frame : []))
   const sent = answers.map(({ dd = [] }) => dd.flatMap(({ events }) => events.map(({ id }) => id)))
   expect(sent.flat().sort()).toEqual(missed.map(({ id }) => id).sort())
   for (const events of sent) expect(events.length).toBeLessThanOrEqual(3000)
@@ -253,14 +250,14 @@ it('pushes exactly the missing events to a peer that is behind', async () => {
 
 it('backs off from pushing events that a peer keeps ignoring', async () => {
   await meet()
+  await boris.log(event('first', '2023-12-31'))
   const old = messageEvents(5, '2024-01-01T10:00:00Z', 'old')
   await anna.log(...old, ...messageEvents(2, '2024-05-09T10:00:00Z', 'a'))
   const offers = async () => {
     await boris.log(event(`b${Date.now()}`, Date.now() - 1000))
     const start = room.frames.length
-    await boris.coordinator.broadcastAnnounce(CHAT)
-    await anna.receive(room.frames[start]!.frame)
-    const answers = room.frames.slice(start + 1).map(({ frame }) => frame as ChunkResponse)
+    await anna.receive(await boris.olderAnnounce())
+    const answers = room.frames.slice(start).map(({ frame }) => frame as ChunkResponse)
     return answers.flatMap(({ dd = [] }) => dd.map(({ d }) => d)).includes('2024-01-01')
   }
   const heard = []

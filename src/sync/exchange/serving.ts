@@ -5,10 +5,13 @@ import { buildChunkId, type ChunkIdParts } from '@/protocol/time'
 import { countWork } from '@/base/counters'
 import type { RawEventRow } from '@/storage/schema'
 import type { PeerState, SyncContext } from '../sync-context'
+import { getUTCDateString } from '../chunks/chunks'
+import { HOURS } from '../chunks/hours'
 import {
   buildChunkStateFromCache,
   buildDrillDown,
   loadDayDigests,
+  loadDays,
   streamDaySpan,
   streamHourSpan,
 } from '../chunks/day-digests'
@@ -26,7 +29,9 @@ import {
   type SyncEvent,
   type SyncFrame,
 } from '../wire/frames'
+import { announceSoon, firstRecentDay } from './announcing'
 import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
+import { ANNOUNCER_LEAD_MS, findAnnouncer, type Turn, turnDelay, turnKey } from './turns'
 import { differingHours } from './planning'
 import { parseRequestedChunk, getChunkData, toSyncEvent } from '../wire/wire-chunks'
 
@@ -119,28 +124,101 @@ async function identifySelf(
 
 // ── Answering a request ──
 
+/**
+ * Answers a request when our turn comes, unless another member does so before that. Whoever asks what
+ * is new has been away, and also gets to know our recent days.
+ */
 export async function handleChunkRequest(
   context: SyncContext,
   chatId: string,
   request: ChunkRequest,
 ): Promise<void> {
-  if (await context.isSelfEnvelope(request)) return
   if ((await context.participation(chatId)) === 'gone') return
-  if (!(await context.mayServeHistory(chatId, request))) return
+  if (!(await context.mayServeHistory(chatId, request)))
+    return announceToStranger(context, chatId, request)
+  const days = requestedDays(chatId, request)
+  const announcer = findAnnouncer(context, chatId, request, days)
+  const order = { seed: request.mt ?? request.rid, asker: request.S }
+  const wait = announcer === 'own' ? 0 : await turnDelay(context, chatId, order)
+  const isSpare = announcer === 'other'
+  const delayMs = isSpare ? ANNOUNCER_LEAD_MS + wait : wait
+  // If a request comes again, the response that spared us ours did not help.
+  const isRepeated = noteRequest(context, chatId, request)
+  const key = isRepeated ? request.rid : turnKey(chatId, request.mt)
+  const work = { request, days, askedAt: Date.now() }
+  await context.turns.take(key, { delayMs, isSpare }, (turn) =>
+    answerRequest(context, chatId, work, turn),
+  )
+}
 
-  const { rid, need, conf = [], dd = [], since } = request
+/** How long an announce waits for the response before it to leave. */
+const AFTER_ANSWER_MS = 50
+
+/**
+ * Announces our recent days to a requester who may not have history. The events that would entitle
+ * them to it may exist only on their device, which then announces them in turn.
+ */
+async function announceToStranger(
+  context: SyncContext,
+  chatId: string,
+  { S: did }: ChunkRequest,
+): Promise<void> {
+  const key = [chatId, did, '', 'stranger'].join(KEY_SEPARATOR)
+  if (context.serveGuard.holdFor(key, 'announce')) return
+  const delay = await turnDelay(context, chatId, { seed: did, asker: did })
+  announceSoon(context, chatId, { first: firstRecentDay() }, delay)
+}
+
+interface RequestWork {
+  request: ChunkRequest
+  /** The chunk ids of the requested days. */
+  days: readonly string[]
+  askedAt: number
+}
+
+/** The time within which an identical request counts as a repetition. */
+const REPETITION_MS = 60_000
+
+/** Remembers a request. Returns whether the same device has already sent it just before. */
+function noteRequest(
+  { lastRequests }: SyncContext,
+  chatId: string,
+  request: ChunkRequest,
+): boolean {
+  const print = peerKey(chatId, request.S, request.D) + requestPrint({}, 0, request)
+  const isRepeated = Date.now() - (lastRequests.get(print) ?? -Infinity) < REPETITION_MS
+  lastRequests.set(print, Date.now())
+  return isRepeated
+}
+
+function requestedDays(chatId: string, { need, conf = [], dd = [] }: ChunkRequest): string[] {
+  const places = [...need, ...conf].flatMap((key) => parseRequestedChunk(chatId, key) ?? [])
+  const days = [
+    ...places.map(({ streamType, date }) => buildChunkId(chatId, streamType, date, 0)),
+    ...dd.map(({ st, d }) => buildChunkId(chatId, st, d, 0)),
+  ]
+  return [...new Set(days)]
+}
+
+async function answerRequest(
+  context: SyncContext,
+  chatId: string,
+  { request, days, askedAt }: RequestWork,
+  turn: Turn,
+): Promise<void> {
+  const { rid, need, conf = [], dd = [], since, mt } = request
   if (request.sneed?.length || request.sids?.length) {
     await context.serveState(chatId, request)
     if (!need.length && !conf.length && !dd.length && since === undefined) return
   }
 
   const { serveGuard, coolTeller, storage } = context
-  const days = await loadDayDigests(context, chatId)
+  const requested = await loadDays(context, chatId, days)
   const latest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
   const key = peerKey(chatId, request.S, request.D)
   const hold = serveGuard.holdFor(
     key,
-    requestPrint(buildChunkStateFromCache(context, days), latest, request),
+    requestPrint(buildChunkStateFromCache(context, requested), latest, request),
   )
   if (hold > 0) {
     countWork('sync.crs.cooled')
@@ -149,17 +227,58 @@ export async function handleChunkRequest(
     return
   }
 
-  const counts = new Map(days.map(({ id, count }) => [id, count]))
+  const isReturning = since !== undefined && !need.length && !conf.length
+  const understands = !context.peers.get(chatId)?.get(key)?.isOlderClient
+  const counts = new Map(requested.map(({ id, count }) => [id, count]))
   const answer = await gather(context, chatId, request, counts)
+  const isTooLong = isReturning && understands && answer?.more === true
+  if (isReturning && understands) {
+    const first = isTooLong ? dayOf(since) : firstRecentDay()
+    const wish = {
+      days: context.ledger.changedDays(chatId, since),
+      first,
+      withMembership: !context.acquaintances.has(key),
+      since: askedAt,
+    }
+    context.acquaintances.set(key, askedAt)
+    announceSoon(context, chatId, wish, AFTER_ANSWER_MS)
+  }
   if (answer) {
-    const { mt } = request
     const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid }
-    return send(context, chatId, { ...head, ...(mt && { rt: mt }), ...answer })
+    const response = { ...head, ...(mt && { rt: mt }), ...answer }
+    return isTooLong
+      ? send(context, chatId, beginningOf(response))
+      : sendQuickly(context, chatId, response)
   }
   // A "nothing" response is cheap and new events may arrive, so it does not count as a repeat.
   serveGuard.forget(key)
   console.log(`[SyncCoordinator] Nothing to serve for ${rid}`)
-  await refuse(context, chatId, request, 'nothing')
+  if (!turn.isRefused) await refuse(context, chatId, request, 'nothing')
+}
+
+const dayOf = (time: number): string => getUTCDateString(new Date(Math.min(time, Date.now())))
+
+/** The number of events that fit in a frame which even a slow line delivers at once. */
+const QUICK_EVENTS = 8
+
+/** Keeps the first events. The requester gets the others by the days that we announce. */
+function beginningOf(response: ChunkResponse): ChunkResponse {
+  const beginning = { ...response, events: response.events?.slice(0, QUICK_EVENTS) ?? [] }
+  delete beginning.more
+  return beginning
+}
+
+/** Sends the first events ahead, so that the other members soon see that the request is answered. */
+async function sendQuickly(
+  context: SyncContext,
+  chatId: string,
+  response: ChunkResponse,
+): Promise<void> {
+  const { events = [], chunks, dd } = response
+  if (chunks.length || dd || events.length <= 4 * QUICK_EVENTS)
+    return send(context, chatId, response)
+  await send(context, chatId, beginningOf(response))
+  await send(context, chatId, { ...response, events: events.slice(QUICK_EVENTS) })
 }
 
 /**
@@ -169,7 +288,7 @@ export async function handleChunkRequest(
 async function gather(
   { storage }: SyncContext,
   chatId: string,
-  { need, conf = [], dd: asks = [], since }: ChunkRequest,
+  { need, conf = [], dd = [], since }: ChunkRequest,
   counts: ReadonlyMap<string, number>,
 ): Promise<Pick<ChunkResponse, 'chunks' | 'events' | 'dd' | 'more'> | null> {
   let left = MAX_EVENTS_PER_CRS
@@ -183,6 +302,7 @@ async function gather(
     return taken
   }
 
+  const asks = [...dd]
   const places = new Map<string, ChunkIdParts>()
   for (const key of [...need, ...conf]) {
     const place = parseRequestedChunk(chatId, key)
@@ -190,6 +310,11 @@ async function gather(
     const day = buildChunkId(chatId, place.streamType, place.date, 0)
     const count = counts.get(day) ?? 0
     if (!count || places.has(day)) continue
+    if (count > MAX_EVENTS_PER_CRS) {
+      // No response can hold the day, so list its ids for the requester to choose from.
+      asks.push({ st: place.streamType, d: place.date, hrs: HOURS, want: 'ids' })
+      continue
+    }
     if (count > left) {
       isCut = true
       continue
@@ -200,23 +325,25 @@ async function gather(
   const read = await Promise.all([...places.values()].map((place) => getChunkData(storage, place)))
   const chunks = read.filter((chunk) => chunk !== null)
 
+  const chunked = new Set(chunks.flatMap((chunk) => chunk.events.map(({ id }) => id)))
   // `since` is exclusive in the request but inclusive in storage, hence the +1.
-  const events =
+  const newer =
     since === undefined
       ? []
       : await take((limit) => storage.getEventsSince(chatId, Math.floor(since) + 1, limit))
+  const events = newer.filter(({ id }) => !chunked.has(id))
 
-  const dd: DrillDownAnswer[] = []
+  const answers: DrillDownAnswer[] = []
   const found = new Set<string>()
   for (const ask of asks) {
     const answer = await answerAsk(storage, chatId, ask, found, take)
-    if (answer) dd.push(answer)
+    if (answer) answers.push(answer)
   }
-  if (!chunks.length && !events.length && !dd.length && !isCut) return null
+  if (!chunks.length && !events.length && !answers.length && !isCut) return null
   return {
     chunks,
     ...(events.length && { events }),
-    ...(dd.length && { dd }),
+    ...(answers.length && { dd: answers }),
     ...(isCut && { more: true }),
   }
 }
@@ -325,13 +452,21 @@ const filledOf = (lists: PartitionLists): PartitionLists =>
 export async function sendDirectCRSWithDrillDown(
   context: SyncContext,
   chatId: string,
-  { key, did }: Pick<PeerState, 'key' | 'did'>,
+  { key, did, chunkState }: Pick<PeerState, 'key' | 'did' | 'chunkState'>,
   drillDown: readonly AnnounceDrillDown[],
 ): Promise<void> {
   const { storage, serveGuard } = context
   const theirs = new Map(drillDown.map((day) => [`${day.st}:${day.d}`, day]))
   const direct = new DirectAnswers(context, chatId)
-  const days = await loadDayDigests(context, chatId)
+  const differing = (await loadDayDigests(context, chatId)).filter(
+    ({ streamType, date, hash }) => chunkState[streamType]?.[`${date}:0`]?.h !== hash,
+  )
+  const first = firstKeptDay(drillDown)
+  const days = differing.filter(
+    ({ streamType, date }) => streamType === 'membership' || date >= first,
+  )
+  // The peer may have erased the older days. It can request those that it wants.
+  if (days.length < differing.length) announceSoon(context, chatId, { first: '' })
   const isOffered = ({ st, d }: StreamDay, missing: readonly string[]) =>
     missing.length > 0 &&
     serveGuard.holdFor([key, st, d].join(KEY_SEPARATOR), sha256Hex(missing.join())) === 0
@@ -359,6 +494,10 @@ export async function sendDirectCRSWithDrillDown(
   }
   if (!(await direct.finish())) console.log(`[SyncCoordinator] No missing events to send to ${did}`)
 }
+
+/** Returns the first day of which a peer has any event but those on the members. */
+const firstKeptDay = (drillDown: readonly AnnounceDrillDown[]): string =>
+  drillDown.reduce((first, { st, d }) => (st !== 'membership' && d < first ? d : first), '~')
 
 /**
  * Membership goes first, because the rest is checked against it. Then come the newest days, which

@@ -1,4 +1,5 @@
 import { Dexie } from 'dexie'
+import { STREAM_TYPES } from '@/protocol/codes'
 import { pinnedAccessState } from '@/protocol/events/genesis'
 import { parseChunkId } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
@@ -208,6 +209,21 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
 
     // ── Per-day digests ──
     getChunkCachesForChat: (chatId) => chunkCache.where({ chatId }).toArray(),
+    getChunkCaches: async (ids) =>
+      (await chunkCache.bulkGet([...ids])).filter((day) => day !== undefined),
+    getChunkCachesFrom: (chatId, firstDay) =>
+      db.transaction('r', chunkCache, async () => {
+        const ofStreams = STREAM_TYPES.map(async (stream) => {
+          const daysFrom = (first: unknown) =>
+            chunkCache
+              .where('[chatId+streamType+date]')
+              .between([chatId, stream, first], [chatId, stream, Dexie.maxKey])
+          const isWhole = stream === 'membership'
+          const days = await daysFrom(isWhole ? Dexie.minKey : firstDay).toArray()
+          return days.length ? days : ((await daysFrom(Dexie.minKey).last()) ?? [])
+        })
+        return (await Promise.all(ofStreams)).flat()
+      }),
     getChunkCache: (id) => chunkCache.get(id),
 
     async replaceChunkCaches(read, next) {

@@ -87,6 +87,12 @@ export interface SyncStorage {
   getChunk(id: string): Promise<ChunkView | undefined>
   saveChunk(chunk: ChunkView): Promise<void>
   getChunkCachesForChat(chatId: string): Promise<ChunkCacheRow[]>
+  getChunkCaches(ids: readonly string[]): Promise<ChunkCacheRow[]>
+  /**
+   * Returns a chat's days from `firstDay` on, and the newest one of each stream without any. Days of the
+   * membership stream are few, and all returned.
+   */
+  getChunkCachesFrom(chatId: string, firstDay: string): Promise<ChunkCacheRow[]>
   /** Writes the `next` day rows, skipping any day that has changed since `read` was loaded. */
   replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]): Promise<void>
 

@@ -30,6 +30,7 @@ export const fakeSync = (overrides: Partial<SyncHooks>): SyncHooks => ({
   requestSync: async () => {},
   notifyMembershipChanged() {},
   handleSyncEnvelope: async () => {},
+  noteOthersResponse() {},
   cleanupChat() {},
   ...overrides,
 })

@@ -6,11 +6,15 @@ import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/ty
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { SyncCoordinatorDeps } from '@/sync/sync-context'
 import { SyncCoordinator } from '@/sync/coordinator'
-import type { SyncFrame } from '@/sync/wire/frames'
+import { buildChunkStateFromCache, buildDrillDown, loadDayDigests } from '@/sync/chunks/day-digests'
+import type { ChunkStateAnnounce, SyncFrame } from '@/sync/wire/frames'
 import { type Base64KeyPair, newBase64KeyPair } from '../identity'
 import { MemorySyncStorage } from './sync-storage'
 
 export const CHAT = 'dev:tea:1'
+
+/** Longer than the members' random delays. */
+const QUIET_MS = 3500
 
 /** A group of devices that sync one chat. Their frames are queued until the test calls `settle`. */
 export class SyncGroup {
@@ -30,13 +34,20 @@ export class SyncGroup {
     return member
   }
 
-  /** Delivers queued frames to all other members, one at a time, until no more are sent. */
+  /**
+   * Delivers queued frames to all other members, one at a time, until no more are sent for a while.
+   * Needs fake timers.
+   */
   async settle(): Promise<void> {
-    for (; this.#passed < this.frames.length; this.#passed++) {
-      const { from, frame } = this.frames[this.#passed]!
-      for (const member of this.members)
-        if (member.name !== from && !member.isAway) await member.receive(frame)
-    }
+    do {
+      for (; this.#passed < this.frames.length; this.#passed++) {
+        const { from, frame } = this.frames[this.#passed]!
+        for (const member of this.members)
+          if (member.name !== from && !member.isAway) await member.receive(frame)
+      }
+      for (let ms = 0; ms < QUIET_MS && this.#passed === this.frames.length; ms += 100)
+        await vi.advanceTimersByTimeAsync(100)
+    } while (this.#passed < this.frames.length)
   }
 
   /** Lists the sender and type of each frame from index `start` on. */
@@ -82,15 +93,32 @@ export class SyncMember {
     return [...this.storage.events.keys()].sort()
   }
 
+  /** Returns the announce that a client of the earlier kind would send with this log. */
+  async olderAnnounce(): Promise<ChunkStateAnnounce> {
+    const { coordinator, storage } = this
+    const days = await loadDayDigests(coordinator, CHAT)
+    return {
+      T: 'CSA',
+      ...(await coordinator.frameHeader(CHAT)),
+      cst: buildChunkStateFromCache(coordinator, days),
+      dd: await buildDrillDown(coordinator, CHAT, days),
+      lt: (await storage.getLatestEventTimestamp(CHAT)) ?? 0,
+      pv: 1,
+    }
+  }
+
   signed = (frame: SyncFrame): Promise<ProtocolEvent> =>
     envelopeSigner.sign(frame, this.keys.privateKey)
 
   async receive(frame: ProtocolEvent): Promise<void> {
     const { coordinator } = this
     const { rt, T } = frame
-    const transport = { cl: syncFrameKind(T), rt } as unknown as TransportEnvelope
+    // Real envelopes are about four times as long.
+    const e = JSON.stringify(frame).repeat(4)
+    const transport = { c: CHAT, cl: syncFrameKind(T), rt, e } as unknown as TransportEnvelope
     const isOpen = coordinator.hasOpenRequest(CHAT)
-    if (dropsSyncFrame(transport, coordinator.sessionTag(CHAT), isOpen)) return
+    if (dropsSyncFrame(transport, coordinator.sessionTag(CHAT), isOpen))
+      return coordinator.noteOthersResponse(transport)
     await coordinator.handleSyncEnvelope(CHAT, frame)
   }
 

@@ -100,6 +100,20 @@ export class MemorySyncStorage implements SyncStorage {
     return [...this.days.values()].filter((day) => day.chatId === chatId)
   }
 
+  async getChunkCaches(ids: readonly string[]): Promise<ChunkCacheRow[]> {
+    return ids.flatMap((id) => this.days.get(id) ?? [])
+  }
+
+  async getChunkCachesFrom(chatId: string, firstDay: string): Promise<ChunkCacheRow[]> {
+    const days = await this.getChunkCachesForChat(chatId)
+    return days.filter(
+      ({ streamType, date }) =>
+        streamType === 'membership' ||
+        date >= firstDay ||
+        days.every((other) => other.streamType !== streamType || other.date <= date),
+    )
+  }
+
   async replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]) {
     for (const day of next)
       if (this.days.get(day.id) === read.find(({ id }) => id === day.id)) this.days.set(day.id, day)

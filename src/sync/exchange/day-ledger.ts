@@ -1,0 +1,77 @@
+import { RecentMap } from '@/base/recent-map'
+import { OPEN_REQUEST_TTL_MS } from './sessions'
+
+/** The maximum number of days remembered per chat. */
+const KEPT_DAYS = 1000
+
+export interface Naming {
+  hash: string
+  /** Epoch milliseconds. */
+  at: number
+  isOwn: boolean
+}
+
+/** Whether something was announced with this digest at `since` (epoch ms) or later. */
+export const isNamedSince = (naming: Naming | undefined, hash: string, since: number): boolean =>
+  naming !== undefined && naming.hash === hash && naming.at >= since
+
+/**
+ * Remembers, for each chat, which days have changed while this page is open, and which days members
+ * have announced. Days are identified by their chunk id.
+ */
+export class DayLedger {
+  readonly #changed = new Map<string, RecentMap<string, number>>()
+  readonly #asked = new Map<string, RecentMap<string, { hash: string; at: number }>>()
+  readonly #named = new Map<string, RecentMap<string, Naming>>()
+  /** The last announced digests of each chat's collections. */
+  readonly #collections = new Map<string, Naming>()
+
+  noteChanged(chatId: string, dayId: string): void {
+    recentIn(this.#changed, chatId).set(dayId, Date.now())
+  }
+
+  /** Returns the days that have changed since a time (epoch ms). */
+  changedDays = (chatId: string, since = 0): string[] =>
+    [...(this.#changed.get(chatId) ?? [])].flatMap(([day, at]) => (at >= since ? day : []))
+
+  noteNamed(chatId: string, dayId: string, hash: string, isOwn: boolean): void {
+    recentIn(this.#named, chatId).set(dayId, { hash, at: Date.now(), isOwn })
+  }
+
+  /** Returns the last announce of a day. */
+  lastNaming = (chatId: string, dayId: string): Naming | undefined =>
+    this.#named.get(chatId)?.get(dayId)
+
+  noteAsked(chatId: string, dayId: string, hash: string): void {
+    recentIn(this.#asked, chatId).set(dayId, { hash, at: Date.now() })
+  }
+
+  /** Whether we have just requested the day as a member announced it with this digest. */
+  isAsked(chatId: string, dayId: string, hash: string): boolean {
+    const asked = this.#asked.get(chatId)?.get(dayId)
+    return asked?.hash === hash && Date.now() - asked.at < OPEN_REQUEST_TTL_MS
+  }
+
+  noteCollections(chatId: string, hash: string, isOwn: boolean): void {
+    this.#collections.set(chatId, { hash, at: Date.now(), isOwn })
+  }
+
+  /** Returns the last announce of the chat's collections. */
+  lastCollections = (chatId: string): Naming | undefined => this.#collections.get(chatId)
+
+  /** Forgets one chat, or all chats if none is given. */
+  forget(chatId?: string): void {
+    for (const memory of [this.#changed, this.#asked, this.#named, this.#collections])
+      if (chatId === undefined) memory.clear()
+      else memory.delete(chatId)
+  }
+}
+
+function recentIn<Value>(
+  chats: Map<string, RecentMap<string, Value>>,
+  chatId: string,
+): RecentMap<string, Value> {
+  const ofChat = chats.get(chatId) ?? new RecentMap<string, Value>(KEPT_DAYS)
+  chats.set(chatId, ofChat)
+  return ofChat
+}

@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import {
+  CHAT,
+  event,
+  type SyncMember,
+  SyncGroup,
+  messageEvents,
+} from '@test/support/sync/sync-group'
+import type { SyncCoordinatorDeps } from '../sync-context'
+import { COMPARE_AFTER_MS } from './announcing'
+import { countResponseEvents } from './serving'
+
+const START = Date.parse('2024-05-10T12:00:00Z')
+const NAMES = ['anna', 'boris', 'vera', 'gleb', 'dora']
+
+let room: SyncGroup
+let anna: SyncMember
+let others: SyncMember[]
+
+const joined = (name: string, options: Partial<SyncCoordinatorDeps> = {}) =>
+  room.join(name, { memberDids: async () => NAMES.map((each) => `did:${each}`), ...options })
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: START, toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
+  room = new SyncGroup()
+  const members: SyncMember[] = []
+  for (const name of NAMES) members.push(await joined(name))
+  ;[anna, ...others] = members as [SyncMember, ...SyncMember[]]
+  const known = messageEvents(40, '2024-05-08T10:00:00Z')
+  for (const member of members) await member.log(...known)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const eventsSent = (start = 0) =>
+  room.frames
+    .slice(start)
+    .reduce((sum, { frame }) => sum + (frame.T === 'CRS' ? countResponseEvents(frame) : 0), 0)
+
+/** Logs events at all members but Anna, as if they had arrived live. */
+async function missedByAnna(...rows: ReturnType<typeof messageEvents>): Promise<void> {
+  for (const member of others) await member.log(...rows)
+  const days = [...new Set(rows.map(({ chunkId }) => chunkId))]
+  for (const { coordinator } of others) coordinator.noteChangedDays(days)
+}
+
+describe('a member who comes back', () => {
+  it('sends one small request if nobody is there', async () => {
+    for (const member of others) member.isAway = true
+    await anna.sync({ byHand: true })
+    await vi.advanceTimersByTimeAsync(3_600_000)
+    expect(room.sentSince(0)).toEqual(['anna CRQ'])
+  })
+
+  it('gets what she missed from one member only', async () => {
+    const missed = messageEvents(200, '2024-05-10T10:00:00Z', 'missed')
+    await missedByAnna(...missed)
+    await anna.sync({ byHand: true })
+    expect(anna.ids).toEqual(others[0]!.ids)
+    expect(eventsSent()).toBe(missed.length)
+    const senders = new Set(room.frames.map(({ from }) => from))
+    expect(senders.size).toBe(2)
+  })
+
+  it('also gets events that were written long ago but sent in her absence', async () => {
+    const late = event('late', '2024-05-08T09:00:00Z')
+    const veryLate = event('very late', '2024-02-01T09:00:00Z')
+    await missedByAnna(late, veryLate, event('new', '2024-05-10T11:00:00Z'))
+    await anna.sync({ byHand: true })
+    expect([...anna.applied].sort()).toEqual(['late', 'new', 'very late'])
+    expect(eventsSent()).toBe(3)
+  })
+
+  it('passes on what only she has', async () => {
+    await anna.log(event('hers', '2024-05-08T11:00:00Z'))
+    await anna.sync({ byHand: true })
+    for (const member of others) expect(member.applied).toEqual(['hers'])
+  })
+
+  it('is served by another member if the first response gets lost', async () => {
+    await missedByAnna(event('missed', '2024-05-10T10:00:00Z'))
+    const receive = anna.receive.bind(anna)
+    const lost = vi.spyOn(anna, 'receive').mockResolvedValue()
+    await anna.sync({ byHand: true })
+    lost.mockImplementation(receive)
+    await anna.sync({ byHand: true })
+    expect(anna.applied).toEqual(['missed'])
+  })
+})
+
+it('gives a newcomer each event once, however many members there are', async () => {
+  const egor = await joined('egor')
+  await egor.sync()
+  expect(egor.ids).toEqual(anna.ids)
+  expect(eventsSent()).toBe(anna.ids.length)
+})
+
+it('finds an event that the relay never delivered while everybody stays connected', async () => {
+  for (const member of [anna, ...others]) await member.sync({ byHand: true })
+  await missedByAnna(event('dropped', START))
+  const start = room.frames.length
+  await vi.advanceTimersByTimeAsync(COMPARE_AFTER_MS)
+  await room.settle()
+  expect(anna.applied).toEqual(['dropped'])
+  expect(room.sentSince(start).filter((frame) => frame.endsWith('CSA'))).toHaveLength(1)
+})
+
+describe('a member who keeps no old history', () => {
+  const horizonMs = () => Date.parse('2024-05-09')
+  const today = event('today', '2024-05-10T10:00:00Z')
+  beforeEach(async () => {
+    for (const member of [anna, ...others]) await member.log(today)
+  })
+
+  it('is not sent it again', async () => {
+    const egor = await joined('egor', { horizonMs })
+    await egor.log(today)
+    await egor.sync({ byHand: true })
+    expect(eventsSent()).toBe(0)
+  })
+
+  it('is not sent it again either if her client is an older one', async () => {
+    const egor = await joined('egor', { horizonMs })
+    await egor.log(today)
+    const announce = await egor.olderAnnounce()
+    for (const member of others) await member.receive(announce)
+    await room.settle()
+    expect(eventsSent()).toBe(0)
+  })
+})
+
+it('asks a member again only after the pause that he named, and the others at once', async () => {
+  const [boris, vera] = others as [SyncMember, SyncMember]
+  const year = 365 * 24 * 3_600_000
+  const refusal = { T: 'CRS', S: boris.did, D: "boris's phone", rid: 'r', chunks: [], why: 'cool' }
+  await anna.coordinator.handleSyncEnvelope(CHAT, { ...refusal, wait_ms: year })
+  const requests = () => room.sentSince(0).filter((frame) => frame === 'anna CRQ').length
+  const announce = async (member: SyncMember, name: string) => {
+    await member.log(event(name, START - 1000))
+    const start = room.frames.length
+    await member.coordinator.broadcastAnnounce(CHAT)
+    await anna.receive(room.frames[start]!.frame)
+  }
+  await announce(boris, 'one')
+  expect(requests()).toBe(0)
+  await announce(vera, 'two')
+  expect(requests()).toBe(1)
+  await vi.advanceTimersByTimeAsync(1_200_000)
+  expect(requests()).toBeGreaterThan(1)
+})
