@@ -244,7 +244,6 @@ export class PoolRouter {
    * that serve it count.
    */
   relayBacklog = (chatId?: string): number => this.#receiver.relayBacklog(chatId)
-  relayReceiving = (chatId?: string): boolean => this.#receiver.relayReceiving(chatId)
   wakeWhenQuiet = (): void => this.#receiver.wakeWhenQuiet()
 }
 

@@ -82,7 +82,6 @@ export interface SyncCoordinatorDeps {
   receiveLoad?(): number
   /** Returns the number of bytes that the chat's relays have yet to deliver to this client. */
   relayBacklog?(chatId: string): number
-  relayReceiving?(chatId: string): boolean
   /** Requests a call to `retryDeferredAsks` once the relays have drained their backlog. */
   wakeWhenQuiet?(): void
 

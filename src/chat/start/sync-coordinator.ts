@@ -64,7 +64,6 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
     onMissingHistory: setMissingHistory,
     receiveLoad: () => receiveQueueDepth(context),
     relayBacklog: router.relayBacklog,
-    relayReceiving: router.relayReceiving,
     wakeWhenQuiet: router.wakeWhenQuiet,
   })
   context.syncCoordinator = coordinator
