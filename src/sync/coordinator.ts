@@ -9,6 +9,8 @@ import {
   type DeferredAnnounce,
   type PeerState,
   type PendingRequest,
+  type PlannedAnnounce,
+  type Question,
   RECEIVE_LOAD_MARK,
   RECONCILE_BURST,
   RECONCILE_RATE,
@@ -65,12 +67,12 @@ export class SyncCoordinator implements SyncContext {
   readonly peers = new Map<string, Map<string, PeerState>>()
   readonly gateRefusals = new Set<string>()
   readonly cycles = new Map<string, Promise<void>>()
-  readonly questions = new Map<string, cycles.Question>()
+  readonly questions = new Map<string, Question>()
   readonly company = new Set<string>()
   readonly heldSyncs = new ChatTimers('[SyncCoordinator] Sync after a pause failed for')
   readonly askTimers = new ChatTimers('[SyncCoordinator] Request not repeated in')
   readonly announceWaits = new ChatTimers('[SyncCoordinator] A late announce failed for')
-  readonly plannedAnnounces = new Map<string, announcing.PlannedAnnounce>()
+  readonly plannedAnnounces = new Map<string, PlannedAnnounce>()
   readonly announceTimers = new ChatTimers('[SyncCoordinator] A planned announce failed for')
   readonly changeTimers = new ChatTimers('[SyncCoordinator] Changes not announced in')
   readonly comparedLast = new Map<string, number>()

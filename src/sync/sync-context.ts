@@ -18,8 +18,6 @@ import type {
   RefusalMemory,
   ServeGuard,
 } from './exchange/guards'
-import type { PlannedAnnounce } from './exchange/announcing'
-import type { Question } from './exchange/cycles'
 import type { DayLedger } from './exchange/day-ledger'
 import type { AnswerTurns } from './exchange/turns'
 import type { HistoryFlow } from './exchange/history-flow'
@@ -140,6 +138,27 @@ export interface NewerEventsRequest {
   since: number
   /** Set if a member has meanwhile pushed the events that our announce lacked. */
   isOvertaken?: boolean
+}
+
+/** What became of our last request for what is new in a chat. */
+export interface Question {
+  /** Epoch milliseconds. */
+  askedAt: number
+  isAnswered: boolean
+  /** Whether we have compared our recent days with another member's since then. */
+  isCompared: boolean
+  /** How often we have asked without an answer. */
+  attempts: number
+}
+
+/** The announce that a chat is waiting for. */
+export interface PlannedAnnounce {
+  days: Set<string>
+  first?: string | undefined
+  withMembership: boolean
+  since: number
+  /** Whether it has waited for the answers to our requests. */
+  hasWaited: boolean
 }
 
 /** An announce whose requests have been deferred, and since when. */

@@ -2,7 +2,7 @@ import { countWork } from '@/base/counters'
 import { sha256Hex } from '@/protocol/encoding'
 import { parseChunkId } from '@/protocol/time'
 import type { ChunkCacheRow } from '@/storage/schema'
-import { REANNOUNCE_DEBOUNCE_MS, type SyncContext } from '../sync-context'
+import { type PlannedAnnounce, REANNOUNCE_DEBOUNCE_MS, type SyncContext } from '../sync-context'
 import { getUTCDateString } from '../chunks/chunks'
 import {
   buildChunkStateFromCache,
@@ -13,7 +13,7 @@ import {
 import type { ChunkStateAnnounce, StateDigests } from '../wire/frames'
 import { isNamedSince } from './day-ledger'
 import { FLOW_GAP_MS } from './history-flow'
-import { turnDelay } from './turns'
+import { turnDelay } from './turn-order'
 
 /** The maximum number of days in one announce, which keeps it below 64 KB. */
 export const MAX_ANNOUNCED_DAYS = 600
@@ -37,16 +37,6 @@ export interface AnnounceWish {
    * to now.
    */
   since?: number
-}
-
-/** The announce that a chat is waiting for. */
-export interface PlannedAnnounce {
-  days: Set<string>
-  first?: string | undefined
-  withMembership: boolean
-  since: number
-  /** Whether it has waited for the answers to our requests. */
-  hasWaited: boolean
 }
 
 /** How long an announce waits for the answers to our requests, which may never come. */

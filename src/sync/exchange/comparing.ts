@@ -12,7 +12,8 @@ import { announcedDays, announceSoon, firstRecentDay, noteNamed } from './announ
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
 import { compareStates, countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
-import { turnDelay, turnKey } from './turns'
+import { turnDelay } from './turn-order'
+import { turnKey } from './turns'
 
 /**
  * Handles a peer's announce: requests what we lack, and announces the days on which we have more. An

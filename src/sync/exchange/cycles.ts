@@ -1,22 +1,11 @@
 import { countWork } from '@/base/counters'
 import type { StreamType } from '@/protocol/types'
-import type { PeerState, SyncContext } from '../sync-context'
+import type { PeerState, Question, SyncContext } from '../sync-context'
 import type { SyncFrame } from '../wire/frames'
 import { announceSoon } from './announcing'
 import { FLOW_GAP_MS } from './history-flow'
 import { countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
-
-/** What became of our last request for what is new in a chat. */
-export interface Question {
-  /** Epoch milliseconds. */
-  askedAt: number
-  isAnswered: boolean
-  /** Whether we have compared our recent days with another member's since then. */
-  isCompared: boolean
-  /** How often we have asked without an answer. */
-  attempts: number
-}
 
 export interface InitiateSyncOptions {
   /** Forces the sync even if members had nothing new last time. */

@@ -31,7 +31,8 @@ import {
 } from '../wire/frames'
 import { announceSoon, firstRecentDay } from './announcing'
 import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
-import { ANNOUNCER_LEAD_MS, findAnnouncer, type Turn, turnDelay, turnKey } from './turns'
+import { ANNOUNCER_LEAD_MS, findAnnouncer, turnDelay } from './turn-order'
+import { type Turn, turnKey } from './turns'
 import { differingHours } from './planning'
 import { parseRequestedChunk, getChunkData, toSyncEvent } from '../wire/wire-chunks'
 

@@ -1,0 +1,77 @@
+import { compareStrings } from '@/base/values'
+import type { SyncContext } from '../sync-context'
+import type { ChunkRequest } from '../wire/frames'
+
+// Decides who goes first when several members could say the same.
+
+/** How long a member waits for each other member whose turn to answer comes first. */
+export const TURN_MS = 150
+/** In a larger chat, the turns follow more closely. */
+const MAX_TURNS = 30
+/** How long a member who is catching up lets the others go first. */
+const CATCHING_UP_MS = 1000
+/** How long the member who announced a day is left to serve it. */
+export const ANNOUNCER_LEAD_MS = 10_000
+/** How long an announce makes its sender the one to serve its days. */
+const ANNOUNCER_TERM_MS = 60_000
+
+interface TurnOrder {
+  /** What all members draw the order from. */
+  seed: string
+  /** The DID of the member who needs the answer. */
+  asker?: string
+}
+
+/** Returns how long (ms) to let other members go first with what any of them could say. */
+export async function turnDelay(
+  context: SyncContext,
+  chatId: string,
+  { seed, asker }: TurnOrder,
+): Promise<number> {
+  const { S: own } = await context.frameHeader(chatId)
+  const members = (await context.options.memberDids?.(chatId)) ?? []
+  const others = members.filter((member) => member !== asker && member !== own)
+  const spacing = TURN_MS * Math.min(1, MAX_TURNS / others.length)
+  return (
+    placeAmong(own, others, seed) * spacing + (context.flow.isArriving(chatId) ? CATCHING_UP_MS : 0)
+  )
+}
+
+/**
+ * Returns who announced what a request asks for, if that was recently. That member serves it at once,
+ * and the others only in their place.
+ */
+export function findAnnouncer(
+  { ledger }: SyncContext,
+  chatId: string,
+  { sneed, sids }: ChunkRequest,
+  days: readonly string[],
+): 'own' | 'other' | undefined {
+  const since = Date.now() - ANNOUNCER_TERM_MS
+  const namings = days.map((day) => ledger.lastNaming(chatId, day))
+  if (sneed || sids) namings.push(ledger.lastCollections(chatId))
+  const recent = namings.filter((naming) => naming && naming.at >= since)
+  if (!recent.length) return undefined
+  return recent.some((naming) => naming?.isOwn) ? 'own' : 'other'
+}
+
+/**
+ * Returns how many of the `others` have their turn before `own`. The order is drawn from `seed`, so
+ * all members agree on it.
+ */
+export function placeAmong(own: string, others: readonly string[], seed: string): number {
+  const place = hash(seed + own)
+  const earlier = others.filter((other) => {
+    const theirs = hash(seed + other)
+    return theirs < place || (theirs === place && compareStrings(other, own) < 0)
+  })
+  return earlier.length
+}
+
+/** A fast non-cryptographic hash (FNV-1a). Members only need to spread evenly. */
+function hash(text: string): number {
+  let value = 0x811c9dc5
+  for (let at = 0; at < text.length; at++)
+    value = Math.imul(value ^ text.charCodeAt(at), 0x01000193) >>> 0
+  return value
+}
