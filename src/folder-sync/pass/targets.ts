@@ -9,6 +9,8 @@ import { lastSegmentOf, normalizeFolderPath } from '../links/folder-path'
 
 const MAX_SEGMENT_BYTES = 255
 const MAX_PATH_BYTES = 1024
+/** A path as a member wrote it, with any number of slashes. Cleaning up a megabyte takes a second. */
+const MAX_GIVEN_PATH_CHARS = 4 * MAX_PATH_BYTES
 const MAX_EXTENSION_BYTES = 16
 
 const DRIVE = /^([a-z]):/i
@@ -26,6 +28,7 @@ export const safeFolderName = (name: string, fileId: string, isStrict = reserves
 
 /** Returns a path that stays inside the folder, or undefined if this one cannot be used. */
 export function safeFolderPath(path: string, isStrict = reservesNames()): string | undefined {
+  if (path.length > MAX_GIVEN_PATH_CHARS) return undefined
   const segments = normalizeFolderPath(path)
     ?.split('/')
     .map((segment) => safeSegment(segment, isStrict))
