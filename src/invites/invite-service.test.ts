@@ -165,12 +165,21 @@ it('drops unsafe and invalid fields from plain and password-protected invites', 
   const { url, inviteData } = await anna.invites.generateInviteLink(chatId, { poolHints: hostile })
   expect((await anna.invites.parseInviteLink(url)).poolHints).toEqual({ poolName: 'Home' })
   const payload = { ...inviteData, invitedAtKey: -1, classHint: { form: 'x' }, expiresAt: 'soon' }
-  const sealed = await encryptWithPassword(JSON.stringify(payload), 'tea')
-  const link = `${ORIGIN}/join/locked?enc=${encodeURIComponent(sealed)}`
-  const opened = await anna.invites.parseInviteLink(link, 'tea')
+  const linkTo = async (fields: object) => {
+    const sealed = await encryptWithPassword(JSON.stringify({ ...payload, ...fields }), 'tea')
+    return `${ORIGIN}/join/locked?enc=${encodeURIComponent(sealed)}`
+  }
+  const opened = await anna.invites.parseInviteLink(await linkTo({}), 'tea')
   expect(opened.poolHints).toEqual({ poolName: 'Home' })
   for (const field of ['invitedAtKey', 'classHint', 'expiresAt'])
     expect(opened).not.toHaveProperty(field)
+
+  const long = 'x'.repeat(1_000_000)
+  const named = await anna.invites.parseInviteLink(await linkTo({ chatName: long }), 'tea')
+  expect(named.chatName).toHaveLength(256)
+  await expect(anna.invites.parseInviteLink(await linkTo({ chatId: long }), 'tea')).rejects.toThrow(
+    'malformed',
+  )
 })
 
 it("a link cannot replace the keys of a joined chat or import another chat's keys", async () => {

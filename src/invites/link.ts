@@ -55,8 +55,8 @@ export interface InviteData {
 export const PASSWORD_LINK_PATH_ID = 'locked'
 
 export const UNNAMED_CHAT = 'Unnamed Chat'
-const LONGEST_PATH_ID = 256
-const LONGEST_POOL_NAME = 256
+export const LONGEST_CHAT_ID = 256
+const LONGEST_NAME = 256
 /** An emoji, or the address of a picture. */
 const POOL_ICON =
   /^(?:https:\/\/.*|[\p{Emoji_Presentation}\p{Extended_Pictographic}][\p{Emoji}\p{M}\u200D]{0,7})$/iu
@@ -180,7 +180,7 @@ function addressOf(link: string): URL {
 function pathIdOf(path: string): string {
   const written = /\/(?:invite|join)\/(.+)/.exec(path)?.[1]
   const pathId = written && decoded(written)
-  if (!pathId || pathId.length > LONGEST_PATH_ID) throw new Error('Invalid invite link')
+  if (!pathId || pathId.length > LONGEST_CHAT_ID) throw new Error('Invalid invite link')
   return pathId
 }
 
@@ -245,7 +245,7 @@ export function readInvite(source: Record<string, unknown>): InviteData {
   const text = (name: keyof InviteData) => asNonEmptyString(source[name])
   return {
     chatId: text('chatId') ?? '',
-    chatName: text('chatName') ?? UNNAMED_CHAT,
+    chatName: text('chatName')?.slice(0, LONGEST_NAME) ?? UNNAMED_CHAT,
     createdBy: text('createdBy') ?? 'Anonymous',
     createdAt: timeFrom(source.createdAt) ?? new Date(),
     ...omitNullish({
@@ -305,7 +305,7 @@ function hintsFrom(value: unknown): PoolHints | undefined {
 
 function nameFrom(value: unknown): string | undefined {
   const name = asNonEmptyString(value)
-  return name && name.length <= LONGEST_POOL_NAME
+  return name && name.length <= LONGEST_NAME
     ? asNonEmptyString(name.replace(/\p{Cc}/gu, ''))
     : undefined
 }

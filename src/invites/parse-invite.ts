@@ -8,6 +8,7 @@ import {
   type InviteData,
   type InviteKey,
   inviteCarriesChatKeys,
+  LONGEST_CHAT_ID,
   readInvite,
   readLink,
 } from './link'
@@ -38,7 +39,8 @@ async function unsealPayload(sealed: string, password: string | undefined): Prom
   if (!password) throw new Error('Password required')
   const payload = await openedPayload(sealed, password)
   if (!isRecord(payload)) throw new Error('Invalid password')
-  if (!isNonEmptyString(payload.chatId))
+  const { chatId } = payload
+  if (!isNonEmptyString(chatId) || chatId.length > LONGEST_CHAT_ID)
     throw new Error('Invalid invite: password payload is malformed')
   return { ...readInvite(payload), password: true }
 }
