@@ -20,7 +20,7 @@ export default bench({
       async ours() {
         const page = await open()
         await page.addInitScript(countWork)
-        await page.goto('/profile/privacy')
+        await page.goto('/profile/look')
         const { bytes } = await caughtUp(page, 0)
         await page.getByTestId('toggle-read-receipts').click()
         await sleep(SENT_WITHIN_MS)

@@ -78,8 +78,8 @@ export async function growAccount(
     Array.from({ length: chats }, (_, at) => foundChat(service, members, `Chat ${at}`, startMs)),
   )
   await service.handleSyncedEvents(first!.id, await db.logRawEventsIfAbsent(first!.membership))
-  await copyChatRows(service, first!, rest)
   await markIndexed(db, [first!, ...rest])
+  await copyChatRows(service, first!, rest)
 
   const each = Math.ceil(messages / chats)
   const days = Math.ceil(each / MESSAGES_A_DAY)
@@ -179,7 +179,9 @@ async function copyChatRows({ db }: ChatService, model: Chat, chats: readonly Ch
   })
   await db.chats.bulkPut(copies.map((copy) => copy.row))
   await db.chatIntroductions.bulkPut(copies.flatMap((copy) => copy.seats))
-  await db.messagesView.bulkPut(copies.flatMap((copy) => copy.lines))
+  const copiedLines = copies.flatMap((copy) => copy.lines)
+  await db.messagesView.bulkPut(copiedLines)
+  await new MessageSearchIndex(db).indexViews([...lines, ...copiedLines])
   await db.saveRawEventsTracked(chats.flatMap(({ membership }) => membership).map(applied))
 }
 

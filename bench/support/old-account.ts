@@ -27,7 +27,10 @@ export interface OldAccount {
  * database, so it is kept in `node_modules/.cache` for later runs. Delete it there to get a new one.
  */
 export async function oldAccount(size: AccountSize): Promise<OldAccount> {
-  const folder = join(process.cwd(), `node_modules/.cache/account-${size.chats}-${size.messages}`)
+  const folder = join(
+    process.cwd(),
+    `node_modules/.cache/old-account-${size.chats}-${size.messages}`,
+  )
   const profile = join(folder, 'profile')
   const portFile = join(folder, 'ports.json')
   const isStored = existsSync(folder)
