@@ -20,7 +20,7 @@ export default bench({
   measures: [
     {
       name: `joining a chat of ${MESSAGES} messages, from "Join" until all are stored`,
-      atMost: 3,
+      atMost: 2,
       bare: () => bareStore(stage, host, MESSAGES),
       ours: joinChat,
     },

@@ -16,7 +16,7 @@ export default bench({
   measures: [
     {
       name: `${MESSAGES} live messages, from the first frame until all are stored and the newest is rendered`,
-      atMost: 5,
+      atMost: 3,
       bare: () => bareStore(stage, model, MESSAGES),
       ours: receiveBurst,
     },

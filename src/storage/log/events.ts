@@ -1,4 +1,5 @@
 import { cmp, Dexie, type IndexableType } from 'dexie'
+import { inGroups } from '@/base/in-groups'
 import { EVENT_TYPE_TO_STREAM } from '@/protocol/codes'
 import type { StreamType } from '@/protocol/types'
 import { bulkUpdateChunkCache, loadDayCounts, decrementChunkCache } from './day-counts'
@@ -120,7 +121,7 @@ export async function keepNewEvents(
   if (!offered.size) return []
   return db.transaction('rw', db.rawEvents, db.chunkCache, db.arrivals, async () => {
     // Not `anyOf`: its cursor would make one round trip per id.
-    const known = (await db.rawEvents.bulkGet([...offered.keys()])).filter((row) => !!row)
+    const known = await getEventsInGroups(db, [...offered.keys()])
     const waiting: RawEventRow[] = []
     const replacing: RawEventRow[] = []
     for (const stored of known) {
@@ -138,6 +139,22 @@ export async function keepNewEvents(
     if (fresh.length) await keep(fresh)
     return [...fresh, ...replacing, ...waiting]
   })
+}
+
+const GROUP_SIZE = 500
+
+/**
+ * Returns the events with these ids. Reads them in groups, because thousands of requests made at once
+ * would block the page.
+ */
+export async function getEventsInGroups(
+  db: ChatTables,
+  ids: readonly string[],
+): Promise<RawEventRow[]> {
+  const found: RawEventRow[] = []
+  for (const group of inGroups(ids, GROUP_SIZE))
+    for (const row of await db.rawEvents.bulkGet(group)) if (row) found.push(row)
+  return found
 }
 
 /** Adds events to the log. Rejects if one of them is there already. */

@@ -4,6 +4,7 @@ import { pinnedAccessState } from '@/protocol/events/genesis'
 import { parseChunkId } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import { getEventsInGroups } from '@/storage/log/events'
 import type { ChunkCacheRow, ChunkRow, RawEventRow, SeatRow } from '@/storage/schema'
 import { getUTCDateString } from '../chunks/chunks'
 import { participationOf } from '../participation'
@@ -144,14 +145,11 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
 
     async getLoggedIds(ids) {
-      const logged = await db.transaction('r', rawEvents, () =>
-        // Ask for keys only, because the rows hold whole envelopes.
-        Promise.all(ids.map((id) => rawEvents.where(':id').equals(id).primaryKeys())),
-      )
-      return new Set([
-        ...logged.flat().filter((id) => !db.unverifiedEvents.isMissing(id)),
-        ...ids.filter(db.arrivingEvents.has),
-      ])
+      const logged = new Set(ids.filter(db.arrivingEvents.has))
+      const others = ids.filter((id) => !logged.has(id))
+      for (const { id } of await getEventsInGroups(db, others))
+        if (!db.unverifiedEvents.isMissing(id)) logged.add(id)
+      return logged
     },
 
     logRawEvents: (rows) => db.logRawEventsIfAbsent(rows),
