@@ -272,18 +272,19 @@ export class RelayConnections {
 
   #openSocket(connection: RelayConnection): Promise<WebSocket> {
     return new Promise((resolve, reject) => {
-      const limit = setTimeout(() => {
-        reject(new Error('Connection timeout'))
-        this.dropLostSocket(connection)
-      }, this.state.config.connectionTimeout)
+      let limit: ReturnType<typeof setTimeout>
+      let start: number
       const fail = (error: Error): void => {
         clearTimeout(limit)
         reject(error)
       }
-      let start = 0
       const open = (): void => {
-        start = performance.now()
         const socket = this.#createSocket(connection)
+        start = performance.now()
+        limit = setTimeout(() => {
+          reject(new Error('Connection timeout'))
+          this.dropLostSocket(connection)
+        }, this.state.config.connectionTimeout)
         socket.onopen = () => {
           clearTimeout(limit)
           this.#openings.delete(connection)
@@ -291,12 +292,13 @@ export class RelayConnections {
         }
         socket.onerror = () => fail(new Error('WebSocket error'))
       }
-      open()
       const restartIfSlow = (): void => {
         if (performance.now() - start < SLOW_OPENING_MS) return
+        clearTimeout(limit)
         closeSilently(connection.ws)
         open()
       }
+      open()
       this.#openings.set(connection, { fail, restartIfSlow })
     })
   }

@@ -62,13 +62,11 @@ export class PeerNetwork {
     await this.#known.forgetStale()
     this.#knownCount = (await this.#known.all()).length
 
-    const { headStart } = this.state.config
     const openings = Array.from(this.#poolIdsByRelay(pools), ([url, poolIds]) =>
       this.#opened(url, poolIds),
     )
-    const first = Promise.any(openings).catch(() => undefined)
-    if (await resolveWithin(headStart, first))
-      await resolveWithin(headStart, Promise.allSettled(openings))
+    if (await Promise.any(openings).catch(() => undefined))
+      await resolveWithin(this.state.config.headStart, Promise.allSettled(openings))
     else await this.#connectPeersOf(pools.map(idOf))
 
     this.requestPeersFromAll()
