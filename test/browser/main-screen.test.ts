@@ -156,6 +156,12 @@ it('shows a pool notice until it is dismissed, and again for a new problem', asy
   // The chat list arrives after the route and reports a different problem.
   contract.push('chats', [row(TEA, 'Tea', { exchange: 'pool_missing' })])
   await expect.element(notice).toHaveTextContent('not set up on this device')
+
+  contract.push('chats', [row(TEA, 'Tea')])
+  const serving = ['wss://relay.example/ws']
+  contract.push('route', ({ chat }) => ({ chat, serving, pending: [], clocksDiffer: true }))
+  await expect.element(notice).toHaveTextContent('more than a day apart')
+  await expect.element(seen('pool-notice-action')).not.toBeInTheDocument()
 })
 
 it('opens the create-chat dialog on Ctrl+K', async () => {
