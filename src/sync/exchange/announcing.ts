@@ -87,10 +87,10 @@ async function sendPlanned(context: SyncContext, chatId: string): Promise<void> 
     context.stateSync?.announce(chatId),
   ])
   const unsaid = days.filter(
-    ({ id, hash }) => !isNamedSince(ledger.lastNaming(chatId, id), hash, since),
+    ({ id, hash }) => !isNamedSince(ledger.namingsOf(chatId, id), hash, since),
   )
   const areCollectionsSaid =
-    !hasAny(state) || isNamedSince(ledger.lastCollections(chatId), digestOfState(state), since)
+    !hasAny(state) || isNamedSince(ledger.collectionNamings(chatId), digestOfState(state), since)
   if (!unsaid.length && (areCollectionsSaid || !days.length)) return countWork('sync.csa.spared')
   // An older client takes a day that is not named for one that we lack.
   if (hasOlderClient(context, chatId)) return broadcastAnnounce(context, chatId)

@@ -246,7 +246,7 @@ async function askOrDefer(
   dropDeferred(context, chatId, peer)
   for (const day of [...facts.comparison.needFromPeer, ...facts.comparison.conflicts]) {
     const id = `${chatId}:${day}`
-    context.ledger.noteAsked(chatId, id, context.ledger.lastNaming(chatId, id)?.hash ?? '')
+    context.ledger.noteAsked(chatId, id, context.ledger.namingsOf(chatId, id)?.others?.hash ?? '')
   }
   if (await context.sendPlans(chatId, peer, facts)) askedChats.add(chatId)
 }

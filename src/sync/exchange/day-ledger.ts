@@ -8,12 +8,17 @@ export interface Naming {
   hash: string
   /** Epoch milliseconds. */
   at: number
-  isOwn: boolean
 }
 
-/** Whether something was announced with this digest at `since` (epoch ms) or later. */
-export const isNamedSince = (naming: Naming | undefined, hash: string, since: number): boolean =>
-  naming !== undefined && naming.hash === hash && naming.at >= since
+/** The last announces of one day, or of a chat's collections. */
+export interface Namings {
+  own?: Naming | undefined
+  others?: Naming | undefined
+}
+
+/** Whether anybody has announced something with this digest at `since` (epoch ms) or later. */
+export const isNamedSince = ({ own, others }: Namings = {}, hash: string, since: number): boolean =>
+  [own, others].some((naming) => naming?.hash === hash && naming.at >= since)
 
 /**
  * Remembers, for each chat, which days have changed while this page is open, and which days members
@@ -21,10 +26,10 @@ export const isNamedSince = (naming: Naming | undefined, hash: string, since: nu
  */
 export class DayLedger {
   readonly #changed = new Map<string, RecentMap<string, number>>()
-  readonly #asked = new Map<string, RecentMap<string, { hash: string; at: number }>>()
-  readonly #named = new Map<string, RecentMap<string, Naming>>()
+  readonly #asked = new Map<string, RecentMap<string, Naming>>()
+  readonly #named = new Map<string, RecentMap<string, Namings>>()
   /** The last announced digests of each chat's collections. */
-  readonly #collections = new Map<string, Naming>()
+  readonly #collections = new Map<string, Namings>()
 
   noteChanged(chatId: string, dayId: string): void {
     recentIn(this.#changed, chatId).set(dayId, Date.now())
@@ -35,11 +40,11 @@ export class DayLedger {
     [...(this.#changed.get(chatId) ?? [])].flatMap(([day, at]) => (at >= since ? day : []))
 
   noteNamed(chatId: string, dayId: string, hash: string, isOwn: boolean): void {
-    recentIn(this.#named, chatId).set(dayId, { hash, at: Date.now(), isOwn })
+    const ofChat = recentIn(this.#named, chatId)
+    ofChat.set(dayId, withNaming(ofChat.get(dayId), hash, isOwn))
   }
 
-  /** Returns the last announce of a day. */
-  lastNaming = (chatId: string, dayId: string): Naming | undefined =>
+  namingsOf = (chatId: string, dayId: string): Namings | undefined =>
     this.#named.get(chatId)?.get(dayId)
 
   noteAsked(chatId: string, dayId: string, hash: string): void {
@@ -53,11 +58,10 @@ export class DayLedger {
   }
 
   noteCollections(chatId: string, hash: string, isOwn: boolean): void {
-    this.#collections.set(chatId, { hash, at: Date.now(), isOwn })
+    this.#collections.set(chatId, withNaming(this.#collections.get(chatId), hash, isOwn))
   }
 
-  /** Returns the last announce of the chat's collections. */
-  lastCollections = (chatId: string): Naming | undefined => this.#collections.get(chatId)
+  collectionNamings = (chatId: string): Namings | undefined => this.#collections.get(chatId)
 
   /** Forgets one chat, or all chats if none is given. */
   forget(chatId?: string): void {
@@ -66,6 +70,11 @@ export class DayLedger {
       else memory.delete(chatId)
   }
 }
+
+const withNaming = (known: Namings | undefined, hash: string, isOwn: boolean): Namings => ({
+  ...known,
+  [isOwn ? 'own' : 'others']: { hash, at: Date.now() },
+})
 
 function recentIn<Value>(
   chats: Map<string, RecentMap<string, Value>>,

@@ -141,7 +141,7 @@ export async function handleChunkRequest(
   const announcer = findAnnouncer(context, chatId, request, days)
   const order = { seed: request.mt ?? request.rid, asker: request.S }
   const wait = announcer === 'own' ? 0 : await turnDelay(context, chatId, order)
-  const isSpare = announcer === 'other'
+  const isSpare = announcer === 'others'
   const delayMs = isSpare ? ANNOUNCER_LEAD_MS + wait : wait
   // If a request comes again, the response that spared us ours did not help.
   const isRepeated = noteRequest(context, chatId, request)

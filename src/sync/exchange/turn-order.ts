@@ -1,6 +1,7 @@
 import { compareStrings } from '@/base/values'
 import type { SyncContext } from '../sync-context'
 import type { ChunkRequest } from '../wire/frames'
+import type { Namings } from './day-ledger'
 
 // Decides who goes first when several members could say the same.
 
@@ -46,13 +47,15 @@ export function findAnnouncer(
   chatId: string,
   { sneed, sids }: ChunkRequest,
   days: readonly string[],
-): 'own' | 'other' | undefined {
+): keyof Namings | undefined {
   const since = Date.now() - ANNOUNCER_TERM_MS
-  const namings = days.map((day) => ledger.lastNaming(chatId, day))
-  if (sneed || sids) namings.push(ledger.lastCollections(chatId))
-  const recent = namings.filter((naming) => naming && naming.at >= since)
-  if (!recent.length) return undefined
-  return recent.some((naming) => naming?.isOwn) ? 'own' : 'other'
+  const namings = days.map((day) => ledger.namingsOf(chatId, day))
+  if (sneed || sids) namings.push(ledger.collectionNamings(chatId))
+  const isRecent = (whose: keyof Namings) =>
+    namings.some((naming) => (naming?.[whose]?.at ?? -Infinity) >= since)
+  // Members may have announced different versions of a day. Each of them serves its own.
+  if (isRecent('own')) return 'own'
+  return isRecent('others') ? 'others' : undefined
 }
 
 /**
