@@ -41,7 +41,7 @@ import {
   type ApplyOutcome,
   notifyMembershipListeners,
 } from './apply/apply-message'
-import { newestFirst, RECEIVED_SLICE_SIZE, sortForApply, splitSyncSlices } from './slices'
+import { newestFirst, sortForApply, splitSyncSlices } from './slices'
 import { isStrangersDeclaration, violatesStrictBinding } from './verify'
 
 // ── Batches: each slice is applied under the chat's lock, follow-up work runs once at the end ──
@@ -69,7 +69,7 @@ export async function handleSyncedEvents(
 ): Promise<void> {
   const arrivals = context.db.arrivingEvents.arrivalsOf(rows.map(({ id }) => id))
   try {
-    const slices = newestFirst(splitSyncSlices(rows, RECEIVED_SLICE_SIZE))
+    const slices = newestFirst(splitSyncSlices(rows))
     const received = new Map(rows.map((row) => [row.id, row]))
     await applyEventSlices(
       context,

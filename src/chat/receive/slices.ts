@@ -6,12 +6,6 @@ import { type VerifiedEvent, affectsMembership } from './apply/apply'
 /** The number of synced events applied before the chat's lock is released for live events. */
 export const SYNC_SLICE_SIZE = 100
 
-/**
- * The same for events that sync has just received. Their messages are decrypted before the lock is
- * taken, so twice as many hold it no longer.
- */
-export const RECEIVED_SLICE_SIZE = 200
-
 type Placed = Pick<RawEventRow, 'streamType' | 'timestamp'>
 
 /**
