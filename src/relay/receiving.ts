@@ -133,11 +133,12 @@ export class RelayReceiver {
 
   #emitEvicted(connection: RelayConnection, report: EvictedPayload): void {
     const { frames, folded, chats } = report
-    const lost = report.lost.filter(({ c }) => this.#mayServe(connection, c))
-    const named = [...Object.keys(chats), ...Object.keys(folded)]
+    const mayServe = (chatId: string) => this.#mayServe(connection, chatId)
+    const lost = report.lost.filter(({ c }) => mayServe(c))
     const affected = new Set([
-      ...named.filter((chatId) => this.#mayServe(connection, chatId)),
+      ...Object.keys(chats).filter(mayServe),
       ...lost.map(({ c }) => c),
+      ...Object.keys(folded).filter(mayServe),
     ])
     affected.delete('')
     console.warn('[PoolRouter] Evicted:', frames, 'in', affected.size, 'chat(s);', lost.length)
