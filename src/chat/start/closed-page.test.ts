@@ -197,6 +197,21 @@ describe('after a restart', () => {
     await untilAllRead(chat, [anna, boris], ['Tea?'])
   })
 
+  it('announces the hot key change and the removal that it had made offline', async () => {
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], OPEN)
+    const [before, boris, vera] = all
+    await untilQuiet(relay)
+    before.service.wsAdapter.getPoolRouter().halt()
+    await before.rotateHotKey()
+    await before.service.removeParticipant(chat, vera.did)
+
+    const anna = await before.restart()
+    await anna.say(chat, 'Tea?')
+    await untilAllRead(chat, [anna, boris], ['Tea?'])
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  })
+
   it('sends no new join for a member who was removed', async () => {
     const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
     const [anna, boris] = all
