@@ -150,7 +150,8 @@ const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boole
   isActive || (leftReason === 'left' && atMs <= Number(leftAt))
 
 /**
- * Resolves the right to join. Also accepts a token that the inviter signed with an earlier key.
+ * Resolves the right to join. Also accepts a token that the inviter signed with an earlier key, as
+ * long as that key was still hers: a link may be opened long after it was made.
  *
  * @param inviter the seat of the token's signer, whether active or closed
  */
@@ -168,7 +169,8 @@ export async function resolveJoinRightWithInviter(
   // A seat was reserved for the candidate, so the token is not needed. The inviter may have changed
   // her hot key since she signed it.
   if (known.activeSeat) return { right: 'granted', inviterDid: known.activeSeat.inviterDid }
-  if (!(known.eventTsMs <= Number(inviter.hotKeyAt))) return right
+  const signedAt = parseInviteToken(known.inviteToken ?? '')?.ts || Infinity
+  if (!(Math.min(signedAt, known.eventTsMs) <= Number(inviter.hotKeyAt))) return right
   for (const key of await facts.provenKeys(known.chatId, inviter.avatarDid)) {
     const earlier = await rightUnder(key)
     if (!isBadSignature(earlier)) return earlier
