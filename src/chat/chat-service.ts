@@ -32,6 +32,7 @@ import * as history from './receive/history'
 import { onKnock } from './receive/knocks'
 import * as listeners from './receive/relay-listeners'
 import { Quarantine } from './receive/quarantine'
+import { noteDroppedForKey } from './receive/resync-after-key'
 import { retractAfterExit } from './receive/apply/retract-after-exit'
 import * as verify from './receive/verify'
 import { SeatWait } from './receive/seat-wait'
@@ -162,7 +163,9 @@ export class ChatService implements ChatContext {
       pending,
     })
 
-    this.quarantine = new Quarantine(db)
+    this.quarantine = new Quarantine(db, (chatIds) => {
+      for (const chatId of chatIds) noteDroppedForKey(this, chatId)
+    })
     this.seatWaits = new SeatWait({
       store: this.quarantine,
       sweepLog: (chatId) => this.materializeBacklog(chatId, { whenBusy: 'rerun' }),

@@ -28,7 +28,11 @@ export class Quarantine {
   /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
 
-  constructor(private readonly db: ChatDatabase) {}
+  /** @param onCrowdedOut called with the chats of envelopes that had to make room for others */
+  constructor(
+    private readonly db: ChatDatabase,
+    private readonly onCrowdedOut?: (chatIds: ReadonlySet<string>) => void,
+  ) {}
 
   /** Loads the index of envelopes that were quarantined before the page was loaded. */
   async prime(): Promise<void> {
@@ -50,6 +54,7 @@ export class Quarantine {
     })
     this.#chats.set(row.id, row.chatId)
     this.#noteRejected(evicted, 'overflow')
+    if (evicted.length) this.onCrowdedOut?.(new Set(evicted.map(({ chatId }) => chatId)))
   }
 
   /**

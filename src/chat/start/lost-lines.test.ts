@@ -5,6 +5,7 @@ import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/ch
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { QUARANTINE_PER_SENDER_LIMIT } from '../receive/quarantine'
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 
@@ -169,4 +170,33 @@ it('gives the new chat key to a guest whose join no remaining member has seen', 
 
   reconnect(relay, 'anna')
   await untilAllRead(chat, [anna, vera], ['one'])
+})
+
+it('fetches the messages that found no room while they waited for a new chat key', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna] = all
+  await missedBy(relay, ['boris'], () => anna.service.rotateChatKey(chat, 'manual'))
+  const texts = Array.from({ length: QUARANTINE_PER_SENDER_LIMIT + 10 }, (_, at) => `line ${at}`)
+  for (const text of texts) await anna.say(chat, text)
+  await untilQuiet(relay)
+
+  const rotation = await anna.db.firstEventOfType(chat, 'CK')
+  relay.client('boris').send(rotation!.envelope)
+  await untilAllRead(chat, all, texts)
+})
+
+it('seats a guest whose link was made before the inviter changed her hot key', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna] = all
+  const vera = await ChatClient.named('vera', relay)
+  const invitation = await invite(anna.service, anna.avatar, chat)
+  await anna.rotateHotKey()
+  await untilQuiet(relay)
+
+  await join(vera.service, vera.avatar, invitation)
+  await untilJoined(chat, [...all, vera])
+  await vera.say(chat, 'one')
+  await untilAllRead(chat, [...all, vera], ['one'])
 })
