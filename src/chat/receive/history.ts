@@ -298,10 +298,10 @@ function noteUnverified(
   waiting: readonly WaitingEvent[],
 ): void {
   // A row without a sync time was written by this device, and nothing may replace it.
-  const failed = waiting.filter(({ row, isUnverified }) => isUnverified && row.syncedAt)
+  const failed = waiting.filter(({ row, why }) => why && row.syncedAt)
   const ids = new Set(failed.map(({ row }) => row.id))
   for (const { id } of rows) if (!ids.has(id)) unverifiedEvents.delete(id)
-  for (const { row } of failed) unverifiedEvents.add(row)
+  for (const { row, isUnverified } of failed) unverifiedEvents.add(row, !isUnverified)
 }
 
 async function verifyAndPrepare(

@@ -4,18 +4,26 @@ import type { RawEventRow } from '../schema'
 /** The first pause in asking for an event that arrives unverifiable again. Later ones double. */
 const FIRST_PAUSE_MS = 60_000
 
-interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId'> {
+/** How long an event that found no room is not asked for again, and how many are remembered. */
+const REFUSAL_MS = 600_000
+const MAX_REFUSALS = 20_000
+
+interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId' | 'streamType'> {
+  /** Whether its signature is right, so that only its sender's seat is in doubt. */
+  isSigned: boolean
   timesAsked: number
   pausedUntil: number
 }
 
 /**
- * Tracks pending log rows that could not be decrypted or verified. Anybody can forge such a row with
- * the id of a real event, so it must not count as that event. Kept in memory only: pending rows are
- * checked again at every start.
+ * Tracks pending log rows that nobody can vouch for yet. Most could not be decrypted or verified:
+ * anybody can forge such a row with the id of a real event, so it must not count as that event. Kept
+ * in memory only: pending rows are checked again at every start.
  */
 export class UnverifiedEvents {
   readonly #entries = new Map<string, Entry>()
+  /** The events that found no room, by id, with the time (ms) until which they are not wanted. */
+  readonly #refused = new Map<string, number>()
   #replacements = 0
 
   /** Grows whenever a row is replaced, which counting the log's rows would not reveal. */
@@ -23,12 +31,14 @@ export class UnverifiedEvents {
     return this.#replacements
   }
 
-  add({ id, chatId, chunkId }: RawEventRow): void {
+  /** @param isSigned whether the signature is right, and only the sender's seat is missing */
+  add({ id, chatId, chunkId, streamType }: RawEventRow, isSigned = false): void {
     const earlier = this.#entries.get(id)
-    this.#entries.set(id, { timesAsked: 0, pausedUntil: 0, ...earlier, chatId, chunkId })
+    const place = { chatId, chunkId, streamType, isSigned }
+    this.#entries.set(id, { timesAsked: 0, pausedUntil: 0, ...earlier, ...place })
   }
 
-  has = (id: string): boolean => this.#entries.has(id)
+  has = (id: string): boolean => this.#entries.get(id)?.isSigned === false
   delete = (id: string): void => void this.#entries.delete(id)
 
   /**
@@ -46,7 +56,7 @@ export class UnverifiedEvents {
 
   /** Whether sync should treat the event as absent. */
   isMissing = (id: string): boolean =>
-    (this.#entries.get(id)?.pausedUntil ?? Infinity) <= Date.now()
+    this.has(id) && this.#entries.get(id)!.pausedUntil <= Date.now()
 
   /** Returns the chunk id of each of a chat's rows that sync should treat as absent, by event id. */
   missingIn(chatId: string): Map<string, string> {
@@ -57,6 +67,13 @@ export class UnverifiedEvents {
   }
 
   /**
+   * Whether other members may be given the row. Membership events always pass, because another member
+   * may hold what this one lacks to accept them.
+   */
+  mayServe = ({ id }: Pick<RawEventRow, 'id'>): boolean =>
+    (this.#entries.get(id)?.streamType ?? 'membership') === 'membership'
+
+  /**
    * Records that we asked the members for a verifiable copy of the event. From the second request
    * on, sync pauses asking for it: our row is probably genuine and only lacks its key.
    */
@@ -65,4 +82,31 @@ export class UnverifiedEvents {
     if (entry && ++entry.timesAsked > 1)
       entry.pausedUntil = Date.now() + FIRST_PAUSE_MS * 2 ** (entry.timesAsked - 2)
   }
+
+  // ── Room for them ──
+
+  /** Returns those of the rows for which a chat that keeps at most `limit` of them has no room. */
+  surplusOf(chatId: string, rows: readonly RawEventRow[], limit: number): string[] {
+    const fresh = rows.map(({ id }) => id).filter((id) => this.#entries.has(id))
+    if (!fresh.length) return []
+    let count = 0
+    for (const entry of this.#entries.values()) if (entry.chatId === chatId) count++
+    return fresh.slice(Math.max(limit - (count - fresh.length), 0))
+  }
+
+  /** Forgets events whose rows were deleted for lack of room, and does not want them for a while. */
+  refuse(ids: readonly string[]): void {
+    const until = Date.now() + REFUSAL_MS
+    for (const id of ids) {
+      this.#entries.delete(id)
+      this.#refused.delete(id)
+      this.#refused.set(id, until)
+    }
+    for (const id of this.#refused.keys()) {
+      if (this.#refused.size <= MAX_REFUSALS) return
+      this.#refused.delete(id)
+    }
+  }
+
+  isRefused = (id: string): boolean => Number(this.#refused.get(id)) > Date.now()
 }

@@ -19,6 +19,7 @@ import {
 } from '../wire/frames'
 import { broadcastAnnounce } from './announcing'
 import { initiateSync } from './cycles'
+import { dropUnverified, standingOfResponder } from './answer-trust'
 import { peerKey } from './guards'
 import { countResponseEvents } from './serving'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
@@ -33,6 +34,8 @@ export async function handleChunkResponse(
   response: ChunkResponse,
 ): Promise<void> {
   if (await context.isSelfEnvelope(response)) return
+  const standing = await standingOfResponder(context, chatId, response)
+  if (standing === 'excluded') return countWork('sync.crs.excluded')
   const request = closeRequest(context, chatId, response)
   const { rid = '', why, dd = [] } = response
   if (why) {
@@ -58,6 +61,7 @@ export async function handleChunkResponse(
     confirms: answered !== undefined,
   })
   await applyStored(context, chatId, unapplied, rid)
+  await dropUnverified(context, chatId, unapplied, standing)
 
   await askForBetterCopies(context, chatId, unapplied)
   if (unapplied.length && isIntroduction(response))

@@ -66,6 +66,7 @@ export interface SyncStorageAdapter extends SyncStorage, AuxiliaryStorage {
 
 export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
   const { rawEvents, chunks, chunkCache, chats, chatIntroductions } = db
+  const { mayServe, isMissing, isRefused } = db.unverifiedEvents
   const logOf = (chatId: string, streamType?: StreamType) =>
     streamType
       ? rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
@@ -117,8 +118,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     async getRawEventsByIds(chatId, ids) {
       const rows = await rawEvents.bulkGet([...new Set(ids)])
       return rows
-        .filter((row) => row?.chatId === chatId)
-        .map((row) => row!)
+        .flatMap((row) => (row?.chatId === chatId && mayServe(row) ? row : []))
         .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime))
     },
 
@@ -130,12 +130,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
       return ofDay.filter((row) => row.chunkId === chunkId)
     },
     getRawEventsIn: (chatId, span, limit = LARGEST_LIMIT) =>
-      eventsIn(span, chatId, span.streamType).limit(limit).toArray(),
+      eventsIn(span, chatId, span.streamType).filter(mayServe).limit(limit).toArray(),
     getRawEventsByDateRange: (chatId, streamType, firstDay, lastDay) =>
       eventsIn(spanOfDays(firstDay, lastDay), chatId, streamType).toArray(),
 
     getEventsSince: (chatId, since, limit = LARGEST_LIMIT) =>
-      eventsIn(untilNow(since), chatId).limit(limit).toArray(),
+      eventsIn(untilNow(since), chatId).filter(mayServe).limit(limit).toArray(),
 
     async getLatestEventTimestamp(chatId, streamType) {
       const [key] = await eventsIn(untilNow(), chatId, streamType).reverse().limit(1).keys()
@@ -145,10 +145,10 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
     getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
 
     async getLoggedIds(ids) {
-      const logged = new Set(ids.filter(db.arrivingEvents.has))
+      const isHeld = (id: string) => db.arrivingEvents.has(id) || isRefused(id)
+      const logged = new Set(ids.filter(isHeld))
       const others = ids.filter((id) => !logged.has(id))
-      for (const { id } of await getEventsInGroups(db, others))
-        if (!db.unverifiedEvents.isMissing(id)) logged.add(id)
+      for (const { id } of await getEventsInGroups(db, others)) if (!isMissing(id)) logged.add(id)
       return logged
     },
 

@@ -81,6 +81,7 @@ export interface SyncStorage {
    * messages are logged only when they are applied.
    */
   receiveRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
+  deleteRawEvents(ids: readonly string[]): Promise<void>
   updateRawEvents(changes: readonly (Partial<RawEventRow> & { id: string })[]): Promise<void>
 
   // ── Chunks and per-day digests ──

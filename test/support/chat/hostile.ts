@@ -3,7 +3,6 @@ import type { Relay } from '@dev/relay/relay'
 import { sealEvent } from '@/chat/send/sealing'
 import { sealUnder } from '@/keys/epochs/epoch-seals'
 import { opaqueId } from '@/protocol/encoding'
-import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
@@ -43,11 +42,9 @@ export class HostileMember {
     return { v: 3, id, c: this.chatId, ts, e }
   }
 
-  /** Builds an unsigned history response that nobody asked for. */
+  /** Builds a history response that nobody asked for. */
   respond(response: Partial<ChunkResponse>): Promise<TransportEnvelope> {
-    const [id, ts] = [opaqueId(), nowMicroseconds()]
-    const frame = { T: 'CRS', S: this.did, D: 'hostile', chunks: [], ...response }
-    return this.sealUnsigned(bindEnvelope(frame, { chatId: this.chatId, id, ts }), id, ts)
+    return this.seal({ T: 'CRS', S: this.did, D: 'hostile', chunks: [], ...response })
   }
 
   /** Sends an envelope to all members through the relay. */

@@ -83,6 +83,10 @@ export class MemorySyncStorage implements SyncStorage {
     })
   }
 
+  async deleteRawEvents(ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.events.delete(id)
+  }
+
   async updateRawEvents(changes: readonly (Partial<RawEventRow> & { id: string })[]) {
     for (const change of changes) {
       const stored = this.events.get(change.id)
