@@ -2,6 +2,7 @@ import { computeChunkId } from '@/protocol/time'
 import { ChatDatabase } from '@/storage/database'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { SyncCoordinator } from '@/sync/coordinator'
+import { firstRecentDay } from '@/sync/exchange/announcing'
 import type { ChunkRequest, SyncFrame } from '@/sync/wire/frames'
 import { computeMerkleRoot } from '@/sync/chunks/chunks'
 import { createSyncStorageAdapter } from '@/sync/storage/storage-adapter'
@@ -110,6 +111,22 @@ export default bench({
       async ours() {
         await db.saveRawEvent(message(Date.now()))
         return timed(() => seen.broadcastAnnounce(CHAT))
+      },
+    },
+    {
+      name: 'announcing its recent days, as to a member who comes back',
+      atMost: 50,
+      ours: () => timed(() => opened().broadcastAnnounce(CHAT, firstRecentDay())),
+    },
+    {
+      name: 'the length of that announce',
+      atMost: 64,
+      unit: 'KB',
+      async ours() {
+        let length = 0
+        const told = opened(async (frame) => void (length += frame.length))
+        await told.broadcastAnnounce(CHAT, firstRecentDay())
+        return length / 1000
       },
     },
     {
