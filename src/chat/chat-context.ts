@@ -24,6 +24,7 @@ import type { Outbox } from '@/storage/outbox'
 import type { RawEventRow } from '@/storage/schema'
 import type { ParticipationState } from '@/sync/participation'
 import type { ChatLocks } from './locks'
+import type { MembershipChanges } from './membership/membership-changed'
 import type { MembershipVerdict } from './membership/membership-context'
 import type { RotationState } from './rotation/debt'
 import type { MembershipProcessor } from './membership/processor'
@@ -101,6 +102,7 @@ export interface ChatContext extends ChatOperations {
   readonly reactionService: ReactionService
   readonly readReceiptService: ReadReceiptService
   readonly membership: MembershipProcessor
+  readonly membershipChanges: MembershipChanges
   readonly permissions: PermissionChecker
   readonly verifier: SignatureVerifier
   readonly locks: ChatLocks
@@ -161,12 +163,8 @@ export interface ChatOperations {
   /** Resolves to "gone" if this call erased the chat. */
   evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
   announceChatMembership(chatId: string): Promise<void>
-  repeatRefusedJoin(chatId: string): Promise<void>
-  moveMuteToSeat(chatId: string): Promise<void>
-  announcePendingProfile(chatId: string): Promise<void>
   rotateChatKey(chatId: string, reason: string): Promise<void>
   settleKeyRotation(chatId: string): Promise<RotationState>
-  settleKeyRotationLater(chatId: string): void
 
   /** Resolves to undefined while a key, a permission or part of the chat is missing. */
   buildTransportAndRawEvent(

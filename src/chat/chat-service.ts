@@ -17,6 +17,7 @@ import * as devices from './devices/chat-list-sync'
 import * as epochs from './rotation/epochs'
 import * as gate from './membership/join-validation'
 import * as keyask from './rotation/key-requests'
+import { MembershipChanges } from './membership/membership-changed'
 import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
 import { getSignatureVerifier, permissionCheckerFor } from './membership/membership-sources'
 import { createCollections } from './start/collections'
@@ -48,13 +49,11 @@ import * as invites from './send/invites'
 import * as leaving from './send/leaving'
 import * as messages from './send/messages'
 import * as mode from './send/encryption-mode'
-import { announcePendingProfile } from './send/seat/announce-pending-profile'
-import { moveMuteToSeat, muteViaSeat } from './send/mute'
+import { muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import { publishHotKeyRotation } from './send/publish-hot-key-rotation'
 import * as parked from './send/blocked-chats'
 import { reissueJoinProof } from './send/seat/reissue-join-proof'
-import { repeatRefusedJoin } from './send/seat/repeat-refused-join'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
 import { signAgain } from './send/sign-again'
@@ -65,6 +64,7 @@ import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/promise-verdicts'
 import { ChatSpace } from './space/space'
+import { followMembershipChanges } from './start/after-membership-change'
 import * as connecting from './start/connecting'
 import { ChatServiceStartup } from './start/chat-service-startup'
 import * as mailbox from './start/mailbox'
@@ -105,6 +105,7 @@ export class ChatService implements ChatContext {
   readonly readReceiptService: ReadReceiptService
   readonly space: ChatSpace
   readonly membership: MembershipProcessor
+  readonly membershipChanges = new MembershipChanges()
   readonly opening: ChatLifecycleManager
   /** Created when the services first start. */
   syncCoordinator: HistorySync | null = null
@@ -186,6 +187,7 @@ export class ChatService implements ChatContext {
     })
     this.collections = createCollections(this)
     setupOutbox(this)
+    followMembershipChanges(this)
     listeners.setupEventHandlers(this)
     listeners.setupConnectionHandler(this)
     parked.retryWhenKeysAvailable(this)
@@ -327,10 +329,7 @@ export class ChatService implements ChatContext {
   readonly checkReturn = this.#method(leaving.checkReturn)
   readonly returnToChat = this.#method(leaving.returnToChat)
   readonly reissueJoinProof = this.#method(reissueJoinProof)
-  readonly repeatRefusedJoin = this.#method(repeatRefusedJoin)
   readonly muteViaSeat = this.#method(muteViaSeat)
-  readonly announcePendingProfile = this.#method(announcePendingProfile)
-  readonly moveMuteToSeat = this.#method(moveMuteToSeat)
   readonly updateChatMetadata = this.#method(describing.updateChatMetadata)
   readonly sendClassDeclaration = this.#method(describing.sendClassDeclaration)
   readonly observedEncryption = this.#method(describing.observedEncryption)
@@ -351,7 +350,6 @@ export class ChatService implements ChatContext {
     clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
     isCatchingUp: (chatId) => history.isCatchingUp(this, chatId),
   })
-  readonly settleKeyRotationLater = this.#method(connecting.settleKeyRotationLater)
   readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)
 
   // ── The user's participation in chats, on this and other devices ──

@@ -6,6 +6,7 @@ import { createInviteToken } from '@/protocol/contact/invites'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { testContext } from '@test/support/chat/test-context'
 import type { ChatContext } from '../chat-context'
+import { MembershipChanges } from './membership-changed'
 import { applyOwnMembershipEvent, auditLegacyJoins, validateJoinEvent } from './join-validation'
 
 let anna: Author
@@ -24,15 +25,9 @@ beforeEach(async () => {
   )) as [Author, Author, Author]
   device = new ChatDevice()
   const { db, state, processor: membership } = device
-  context = testContext(
-    {
-      db,
-      state,
-      membership,
-      evaluateParticipation,
-    },
-    { chatKeys: device.chatKeys },
-  )
+  const membershipChanges = new MembershipChanges()
+  membershipChanges.onOwn(evaluateParticipation)
+  context = testContext({ db, state, membership, membershipChanges }, { chatKeys: device.chatKeys })
   vi.spyOn(context.seatWaits, 'wake').mockImplementation(wake)
 })
 

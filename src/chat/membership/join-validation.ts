@@ -1,4 +1,3 @@
-import { logError } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isJoinEnvelope } from '@/protocol/codes'
 import { verifyJoinDidBinding } from '@/protocol/crypto/did'
@@ -16,7 +15,7 @@ import { storedEventOf } from './membership-storage'
 
 type OwnEventContext = Pick<
   ChatContext,
-  'db' | 'evaluateParticipation' | 'locks' | 'membership' | 'moveMuteToSeat' | 'seatWaits' | 'state'
+  'db' | 'locks' | 'membership' | 'membershipChanges' | 'seatWaits' | 'state'
 >
 
 export type JoinVerdict =
@@ -159,7 +158,7 @@ export async function applyOwnMembershipEvent(
   message: MessageView,
 ): Promise<MembershipVerdict> {
   const { chatId } = message
-  const { membership, state, db, locks, seatWaits } = context
+  const { membership, membershipChanges, state, db, locks, seatWaits } = context
   message.technicalData = { ...message.technicalData, bound: true }
   const { accepted, reason, retryable } = await membership.processMessage(message)
   if (accepted) {
@@ -168,10 +167,7 @@ export async function applyOwnMembershipEvent(
       // Invalidate only now: the message's timeline row was not saved until the locked work ended.
       state.membershipPeriods.invalidate(chatId)
       void seatWaits.wake(chatId)
-      context
-        .evaluateParticipation(chatId)
-        .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
-      context.moveMuteToSeat(chatId).catch(logError('[ChatService] The mute was not announced:'))
+      membershipChanges.followUpOwn(chatId)
     })
   }
   // Our inviter may have signed with a hot key that only the chat's history will tell us of.

@@ -17,6 +17,45 @@ export function emitMembershipChanged(chatId: string): void {
 }
 
 /**
+ * The changes of one client's chats that call for further steps, which are listed in
+ * `start/after-membership-change.ts`. Most of them send events, so none may run under a chat's lock.
+ */
+export class MembershipChanges {
+  readonly #steps = new Set<(chatId: string) => Promise<void>>()
+  readonly #ownSteps = new Listeners<[chatId: string]>('[ChatService] Own change not followed up:')
+  readonly #keySteps = new Listeners<[chatId: string]>('[ChatService] Chat keys not checked:')
+
+  /** `steps` runs after each change that came from elsewhere. Returns a function to unsubscribe. */
+  onReceived(steps: (chatId: string) => Promise<void>): () => void {
+    this.#steps.add(steps)
+    return () => void this.#steps.delete(steps)
+  }
+
+  /** `steps` runs after each change that we made here. Returns a function to unsubscribe. */
+  onOwn(steps: (chatId: string) => void): () => void {
+    return this.#ownSteps.add(steps)
+  }
+
+  /** `steps` runs whenever a chat may owe a new key. Returns a function to unsubscribe. */
+  onKeyDue(steps: (chatId: string) => void): () => void {
+    return this.#keySteps.add(steps)
+  }
+
+  /** Resolves when the events that waited for the change have been applied. */
+  async followUp(chatId: string): Promise<void> {
+    for (const steps of this.#steps) await steps(chatId)
+  }
+
+  followUpOwn(chatId: string): void {
+    this.#ownSteps.emit(chatId)
+  }
+
+  checkKeyDue(chatId: string): void {
+    this.#keySteps.emit(chatId)
+  }
+}
+
+/**
  * Runs `check` now and after each membership change until it returns non-null, with one last try on
  * timeout.
  */

@@ -15,6 +15,7 @@ import {
   readMembershipEvents,
 } from '../rosters/periods'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
+import { notifyMembershipListeners } from '../membership/handle-membership-change'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
 import {
@@ -32,14 +33,12 @@ import {
   type WaitingEvent,
 } from './logged-events'
 import {
-  afterMembershipChange,
   hasOtherGenesis,
   isShownInTimeline,
   isJoinMessage,
   isMembershipMessage,
   processMembershipMessage,
   type ApplyOutcome,
-  notifyMembershipListeners,
 } from './apply/apply-message'
 import { newestFirst, sortForApply, splitSyncSlices } from './slices'
 import { isStrangersDeclaration, violatesStrictBinding } from './verify'
@@ -116,8 +115,8 @@ export async function applyEventSlices(
 function afterSyncedBatch({ context, chatId, later, foldTouched, leftUnapplied }: Batch): void {
   if (leftUnapplied) context.seatWaits.noteLogWaiting(chatId)
   if (foldTouched) {
-    later.push(() => context.settleKeyRotationLater(chatId))
-    later.push(() => afterMembershipChange(context, chatId))
+    later.push(() => context.membershipChanges.checkKeyDue(chatId))
+    later.push(() => context.membershipChanges.followUp(chatId))
   }
   void context.locks.runJobs(chatId, later)
 }

@@ -46,7 +46,7 @@ export async function applyChatKeyRotation(
   const restored = await unwindEpochs(context, chatId)
   if (isTaken || restored) await retryWaitingEnvelopes(context, chatId)
   // This key may settle the chat's rotation debt. Settling can send events, which needs the lock.
-  await context.locks.afterChatUnlock(chatId, () => context.settleKeyRotationLater(chatId))
+  await context.locks.afterChatUnlock(chatId, () => context.membershipChanges.checkKeyDue(chatId))
   return ACCEPTED
 }
 

@@ -2,7 +2,7 @@ import { combineStops } from '@/base/combine-stops'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
-import { handleMembershipChange } from '../receive/apply/apply-message'
+import { handleMembershipChange } from '../membership/handle-membership-change'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each

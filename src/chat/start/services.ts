@@ -16,7 +16,7 @@ import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
-import { settleAllKeyRotations } from './connecting'
+import { settleAllKeyRotations, settleKeyRotationLater } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
 import { startStickers } from './stickers'
@@ -59,7 +59,7 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
     .warmAll(context.db)
     .catch(logError('[ChatService] Members not loaded:'))
   void catchUp(context)
-  setKeyRotationSettler((chatId) => context.settleKeyRotationLater(chatId))
+  setKeyRotationSettler((chatId) => settleKeyRotationLater(context, chatId))
 }
 
 /**

@@ -7,13 +7,7 @@ import { storedEventOf } from '../membership/membership-storage'
 
 type SeatsContext = Pick<
   ChatContext,
-  | 'db'
-  | 'keys'
-  | 'state'
-  | 'permissions'
-  | 'currentAvatarId'
-  | 'settleKeyRotationLater'
-  | 'seatWaits'
+  'db' | 'keys' | 'state' | 'permissions' | 'currentAvatarId' | 'membershipChanges' | 'seatWaits'
 >
 
 /** The time, on the relays' clock, at which a member's seat was closed or reopened. */
@@ -72,7 +66,7 @@ export function setupEventStore(context: SeatsContext): void {
     const { participantDid, removedBy, removedAt: leftAt = new Date() } = payload
     const exit = { leftAt, leftReason: 'removed', ...(removedBy && { removedBy }) } as const
     await close(aggregateId, participantDid, exit)
-    context.settleKeyRotationLater(aggregateId)
+    context.membershipChanges.checkKeyDue(aggregateId)
   })
   // An exit that arrived before this earlier rejoin found the seat already closed, so apply it
   // again.
@@ -84,7 +78,7 @@ export function setupEventStore(context: SeatsContext): void {
   )
   eventStore.onAsync('PARTICIPANT_INVITED', async ({ aggregateId, payload }) => {
     forget(aggregateId, payload.participantDid)
-    context.settleKeyRotationLater(aggregateId)
+    context.membershipChanges.checkKeyDue(aggregateId)
   })
 }
 

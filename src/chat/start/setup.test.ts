@@ -5,6 +5,7 @@ import { Outbox } from '@/storage/outbox'
 import { storageFull } from '@/storage/cleanup/quota'
 import { seatIdOf } from '@/storage/user/identities'
 import { permissionCheckerFor } from '../membership/membership-sources'
+import { MembershipChanges } from '../membership/membership-changed'
 import type { SeatWait } from '../receive/seat-wait'
 import { createChatState } from '../chat-state'
 import { setupOutbox } from './setup-outbox'
@@ -101,10 +102,12 @@ test.each(['kept', 'refused'])(
 test('closes a removed member’s seat, unless they joined after the removal', async () => {
   const state = createChatState()
   const settleKeyRotationLater = vi.fn()
+  const membershipChanges = new MembershipChanges()
+  membershipChanges.onKeyDue(settleKeyRotationLater)
   const permissions = permissionCheckerFor(db)
   const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
   const keys = createClientKeys(db, new KeyStore())
-  const context = { db, keys, state, permissions, settleKeyRotationLater, seatWaits }
+  const context = { db, keys, state, permissions, membershipChanges, seatWaits }
   setupEventStore({ ...context, currentAvatarId: 'anna' })
   const seat = (did: string, introducedAt: Date) => ({
     id: seatIdOf(CHAT, did, 0),

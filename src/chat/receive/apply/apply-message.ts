@@ -1,14 +1,11 @@
-import { logError } from '@/base/errors'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { PersistOptions } from '@/storage/messages/timeline'
 import type { ChatContext } from '../../chat-context'
-import { ensureChatAssembled } from '../../membership/assembly'
 import type { MembershipVerdict } from '../../membership/membership-context'
 import type { MembershipPeriod } from '../../rosters/periods'
 import { MembershipProcessor } from '../../membership/processor'
-import { emitMembershipChanged } from '../../membership/membership-changed'
 import { showNotificationForMessage } from '../../signals/notices'
 import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
@@ -252,37 +249,4 @@ function logRejection(
     const what = arrival === 'live' ? 'realtime event dropped' : 'event not materialized'
     console.warn(`[ChatService] Membership rejected (${reason}) — ${what}: ${id}`)
   }
-}
-
-/**
- * Notifies listeners of a membership change and schedules the follow-up work for after the chat's
- * lock is released.
- */
-export async function handleMembershipChange(context: ChatContext, chatId: string): Promise<void> {
-  notifyMembershipListeners(context, chatId)
-  await context.locks.afterChatUnlock(chatId, () => afterMembershipChange(context, chatId))
-}
-
-export function notifyMembershipListeners({ sync }: ChatContext, chatId: string): void {
-  sync?.notifyMembershipChanged(chatId)
-  emitMembershipChanged(chatId)
-}
-
-/**
- * Follows up on a membership change: re-evaluates our participation and retries waiting events.
- * Must not be called under the chat's lock.
- */
-export async function afterMembershipChange(context: ChatContext, chatId: string): Promise<void> {
-  const part = await context
-    .evaluateParticipation(chatId)
-    .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
-  if (part === 'gone') return
-  // Not awaited, because assembling the chat may wait on the network.
-  ensureChatAssembled(context, chatId).catch(
-    logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
-  )
-  context.repeatRefusedJoin(chatId).catch(logError('[ChatService] The join was not repeated:'))
-  context.announcePendingProfile(chatId).catch(logError('[ChatService] Profile not announced:'))
-  context.moveMuteToSeat(chatId).catch(logError('[ChatService] The mute was not announced:'))
-  await context.seatWaits.wake(chatId)
 }

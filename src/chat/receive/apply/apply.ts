@@ -9,6 +9,7 @@ import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/t
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
+import { handleMembershipChange } from '../../membership/handle-membership-change'
 import { ACCEPTED, refuse } from '../../membership/membership-context'
 import { applyChatKeyRotation } from '../../rotation/epochs'
 import type { ChatFeature } from '../../membership/chat-promises'
@@ -18,7 +19,6 @@ import { logLiveEvent, releaseLogged, toReceivedEventRow } from '../event-log'
 import {
   applyMessage,
   applyNewMessages,
-  handleMembershipChange,
   hasOtherGenesis,
   isMembershipMessage,
   type ApplyOutcome,

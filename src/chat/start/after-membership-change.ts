@@ -1,0 +1,43 @@
+import { combineStops } from '@/base/combine-stops'
+import { logError } from '@/base/errors'
+import type { ChatContext } from '../chat-context'
+import { ensureChatAssembled } from '../membership/assembly'
+import { evaluateParticipation } from '../participation/evaluate-participation'
+import { moveMuteToSeat } from '../send/mute'
+import { announcePendingProfile } from '../send/seat/announce-pending-profile'
+import { repeatRefusedJoin } from '../send/seat/repeat-refused-join'
+import { settleKeyRotationLater } from './connecting'
+
+/** Subscribes to the client's membership changes. Returns an unsubscribe function. */
+export const followMembershipChanges = (context: ChatContext): (() => void) =>
+  combineStops(
+    context.membershipChanges.onReceived((chatId) => afterMembershipChange(context, chatId)),
+    context.membershipChanges.onOwn((chatId) => afterOwnMembershipChange(context, chatId)),
+    context.membershipChanges.onKeyDue((chatId) => settleKeyRotationLater(context, chatId)),
+  )
+
+/**
+ * Follows up on a membership change: re-evaluates our participation and retries waiting events.
+ * Must not be called under the chat's lock.
+ */
+async function afterMembershipChange(context: ChatContext, chatId: string): Promise<void> {
+  const part = await evaluateParticipation(context, chatId).catch(
+    logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
+  )
+  if (part === 'gone') return
+  // Not awaited, because assembling the chat may wait on the network.
+  ensureChatAssembled(context, chatId).catch(
+    logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
+  )
+  repeatRefusedJoin(context, chatId).catch(logError('[ChatService] The join was not repeated:'))
+  announcePendingProfile(context, chatId).catch(logError('[ChatService] Profile not announced:'))
+  moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+  await context.seatWaits.wake(chatId)
+}
+
+function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
+  evaluateParticipation(context, chatId).catch(
+    logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
+  )
+  moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+}
