@@ -38,6 +38,8 @@ export interface OpenedAccountFile {
   vaultPool?: OpenedPool
   /** A link that invites this device into the account's sync chat. */
   syncChatInvite?: string
+  /** The same link from an older file. It was not encrypted, so anybody could have replaced it. */
+  unsealedSyncChatInvite?: string
   /** A message for each section that is damaged, and therefore empty. */
   errors: readonly string[]
 }
@@ -137,17 +139,19 @@ async function openSections(file: Record<string, unknown>, open: Opener) {
     }
   }
 
-  const [chats = [], pools = [], vaultPool, invite = file.syncChatInviteUrl] = await Promise.all([
+  const [chats = [], pools = [], vaultPool, syncChatInvite] = await Promise.all([
     section(file.chatKeys, 'entries', (text) => readChats(parse(text)), CHATS_FAILED),
     section(file.pools, 'entries', (text) => readPools(parse(text)), 'Pool restore from export'),
     section(file.vaultPool, 'keyPair', (text) => readVaultPool(parse(text)), VAULT_POOL_FAILED),
     section(file.syncChatInvite, 'url', String, 'Sync chat invite'),
   ])
+  const unsealed = file.syncChatInviteUrl
   return {
     chats,
     pools,
     ...(vaultPool && { vaultPool }),
-    ...(isNonEmptyString(invite) && { syncChatInvite: invite }),
+    ...(syncChatInvite && { syncChatInvite }),
+    ...(isNonEmptyString(unsealed) && { unsealedSyncChatInvite: unsealed }),
     buddies: readBuddies(file.buddies),
     images: readImages(file.avatarImages),
     errors,

@@ -9,10 +9,10 @@ import {
 import { initialize, loadAvatars } from '@/account/identities'
 import { knownSyncChat } from '@/account/sync-chat'
 import { errorMessageOf, logError } from '@/base/errors'
+import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
 import { joinChatWithInvite } from '@/invites/join'
-import { readLink } from '@/invites/link'
 import { parseInviteLink } from '@/invites/parse-invite'
 import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
 import { VaultLockedError } from '@/keys/sealed/sealing'
@@ -20,6 +20,7 @@ import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import type { AvatarRow } from '@/storage/schema'
 import type { CommandAnswer, ImportedAccount, Refusal } from '../../contract/types'
 import { refusal, refusalFromError } from '../refusals'
+import { inviteIn, trustedSyncInvite } from './trusted-sync-invite'
 
 /** How long an import waits for the account's other devices. The rest arrives in the background. */
 const NETWORK_WAIT_MS = 3000
@@ -40,7 +41,8 @@ export async function importAccountLocally(
 ): Promise<CommandAnswer<ImportedAccount>> {
   const { db, keys } = backend.chats
   try {
-    const file = await openAccountFile(text, password)
+    const opened = await openAccountFile(text, password)
+    const file = { ...opened, ...omitNullish({ syncChatInvite: await trustedSyncInvite(opened) }) }
     await initialize()
     const refused = refuseOtherOwner(file)
     // The user may erase this device for the file, so it must be whole.
@@ -117,10 +119,4 @@ async function joinSyncChat(chats: ChatService, link: string, identity: AvatarRo
   const invite = await parseInviteLink(chats, link, undefined, identity.did)
   await joinChatWithInvite(chats, invite, identity, { imported: true })
   await chats.db.chats.update(invite.chatId, { isSystem: true })
-}
-
-function inviteIn(link: string) {
-  const content = readLink(link)
-  if ('invite' in content) return content.invite
-  throw new Error('Invalid invite link')
 }
