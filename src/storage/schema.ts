@@ -35,6 +35,7 @@ export const NEWEST_VERSION = 65
 /** Dexie schema of every table in the newest version: the primary key, then the indexes. */
 export const TABLE_LAYOUT = {
   chats: 'id, lastActivity, isArchived, participantAvatarId, createdBy, securityMode',
+  users: 'id, isOnline',
   localUsers: 'id, deviceId, lastActiveAt, createdAt',
   avatars:
     'id, localUserId, name, isDefault, lastUsedAt, createdAt, did, coldKeyId, currentHotKeyId',
@@ -776,6 +777,7 @@ export interface MessageSearchRow {
 /** The row type and primary key type of every table. */
 export interface TableRows {
   chats: [ChatRow, string]
+  users: [StoredRow, string]
   localUsers: [LocalUserRow, string]
   avatars: [AvatarRow, string]
   chatParticipants: [StoredRow, string]

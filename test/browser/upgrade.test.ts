@@ -248,7 +248,7 @@ test.for(LEFT)(
     await db.delete()
     await db.open()
     expect(layoutOf(db)).toEqual(upgraded)
-    expect(Object.keys(upgraded)).toHaveLength(47)
+    expect(Object.keys(upgraded)).toHaveLength(48)
     expect(await db.chatFolders.count()).toBe(0)
   },
 )
