@@ -19,7 +19,8 @@ export interface Presence {
   getPingPayload(mode: PresenceMode, link: PresenceLink): Omit<PingPayload, 't1'> | undefined
   /** `on` lists the watched hashes that are online. `c` is the watch list's next offset, or 0 at its end. */
   processChunk(on: string[], c: number, link: PresenceLink): void
-  applyUpdate(h: string, on: boolean, ts?: number): void
+  /** Concerns only the pools for which this connection reports who is online. */
+  applyUpdate(h: string, on: boolean, ts: number | undefined, connectionId: string): void
   /**
    * Called when nothing is heard on a connection any more. Who is online there is unknown until its
    * next chunk.

@@ -56,8 +56,8 @@ export class RelayPresence {
       const { keepsPools, lastPool } = this.#told.get(connection) ?? {}
       if (!keepsPools) this.#takeChunk(connection, lastPool, on, c)
     })
-    frames.on('presence_update', (_, { h, on, ts }) =>
-      this.#withPresence((presence) => presence.applyUpdate(h, on, ts)),
+    frames.on('presence_update', ({ serverId }, { h, on, ts }) =>
+      this.#withPresence((presence) => presence.applyUpdate(h, on, ts, serverId)),
     )
   }
 

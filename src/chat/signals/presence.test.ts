@@ -205,6 +205,29 @@ test('interprets relay responses against the watch list that was sent', async ()
   expect(onlineFor(store)).toEqual(['clara'])
 })
 
+test('a relay tells who is online in the pools that it serves, and nowhere else', async () => {
+  const store = await watching(BORIS)
+  await store.updateWatchList('other key', 'work', [BORIS], ANNA)
+  const [boris] = await hashes(BORIS)
+  const other = { ...link('b'), poolId: 'work' }
+  store.getPingPayload('full', link('a'))
+  store.getPingPayload('full', other)
+  const shown: boolean[][] = []
+  effect(() => shown.push([store.isOnlineAt('a', BORIS), store.isOnlineAt('b', BORIS)]))
+
+  store.applyUpdate(boris!, true, undefined, 'b')
+  store.processChunk([await presenceHashOf('other key', BORIS)], 0, other)
+  store.applyUpdate(boris!, true, undefined, 'a')
+  store.forgetOnline('a')
+  expect(shown).toEqual([
+    [false, false],
+    [false, true],
+    [true, true],
+    [false, true],
+  ])
+  expect(store.isOnline(BORIS)).toBe(true)
+})
+
 test('ignores out-of-order updates, and notifies listeners and reactive readers', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const store = await watching(BORIS)
@@ -216,15 +239,17 @@ test('ignores out-of-order updates, and notifies listeners and reactive readers'
   })
   const stop = store.onCameOnline((did) => came.push(did))
   effect(() => shown.push(store.isOnline(BORIS)))
+  store.getPingPayload('full', link('a'))
+  const update = (hash: string, on: boolean, ts?: number) => store.applyUpdate(hash, on, ts, 'a')
 
-  store.applyUpdate(boris!, true, 5)
-  store.applyUpdate(boris!, false, 4)
-  store.applyUpdate(own!, true)
-  store.applyUpdate(stranger!, true)
+  update(boris!, true, 5)
+  update(boris!, false, 4)
+  update(own!, true)
+  update(stranger!, true)
   expect([came, store.onlineCount]).toEqual([[BORIS], 2])
-  store.applyUpdate(boris!, false, 6)
+  update(boris!, false, 6)
   stop()
-  store.applyUpdate(boris!, true)
+  update(boris!, true)
   expect([came, shown]).toEqual([[BORIS], [false, true, true, false, true]])
   expect(console.error).toHaveBeenCalledWith(
     '[Presence] cameOnline handler error:',

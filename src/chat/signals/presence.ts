@@ -80,6 +80,9 @@ export class PresenceStore implements Presence {
   }
 
   isOnline = (did: string): boolean => this.version > 0 && this.#isSeen(did)
+  /** Whether this relay reports the user. Someone who is online elsewhere may be out of reach here. */
+  isOnlineAt = (connectionId: string, did: string): boolean =>
+    this.version > 0 && this.#isSeen(did, connectionId)
   lastSeenAt = (did: string): number | undefined => this.lastSeen.of(did)
 
   /**
@@ -126,9 +129,9 @@ export class PresenceStore implements Presence {
     this.lastSeen.save(pageStorage())
   }
 
-  applyUpdate(h: string, on: boolean, ts?: number): void {
+  applyUpdate(h: string, on: boolean, ts: number | undefined, connectionId: string): void {
     for (const watch of this.#watches.values()) {
-      const did = watch.readUpdate(h, ts)
+      const did = watch.reportedBy === connectionId && watch.readUpdate(h, ts)
       if (did) this.#change(watch, [[did, on]])
     }
   }
@@ -148,8 +151,9 @@ export class PresenceStore implements Presence {
     this.#initialized.value = false
   }
 
-  #isSeen(did: string): boolean {
-    for (const { online } of this.#watches.values()) if (online.has(did)) return true
+  #isSeen(did: string, connectionId?: string): boolean {
+    for (const { online, reportedBy } of this.#watches.values())
+      if (online.has(did) && (!connectionId || reportedBy === connectionId)) return true
     return false
   }
 
@@ -162,18 +166,18 @@ export class PresenceStore implements Presence {
 
   /** Applies what a relay has said of users, and tells the listeners about those who have come. */
   #change(watch: PoolWatch, states: readonly [did: string, isOnline: boolean][]): void {
-    const changed = states.filter(([did, isOnline]) => {
-      const wasSeen = this.#isSeen(did)
-      if (isOnline) {
-        watch.online.add(did)
-        this.lastSeen.note(did, Date.now())
-      } else watch.online.delete(did)
-      return this.#isSeen(did) !== wasSeen
-    })
-    if (!changed.length) return
-    this.#version.value++
-    for (const [did, isOnline] of changed)
-      if (isOnline && did !== watch.ownDid) this.#cameOnline.emit(did)
+    const came: string[] = []
+    let isChanged = false
+    for (const [did, isOnline] of states) {
+      if (isOnline) this.lastSeen.note(did, Date.now())
+      if (watch.online.has(did) === isOnline) continue
+      isChanged = true
+      if (isOnline && did !== watch.ownDid && !this.#isSeen(did)) came.push(did)
+      if (isOnline) watch.online.add(did)
+      else watch.online.delete(did)
+    }
+    if (isChanged) this.#version.value++
+    for (const did of came) this.#cameOnline.emit(did)
   }
 }
 

@@ -119,7 +119,8 @@ export interface RosterSource extends ChangeSource {
 export interface PresenceSource extends ChangeSource {
   /** Returns the DIDs of the chat's active members. */
   seatedIn(chat: string): readonly string[]
-  connected(did: string): boolean
+  /** Whether the relay that serves the chat reports the person as online. */
+  connected(did: string, chat: string): boolean
   /** When the person was last seen, in milliseconds. */
   lastSeen(did: string): number | undefined
   /** Returns the DID of the own identity that speaks in the chat. */

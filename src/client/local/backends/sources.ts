@@ -94,7 +94,10 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     },
     presence: {
       seatedIn: (chat) => rosters.get(chat)?.getActiveDids() ?? [],
-      connected: presence.isOnline,
+      connected(did, chat) {
+        const relay = router.getConnectionForChat(chat)
+        return relay !== undefined && presence.isOnlineAt(relay.serverId, did)
+      },
       lastSeen: presence.lastSeenAt,
       self: myDidIn,
       onChanged: (listener) =>

@@ -151,7 +151,7 @@ export function presenceViewOf(source: PresenceSource, chat: string): PresenceEn
     .map((id) => {
       const lastHeard = source.lastSeen(id)
       const heard = lastHeard === undefined ? {} : { lastHeard }
-      return source.connected(id)
+      return source.connected(id, chat)
         ? { id, state: 'away', via: 'relay', ...heard }
         : { id, state: 'unknown', ...heard }
     })
