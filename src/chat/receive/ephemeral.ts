@@ -34,7 +34,7 @@ const toFiles: Handler = ({ fileService }, event, chatId) =>
 
 const toFilesAndSync: Handler = (context, event, chatId) => {
   context.fileService
-    ?.handlePeerAnnounce(event, chatId)
+    ?.handlePeerSync(event, chatId)
     .catch(logError('[ChatService] Stalled downloads were not woken:'))
   return toSync(context, event, chatId)
 }
@@ -44,7 +44,7 @@ const toCalls: Handler = ({ ports }, event, chatId) =>
 
 const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['CSA', toFilesAndSync],
-  ['CRQ', toSync],
+  ['CRQ', toFilesAndSync],
   ['CRS', toSync],
   ['BRQ', toFiles],
   ['BRS', toFiles],

@@ -75,7 +75,7 @@ export class FileService {
   readonly handleFileDeleted = this.#method(events.handleFileDeleted)
   readonly handleBlobFrame = this.#method(peers.handleBlobFrame)
   readonly holderMayHaveAppeared = this.#method(peers.holderMayHaveAppeared)
-  readonly handlePeerAnnounce = this.#method(peers.handlePeerAnnounce)
+  readonly handlePeerSync = this.#method(peers.handlePeerSync)
 
   // ── Downloading ──
   readonly downloadFile: Downloads['downloadFile'] = (...args) =>

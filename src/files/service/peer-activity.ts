@@ -21,15 +21,16 @@ export async function holderMayHaveAppeared(deps: Deps, did: string): Promise<vo
 }
 
 /**
- * Wakes a chat's downloads when another device announces its history there. Every device does so on
- * connecting, even one that shows no presence.
+ * Wakes a chat's downloads when another device asks there for what is new, or announces its history.
+ * Every device does one of the two on connecting, even if it shows no presence.
  */
-export async function handlePeerAnnounce(
+export async function handlePeerSync(
   deps: Deps,
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
   const { downloads, transfers } = deps
+  if (event.T === 'CRQ' && event.since === undefined) return
   const peer = readSender(event)
   const waiting = downloads.unfinished().filter((file) => file.chatId === chatId)
   if (!peer || !waiting.length || (await transfers.open(chatId)).isSelfMessage(peer)) return
