@@ -48,6 +48,12 @@ const newCallRecord = ({ cid, chatId, ts }: CallEvent): CallRecord => ({
   participants: [],
 })
 
+/**
+ * How many people are listed for one call, ten times as many as can talk. One event can name
+ * thousands, and the lists of all events are joined anew whenever the timeline changes.
+ */
+export const MAX_PARTICIPANTS = 100
+
 const union = (list: readonly string[], more: readonly string[]): string[] => [
   ...new Set([...list, ...more]),
 ]
@@ -120,7 +126,8 @@ export function applyEnd(
 ): CallRecordStep {
   const { startedAt, durationSec, ts: endedTs } = end
   const call = record ?? newCallRecord({ ...end, ts: startedAt })
-  const participants = union(call.participants, end.participants)
+  const named = end.participants.slice(0, MAX_PARTICIPANTS)
+  const participants = union(call.participants, named).slice(0, MAX_PARTICIPANTS)
   if (call.endedTs !== undefined && call.endedTs <= endedTs)
     return participants.length > call.participants.length ? write({ ...call, participants }) : SKIP
   const known = call.startedAt || startedAt

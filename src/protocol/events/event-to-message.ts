@@ -5,7 +5,7 @@ import {
   isNonEmptyString,
   omitNullish,
 } from '@/base/values'
-import { spotOf } from './calls'
+import { MAX_PARTICIPANTS, spotOf } from './calls'
 import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
 import { isContentSignature } from '../crypto/signatures'
@@ -329,21 +329,24 @@ const offerOf = (event: ProtocolEvent): Partial<CallFacts> => ({
   media: event.md === 'video' ? 'video' : 'audio',
 })
 
+const senderSpot = ({ S, D }: ProtocolEvent): string =>
+  spotOf(S, isOverlongId(D) ? undefined : asString(D))
+
 const entryOf = (event: ProtocolEvent): Partial<CallFacts> => ({
   participants: [event.S],
-  spots: [spotOf(event.S, asString(event.D))],
+  spots: [senderSpot(event)],
 })
 
 const exitOf = (event: ProtocolEvent): Partial<CallFacts> => ({
   ...entryOf(event),
-  leftSpots: [spotOf(event.S, asString(event.D))],
+  leftSpots: [senderSpot(event)],
   leftDeliberately: [event.S],
 })
 
 const endOf = (event: ProtocolEvent, at: number): Partial<CallFacts> => ({
   startedAt: asFiniteNumber(event.st) ?? at,
   durationSec: asFiniteNumber(event.dur) ?? 0,
-  participants: asStringList(event.ps) ?? [],
+  participants: asStringList(event.ps)?.slice(0, MAX_PARTICIPANTS) ?? [],
   endedTs: at,
 })
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import type { CallRecord } from '@/protocol/events/calls'
+import { type CallRecord, MAX_PARTICIPANTS } from '@/protocol/events/calls'
+import { eventToMessage } from '@/protocol/events/event-to-message'
 import { foldCallRows } from './fold-calls'
 
 const START = Date.UTC(2026, 0, 5, 12)
@@ -116,4 +117,24 @@ test('keeps rows and widgets that did not change, and rows that are no calls', (
 
   const plain = [text(1), row({ id: 'odd', by: 'anna', at: 2 })]
   expect(foldCallRows(plain).rows).toBe(plain)
+})
+
+test('lists a limited number of people, however many the events name', () => {
+  const end = (id: number) => {
+    const ps = Array.from({ length: 5000 }, (_, at) => `invented ${id} ${at}`)
+    const event = { T: 'CE', S: 'mallory', cid: 'c', st: START, dur: 60, ps }
+    return eventToMessage(event, null, {
+      id: `end ${id}`,
+      c: 'tea',
+      ts: (START + id) * 1000,
+      e: '',
+    })!
+  }
+  const rows = [end(1), end(2)]
+  for (const { call } of [...rows, ...foldCallRows(rows).rows])
+    expect(call!.participants).toHaveLength(MAX_PARTICIPANTS)
+
+  const entry = { T: 'CN', S: 'mallory', cid: 'c', D: 'x'.repeat(100_000) }
+  const { call } = eventToMessage(entry, null, { id: 'in', c: 'tea', ts: START * 1000, e: '' })!
+  expect(call!.spots).toEqual(['mallory'])
 })
