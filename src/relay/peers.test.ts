@@ -2,6 +2,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Pool } from '@dev/relay/pool'
 import { addressFor, testClient, testPool, testRelay } from '@test/support/relay/relay-client'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import {
+  computeVaultPoolId,
+  computeVaultSlug,
+  generateVaultKeyPair,
+} from '@/protocol/crypto/vault-keys'
 import { MAX_PEERS, PEER_CACHE_MAX_AGE } from './known-peers'
 
 const ONE: Pool = { slug: 'one', key: 'k' }
@@ -218,6 +223,33 @@ test('believes a relay only about its own pools, and only when it was asked', as
   expect(router.getConnections().map(({ url }) => url)).toEqual(
     pools.map(({ serverUrl }) => serverUrl),
   )
+})
+
+test('a mailbox moves to a peer of the relay that it uses, and to no other', async () => {
+  const [one, two] = [await testRelay({ pools: [ONE] }), await testRelay({ pools: [TWO] })]
+  const [peer, trap] = [await testRelay({ pools: [ONE] }), await testRelay({ pools: [TWO] })]
+  const { router, db } = testClient({ reconnectDelay: 10, maxReconnectDelay: 100 })
+  const pools = [await testPool(one.url, ONE), await testPool(two.url, TWO)]
+  const { publicKey, privateKey } = await generateVaultKeyPair()
+  const mailbox = await testPool(one.url, undefined, {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    type: 'vault',
+    vaultPrivateKey: privateKey,
+  })
+  for (const pool of [...pools, mailbox]) router.registerPool(pool)
+  await router.connectAll()
+  const cachedAt = Date.now()
+  await db.saveCachedPeers([
+    { serverId: 'a', endpoints: [trap.url], poolIds: [pools[1]!.id], cachedAt },
+    { serverId: 'b', endpoints: [peer.url], poolIds: [pools[0]!.id], cachedAt },
+  ])
+  await one.stop()
+  await expect.poll(() => router.getConnectionForPool(mailbox.id)?.url).toBe(peer.url)
+  await expect
+    .poll(() => router.getConnections().map(({ url }) => url))
+    .toEqual([two.url, peer.url])
+  expect(trap.frames).toEqual([])
 })
 
 test('stops trying a dead peer once all pools are served', async () => {

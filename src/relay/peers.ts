@@ -202,7 +202,10 @@ export class PeerNetwork {
       ...Array.from(own, ([url, served]) => ({ url, poolIds: served })),
       ...(await this.#known.all()),
     ]
-    const served = ({ poolIds: named }: KnownPeer) => left().filter((id) => named.includes(id))
+    const served = (peer: KnownPeer) => {
+      const offered = this.#withMailboxes(peer.poolIds)
+      return left().filter((id) => offered.includes(id))
+    }
     for (const peer of ranked(peers, (one, other) => served(other).length - served(one).length)) {
       const offered = served(peer)
       const present = this.#connectionTo(peer.url)
@@ -211,6 +214,19 @@ export class PeerNetwork {
       await resolveWithin(this.state.config.headStart, this.#connect(peer.url, offered))
     }
     return !left().length
+  }
+
+  /**
+   * Adds the mailboxes that use the relay of one of these pools. Relays do not name them, but any peer
+   * of that relay can take over their traffic too.
+   */
+  #withMailboxes(poolIds: string[]): string[] {
+    const pools = this.#provablePools()
+    const relays = pools.filter(({ id }) => poolIds.includes(id)).map((pool) => this.#relayOf(pool))
+    const mailboxes = pools.filter(
+      (pool) => pool.type === 'vault' && relays.includes(this.#relayOf(pool)),
+    )
+    return [...poolIds, ...mailboxes.map(idOf)]
   }
 
   #optimizeInTurn(peers: KnownPeer[]): Promise<void> {
