@@ -6,12 +6,12 @@ import type {
 } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { isRecord } from '@/protocol/encoding'
-import { nowMicroseconds } from '@/protocol/time'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { waitForMember } from '../member-waits'
 
 export interface Pin {
   messageId: string
-  /** When the message was pinned, in microseconds. */
+  /** When the message was pinned, in microseconds on the relay's clock. */
   at: number
 }
 
@@ -55,7 +55,8 @@ export class MessagePins {
   pin = (chatId: string, messageId: string): Promise<void> =>
     this.#write(chatId, messageId, {
       pointer: { y: 'message', i: messageId },
-      state: { t: nowMicroseconds() },
+      // On the relay's clock, or the pins of a member with a slow clock would stay below the others.
+      state: { t: orderKeyNow(chatId) },
     })
 
   unpin = (chatId: string, messageId: string): Promise<void> => this.#write(chatId, messageId, {})

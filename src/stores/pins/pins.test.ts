@@ -1,6 +1,7 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import type { MemberEntry } from '@/client/contract/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { PINS_RETRY_MS, setUpChatPins } from '.'
 import { listPins, MessagePins } from './message-pins'
 
@@ -62,4 +63,16 @@ it("retries watching pins until the chat's creator is known, unless the chat was
   showMembers([CREATOR])
   await vi.advanceTimersByTimeAsync(PINS_RETRY_MS + 10)
   expect(contract.watched('collection').map(({ chat }) => chat)).toEqual(['tea'])
+})
+
+it('dates a pin by the clock of the relay, so that the newest is on top for everybody', async () => {
+  const { contract, showMembers, pins } = setUp()
+  showMembers([CREATOR])
+  const now = Date.now() * 1000
+  const relayTime = now + 7_200_000_000
+  onTestFinished(() => clockOffsets.reset())
+  clockOffsets.noteRelaySample({ t1: now, t2: relayTime, t3: relayTime, t4: now }, 'relay', ['dev'])
+  await pins.toggle('dev:tea', 'one')
+  const { state } = contract.asked[0]!.params as { state: { t: number } }
+  expect(Math.abs(state.t - relayTime)).toBeLessThan(1_000_000)
 })
