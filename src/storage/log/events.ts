@@ -271,8 +271,9 @@ export async function lastReceivedAt(db: ChatTables, chatId: string): Promise<nu
     from: [chatId, new Date(0)],
     to: [chatId, new Date()],
     newestFirst: true,
-    // Use small pages, because the first row usually matches.
-    size: 50,
+    // The first row usually matches. Otherwise, the search goes on in ever larger pages.
+    size: 1,
+    growth: 4,
   })
   for await (const page of pages) {
     const received = page.find((row) => row.syncedAt)
@@ -329,7 +330,10 @@ interface Walk {
   /** Defaults to `from`. */
   to?: IndexableType
   newestFirst?: boolean
+  /** The number of rows on the first page. */
   size?: number
+  /** How many times larger each next page is, up to the usual size. Defaults to 1. */
+  growth?: number
 }
 
 interface Place {
@@ -339,17 +343,19 @@ interface Place {
 
 /** Reads each page in a separate transaction, so that a long scan does not block writers. */
 async function* pagesOf(db: ChatTables, walk: Walk): AsyncGenerator<RawEventRow[]> {
+  let { size = db.eventPageSize } = walk
   let after: Place | undefined
   do {
-    const { rows, last } = await readPage(db, walk, after)
+    const { rows, last } = await readPage(db, { ...walk, size }, after)
     if (rows.length) yield rows
     after = last
+    size = Math.min(size * (walk.growth ?? 1), db.eventPageSize)
   } while (after)
 }
 
 function readPage(
   db: ChatTables,
-  { index, from, to = from, newestFirst = false, size = db.eventPageSize }: Walk,
+  { index, from, to = from, newestFirst = false, size }: Walk & { size: number },
   after: Place | undefined,
 ): Promise<{ rows: RawEventRow[]; last?: Place }> {
   return db.transaction('r', db.rawEvents, async ({ idbtrans }) => {
