@@ -18,7 +18,7 @@ export function wireIdentities(): void {
   chatPorts.fill({
     refreshOwnJoins(chatIds) {
       sharedChatService
-        .reissueJoinProof(chatIds)
+        .reissueJoinProof(chatIds, { skipSound: true })
         .catch(logError('[ChatStore] Audit of older chats:'))
       void announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds)
     },

@@ -313,6 +313,8 @@ export interface ChatRow extends KeyChatRow {
   keyEpochAt?: number
   /** Set if our profile changed while we had no seat in the chat. */
   isProfileUnannounced?: true
+  /** The hot key for which an audit found our seat and the chat's class to need no repair. */
+  soundForHotKey?: string
   keyRotationDebt?: KeyRotationDebt
   [field: string]: unknown
 }

@@ -86,6 +86,8 @@ export interface ClassAuditServices {
     keyProofsFor: readonly string[],
   ): Promise<unknown>
   reissueJoin(chatId: string, keyProofsFor: readonly string[]): Promise<unknown>
+  /** Called for each chat that needs no repair, now or after the next start. */
+  noteSound?(chatId: string): void
 }
 
 interface AuditedChat {
@@ -152,7 +154,7 @@ async function auditChat(
     // Only needed without a declaration, which carries the key proofs itself.
     await services.reissueJoin(chat.id, keyProofsFor)
     report.reissued++
-  }
+  } else if (plan.kind === 'not_needed' && !foreign.length) services.noteSound?.(chat.id)
 }
 
 async function planFor(

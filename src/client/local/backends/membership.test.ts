@@ -228,4 +228,9 @@ it('finds nothing to repair in a chat of this version, also after a hot key rota
   const clean = { inspected: 1, declared: 0, reissued: 0, awaitingCreator: 0, failed: [] }
   expect(await anna.service.reissueJoinProof([chat, 'dev:unknown'])).toMatchObject(clean)
   expect(await loggedCount(anna, chat)).toBe(before)
+
+  const startAudit = () => anna.service.reissueJoinProof([chat], { skipSound: true })
+  expect(await startAudit()).toBeUndefined()
+  await anna.rotateHotKey()
+  expect(await startAudit()).toMatchObject(clean)
 })
