@@ -22,6 +22,7 @@ import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
 import type { Arrival } from './outcomes'
 import { markSentIfPending } from './apply/mark-sent'
+import { pauseForHistory } from './pause-for-history'
 
 /**
  * Decrypts or decodes a new envelope. Returns undefined if it is dropped, quarantined or handled as
@@ -38,6 +39,7 @@ export async function decodeTransport(
     if (transport.c.includes(':__debug-')) return undefined
 
     const needsDecryption = await isEncryptedEnvelope(context, transport)
+    await pauseForHistory(transport)
     const event = await (needsDecryption ? unseal : decodePlainEnvelope)(context, transport)
     if (!event) return undefined
     // The sender chooses what a frame claims to be, so the decrypted type has the last word.

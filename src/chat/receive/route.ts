@@ -9,6 +9,7 @@ import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { handleEphemeralEvent } from './ephemeral'
+import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
 import type { Arrival } from './outcomes'
 
@@ -74,7 +75,10 @@ export async function routeUnlogged(
 
   if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
-  if (arrival === 'live') return handleEphemeralEvent(context, event, chatId)
+  if (arrival === 'live') {
+    await pauseForHistory(transport)
+    return handleEphemeralEvent(context, event, chatId)
+  }
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,
   )

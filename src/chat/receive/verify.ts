@@ -31,6 +31,7 @@ import { isPackTransfer } from '../membership/pack-chat'
 import { logUnappliedEnvelope } from './event-log'
 import { getChatIdentity, isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
+import { pauseForHistory } from './pause-for-history'
 import type { HoldReason } from './quarantine'
 import { noteDroppedForKey } from './resync-after-key'
 import { routeVerifiedEvent } from './route'
@@ -60,6 +61,7 @@ export async function verifyAndRouteEnvelope(
   // A sticker pack's readers have no seat, like those of a public channel.
   const wasEncrypted = isEncrypted && !(await isPackTransfer(context, transport.c, metadata))
   const incoming = { transport, metadata, content, arrival, wasEncrypted }
+  await pauseForHistory(transport)
   // The sync checks our participation once for all the records of a response.
   const isSyncedRecord = arrival === 'history' && isStateType(metadata.T)
   const [part, verdict] = await Promise.all([

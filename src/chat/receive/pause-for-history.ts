@@ -1,0 +1,13 @@
+import { pause } from '@/base/steps'
+import { frameClass } from '@/protocol/events/envelope'
+import type { TransportEnvelope } from '@/protocol/types'
+
+const LARGE_FRAME_CHARS = 64 * 1024
+
+/**
+ * Lets the page respond to the user before the next step of the work on a large sync response. To
+ * decrypt one, to verify it and to read its events takes up to 100 ms each.
+ */
+export async function pauseForHistory(transport: TransportEnvelope): Promise<void> {
+  if (frameClass(transport) === 'r' && transport.e.length > LARGE_FRAME_CHARS) await pause()
+}
