@@ -1,34 +1,37 @@
+import { inGroups } from '@/base/in-groups'
 import type { RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 import { addLogRows, keepNewEvents, logRawEventsIfAbsent } from './events'
 
 // History sync brings thousands of messages at a time. To log each as pending, and to write it again
 // once it is applied, takes twice as long as to write it once. So a response's new messages are first
-// stored together in one row, an arrival, which costs next to nothing. Each message is then logged in
-// the transaction that adds it to the timeline, and the arrival is deleted. If the page closes before
-// that, the next start logs as pending what is left.
+// stored together in a few rows, the arrivals, which costs next to nothing. Each message is then logged
+// in the transaction that adds it to the timeline, and the arrivals are deleted. If the page closes
+// before that, the next start logs as pending what is left.
 
 /**
  * Stores the events that are new, and returns all given events that still need to be applied. New
- * messages go into an arrival, other events into the log. Call `finishArrivals` once the events have
+ * messages go into arrivals, other events into the log. Call `finishArrivals` once the events have
  * been applied.
  */
 export async function receiveRawEvents(
   db: ChatTables,
   rows: readonly RawEventRow[],
 ): Promise<RawEventRow[]> {
-  let arrival: Promise<number> | undefined
-  let messages: RawEventRow[] = []
+  const arrivals = new Map<number, string[]>()
   const unapplied = await keepNewEvents(db, rows, async (fresh) => {
-    messages = fresh.filter(isMessage)
     const others = fresh.filter((row) => !isMessage(row))
+    if (others.length) await addLogRows(db, others)
     const { chatId } = fresh[0]!
-    if (messages.length) arrival = db.arrivals.add({ chatId, events: messages })
-    await Promise.all([arrival, others.length && addLogRows(db, others)])
+    for (const events of inGroups(fresh.filter(isMessage), ARRIVAL_SIZE))
+      arrivals.set(await db.arrivals.add({ chatId, events }), idsOf(events))
   })
-  if (arrival) db.arrivingEvents.add(await arrival, idsOf(messages))
+  for (const [arrival, ids] of arrivals) db.arrivingEvents.add(arrival, ids)
   return unapplied
 }
+
+/** The page is blocked while a row is copied, so one that held thousands of messages would be felt. */
+const ARRIVAL_SIZE = 500
 
 const isMessage = ({ envelopeType }: RawEventRow): boolean => envelopeType === 'M'
 
