@@ -2,6 +2,7 @@ import { REANNOUNCE_DEBOUNCE_MS } from '@/sync/sync-context'
 import { toSyncEvent } from '@/sync/wire/wire-chunks'
 import { bench } from '../bench'
 import { bareStore } from '../support/bare-store'
+import { watchBlocks } from '../support/longest-block'
 import { Stage, untilStored } from '../support/stage'
 
 const MESSAGES = 10_000
@@ -13,6 +14,8 @@ const log = await host.page.evaluate(() =>
 )
 /** The megabytes received in each run that the first measure made. */
 const received: number[] = []
+/** The page's longest block (ms) in each of those runs. */
+const blocks: number[] = []
 
 export default bench({
   in: 'node',
@@ -32,11 +35,13 @@ export default bench({
       bare: () => (JSON.stringify(log.map(toSyncEvent)).length * 4) / 3 / 1e6,
       ours: () => received.shift(),
     },
+    { name: 'the longest block of the page meanwhile', atMost: 100, ours: () => blocks.shift() },
   ],
 })
 
 async function joinChat(): Promise<number> {
   const { page, join } = await stage.guest(host.link)
+  const longestBlock = await watchBlocks(page)
   const start = performance.now()
   await join()
   await untilStored(
@@ -44,6 +49,7 @@ async function joinChat(): Promise<number> {
     log.map(({ id }) => id),
   )
   const taken = performance.now() - start
+  blocks.push(await longestBlock())
   await stage.quiet(REANNOUNCE_DEBOUNCE_MS + 1000)
   received.push((await page.evaluate(() => socketBytes)) / 1e6)
   await page.context().close()

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import { bench } from '../bench'
 import { bareStore } from '../support/bare-store'
+import { watchBlocks } from '../support/longest-block'
 import { Stage, untilStored } from '../support/stage'
 
 const MESSAGES = 500
@@ -38,13 +39,7 @@ async function receiveBurst(): Promise<number> {
   await host.page.context().close()
   const ids = frames.map(({ id }) => id)
 
-  const tasks = await page.evaluateHandle(() => {
-    const durations: number[] = []
-    new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) durations.push(duration)
-    }).observe({ type: 'longtask' })
-    return durations
-  })
+  const longestBlock = await watchBlocks(page)
   const start = performance.now()
   for (const frame of frames) stage.relay.client('guest').send(frame)
   await untilStored(page, ids)
@@ -52,8 +47,7 @@ async function receiveBurst(): Promise<number> {
   await page.getByTestId('back-to-latest').click()
   await untilRendered(page, ids.at(-1)!)
   const taken = performance.now() - start
-  // The browser reports only tasks of 50 ms or more.
-  blocks.push(Math.max(0, ...(await tasks.jsonValue())))
+  blocks.push(await longestBlock())
   await page.context().close()
   return taken
 }
