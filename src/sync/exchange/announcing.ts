@@ -220,14 +220,27 @@ export function noteChangedDays(context: SyncContext, dayIds: readonly string[])
   }
 }
 
+/**
+ * Announces the changed days, and once more after the interval: the relay may have dropped the first
+ * announce too, and members who have the same history stay silent.
+ */
 async function announceChanges(context: SyncContext, chatId: string): Promise<void> {
-  const { ledger, comparedLast, company, storage } = context
+  const { ledger, comparedLast, changeTimers, company, storage } = context
   if (!company.has(chatId)) return
-  comparedLast.set(chatId, Date.now())
+  const now = Date.now()
+  const isRepeat = !ledger.changedDays(chatId, comparedLast.get(chatId)).length
+  comparedLast.set(chatId, now)
+  if (!isRepeat)
+    changeTimers.arm(chatId, COMPARE_INTERVAL_MS, () => announceChanges(context, chatId))
   // Members with the same history draw the same order.
   const seed = String(await storage.getLatestEventTimestamp(chatId))
   const delay = await turnDelay(context, chatId, { seed })
-  announceSoon(context, chatId, { days: ledger.changedDays(chatId), since: 0 }, delay)
+  announceSoon(
+    context,
+    chatId,
+    { days: ledger.changedDays(chatId), since: isRepeat ? now : 0 },
+    delay,
+  )
 }
 
 // ── Changes of the members ──

@@ -7,7 +7,7 @@ import {
   messageEvents,
 } from '@test/support/sync/sync-group'
 import type { SyncCoordinatorDeps } from '../sync-context'
-import { COMPARE_AFTER_MS } from './announcing'
+import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
 import { countResponseEvents } from './serving'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -106,6 +106,21 @@ it('finds an event that the relay never delivered while everybody stays connecte
   await room.settle()
   expect(anna.applied).toEqual(['dropped'])
   expect(room.sentSince(start).filter((frame) => frame.endsWith('CSA'))).toHaveLength(1)
+})
+
+it('finds it in a quiet chat even if the relay also drops the comparison', async () => {
+  for (const member of [anna, ...others]) await member.sync({ byHand: true })
+  await missedByAnna(event('dropped', START))
+  const lost = vi.spyOn(anna, 'receive').mockResolvedValue()
+  await vi.advanceTimersByTimeAsync(COMPARE_AFTER_MS)
+  await room.settle()
+  lost.mockRestore()
+  await vi.advanceTimersByTimeAsync(COMPARE_INTERVAL_MS)
+  await room.settle()
+  expect(anna.applied).toEqual(['dropped'])
+  const start = room.frames.length
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(room.sentSince(start)).toEqual([])
 })
 
 describe('a member who keeps no old history', () => {
