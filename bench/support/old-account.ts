@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { ENGINE_PATH } from '@test/e2e/support/build'
 import type { AccountSize } from './grow-account'
+import { caughtUp, countWork } from './page-work'
 import { Stage } from './stage'
 
 /** The name of the account's owner, by which the relay also knows the page. */
@@ -68,5 +69,9 @@ async function grow(stage: Stage, size: AccountSize): Promise<string> {
     },
     [OWNER, size] as const,
   )
+  // The first start creates the account's storage chat and completes the owner's seats.
+  await page.addInitScript(countWork)
+  await page.goto('/')
+  await caughtUp(page, 0)
   return stage.close(page)
 }
