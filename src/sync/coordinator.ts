@@ -7,6 +7,7 @@ import * as cycles from './exchange/cycles'
 import { ChunkHashCache } from './chunks/chunks'
 import {
   type DeferredAnnounce,
+  type GatedRequest,
   type PeerState,
   type PendingRequest,
   type PlannedAnnounce,
@@ -79,6 +80,7 @@ export class SyncCoordinator implements SyncContext {
   readonly lastMembershipReannounce = new Map<string, number>()
   readonly reannounces = new ChatTimers('[SyncCoordinator] Announcing anew failed for')
   readonly acquaintances = new RecentMap<string, number>(KEPT_PEERS)
+  readonly gatedRequests = new RecentMap<string, GatedRequest>(serving.KEPT_GATED)
   readonly lastRequests = new RecentMap<string, number>(KEPT_PEERS)
   readonly askedChats = new Set<string>()
   readonly deferredAsks = new Map<string, DeferredAnnounce>()
@@ -117,7 +119,6 @@ export class SyncCoordinator implements SyncContext {
   // ── Cycles and announces ──
   readonly initiateSync = this.#method(cycles.initiateSync)
   readonly broadcastAnnounce = this.#method(announcing.broadcastAnnounce)
-  readonly notifyMembershipChanged = this.#method(announcing.notifyMembershipChanged)
   readonly noteChangedDays = this.#method(announcing.noteChangedDays)
   readonly retryDeferredAsks = this.#method(comparing.retryDeferredAsks)
 
@@ -132,6 +133,12 @@ export class SyncCoordinator implements SyncContext {
   readonly requestFromPeer = this.#method(requests.requestFromPeer)
   readonly requestRemaining = this.#method(requests.requestRemaining)
   readonly requestSinceLastReceived = this.#method(requests.requestSinceLastReceived)
+
+  /** Call when a chat's members have changed: somebody may now be entitled to its history. */
+  async notifyMembershipChanged(chatId: string): Promise<void> {
+    await serving.answerGated(this, chatId)
+    await announcing.notifyMembershipChanged(this, chatId)
+  }
 
   /** Handles a sync announce, request or response. Ignores other events. */
   async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
@@ -270,6 +277,7 @@ export class SyncCoordinator implements SyncContext {
     this.peers.clear()
     this.cycles.clear()
     this.gateRefusals.clear()
+    this.gatedRequests.clear()
     this.refusals.clear()
     this.waits.end()
   }

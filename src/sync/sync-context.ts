@@ -151,6 +151,13 @@ export interface Question {
   attempts: number
 }
 
+export interface GatedRequest {
+  chatId: string
+  request: ChunkRequest
+  /** Epoch milliseconds. */
+  at: number
+}
+
 /** The announce that a chat is waiting for. */
 export interface PlannedAnnounce {
   days: Set<string>
@@ -214,6 +221,8 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly reannounces: ChatTimers
   /** When (epoch ms) we last answered each peer that had been away, by peer key. */
   readonly acquaintances: Map<string, number>
+  /** Requests that have not passed the history gate. A membership change may entitle their senders. */
+  readonly gatedRequests: Map<string, GatedRequest>
   /** When (epoch ms) each request was last received, by fingerprint. */
   readonly lastRequests: Map<string, number>
 

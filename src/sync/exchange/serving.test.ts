@@ -94,6 +94,18 @@ describe('access to a closed chat’s history', () => {
     const vera = await room.join('vera', { isPersonBlocked: async (did) => did === boris.did })
     expect(await vera.coordinator.historyClaim(CHAT, frame)).toBe('person_blocked')
   })
+
+  it('answers a refused request once its sender has become a member', async () => {
+    await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
+    await anna.log(event('m', '2024-05-01T10:00:00Z'))
+    await anna.receive(await boris.signed(request({ since: 1 })))
+    await anna.coordinator.notifyMembershipChanged(CHAT)
+    const isAnswered = () => room.frames.some(({ frame }) => frame.T === 'CRS')
+    expect(isAnswered()).toBe(false)
+    anna.storage.seats.push(seat({}))
+    await anna.coordinator.notifyMembershipChanged(CHAT)
+    expect(isAnswered()).toBe(true)
+  })
 })
 
 describe('responding to a request', () => {

@@ -31,6 +31,7 @@ import {
 } from '../wire/frames'
 import { announceSoon, firstRecentDay } from './announcing'
 import { KEY_SEPARATOR, peerKey, requestPrint } from './guards'
+import { REQUEST_TIMEOUT_MS } from './requests'
 import { ANNOUNCER_LEAD_MS, findAnnouncer, turnDelay } from './turn-order'
 import { type Turn, turnKey } from './turns'
 import { differingHours } from './planning'
@@ -135,8 +136,11 @@ export async function handleChunkRequest(
   request: ChunkRequest,
 ): Promise<void> {
   if ((await context.participation(chatId)) === 'gone') return
+  const gateKey = peerKey(chatId, request.S, request.D) + KEY_SEPARATOR + request.rid
+  context.gatedRequests.set(gateKey, { chatId, request, at: Date.now() })
   if (!(await context.mayServeHistory(chatId, request)))
     return announceToStranger(context, chatId, request)
+  context.gatedRequests.delete(gateKey)
   const days = requestedDays(chatId, request)
   const announcer = findAnnouncer(context, chatId, request, days)
   const order = { seed: request.mt ?? request.rid, asker: request.S }
@@ -150,6 +154,26 @@ export async function handleChunkRequest(
   await context.turns.take(key, { delayMs, isSpare }, (turn) =>
     answerRequest(context, chatId, work, turn),
   )
+}
+
+/** The maximum number of requests kept that have not passed the history gate. */
+export const KEPT_GATED = 64
+
+/**
+ * Answers the refused requests of those who have meanwhile become members. A newcomer's first requests
+ * often overtake the join event, and the newcomer would wait for an answer until they time out.
+ */
+export async function answerGated(context: SyncContext, chatId: string): Promise<void> {
+  const { gatedRequests } = context
+  for (const [key, { chatId: ofChat, request, at }] of gatedRequests) {
+    if (ofChat !== chatId) continue
+    if (Date.now() - at >= REQUEST_TIMEOUT_MS) gatedRequests.delete(key)
+    else if (
+      (await historyClaim(context, chatId, request)) === 'serve' &&
+      gatedRequests.delete(key)
+    )
+      await handleChunkRequest(context, chatId, request)
+  }
 }
 
 /** How long an announce waits for the response before it to leave. */
