@@ -77,7 +77,7 @@ function page(relay = '') {
     state: createChatState(),
     keys,
     outbox: new Outbox(),
-    ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) } }),
+    ports: testPorts(avatar),
   })
   /** Connects to the relay and resolves once all chats are subscribed. */
   const connect = async () => {

@@ -39,10 +39,9 @@ const service = new ChatService({
   adapter,
   state: createChatState(),
   keys,
-  ports: testPorts(),
+  ports: testPorts(avatar),
   outbox,
 })
-service.currentAvatarId = avatar.id
 await service.outbox.start()
 
 const members = await Promise.all(Array.from({ length: MEMBERS }, () => generateECDHKeyPair()))

@@ -15,9 +15,7 @@ await import('@/app/engine-wiring')
 const { sharedChatService: service } = await import('@/chat/shared-chat-service')
 
 const anna = await makeIdentity(db, 'anna')
-chatPorts.fill(
-  testPorts({ account: null, identity: { current: () => anna, settings: () => ({}) } }),
-)
+chatPorts.fill(testPorts(anna, { account: null }))
 await service.ensureReady(anna.id)
 const { chatId } = await service.createChatWithGenesis({
   chatName: 'Tea',

@@ -50,7 +50,7 @@ async function member(name: string, relay: string) {
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
     keys: createClientKeys(db, store),
-    ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) } }),
+    ports: testPorts(avatar),
     outbox: new Outbox(() => sessionStorage),
   })
   await service.keys.avatarKeys.loadFromDB(db, [avatar.id])

@@ -31,7 +31,7 @@ const service = new ChatService({
   adapter: new WebSocketAdapter(new PoolRouter({}, { db })),
   state: createChatState(),
   keys: createClientKeys(db, store),
-  ports: testPorts(),
+  ports: testPorts(avatar),
   outbox: new Outbox(() => sessionStorage),
 })
 await service.keys.avatarKeys.loadFromDB(db, [avatar.id])

@@ -30,7 +30,7 @@ export function offlineService(db: ChatDatabase, avatar: AvatarRow, store = new 
     adapter: socket,
     state: createChatState(),
     keys: createClientKeys(db, store),
-    ports: testPorts({ identity: { current: () => avatar, settings: () => settings } }),
+    ports: testPorts(avatar, { identity: { settings: () => settings } }),
     outbox: new Outbox(() => sessionStorage),
   })
   return { service, socket }

@@ -28,6 +28,7 @@ import type { MembershipChanges } from './membership/membership-changed'
 import type { MembershipVerdict } from './membership/membership-context'
 import type { RotationState } from './rotation/debt'
 import type { MembershipProcessor } from './membership/processor'
+import type { OwnIdentities } from './own-identities'
 import type { ChatPorts } from './ports'
 import type { EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
 import type { Arrival } from './receive/outcomes'
@@ -84,12 +85,9 @@ export type PoolChats = Map<string, readonly string[]>
  * The state and dependencies shared by the chat service's functions. Implemented by `ChatService`.
  */
 export interface ChatContext extends ChatOperations {
-  // ── Current identity and chat ──
-  currentAvatarId: string
-  currentUserName: string
+  // ── The user's identities and the current chat ──
+  readonly identities: OwnIdentities
   currentChatId: string
-  /** DIDs by avatar id. An avatar without a DID maps to the empty string. */
-  readonly avatarDidCache: Map<string, string>
 
   // ── Services of this client ──
   readonly db: ChatDatabase
@@ -146,6 +144,8 @@ export interface ChatContext extends ChatOperations {
 
   // ── Start-up ──
   readonly servicesUp: boolean
+  /** The identity for which the services were last started. */
+  readonly servedAvatarId: string | undefined
   readonly poolsReadyBeforeServices: PoolChats
 }
 

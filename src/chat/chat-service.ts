@@ -43,7 +43,6 @@ import * as describing from './send/chat-metadata'
 import * as edits from './send/edits'
 import * as files from './send/files'
 import * as forward from './send/forward'
-import * as identity from './send/sender'
 import * as introduction from './send/seat/introduction'
 import * as invites from './send/invites'
 import * as leaving from './send/leaving'
@@ -53,6 +52,7 @@ import { muteViaSeat } from './send/mute'
 import * as own from './send/publish'
 import { publishHotKeyRotation } from './send/publish-hot-key-rotation'
 import * as parked from './send/blocked-chats'
+import { OwnIdentities } from './own-identities'
 import { reissueJoinProof } from './send/seat/reissue-join-proof'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
@@ -91,10 +91,8 @@ export interface ChatServiceDeps {
  * in the subfolders.
  */
 export class ChatService implements ChatContext {
-  currentAvatarId = ''
-  currentUserName = ''
+  readonly identities = new OwnIdentities(this)
   currentChatId = ''
-  readonly avatarDidCache = new Map<string, string>()
 
   readonly db: ChatDatabase
   readonly wsAdapter: WebSocketAdapter
@@ -143,6 +141,7 @@ export class ChatService implements ChatContext {
     this.reactionService = new ReactionService(db, state.reactionCache)
     this.readReceiptService = new ReadReceiptService(db, state.receiptCache)
     this.#ownPorts = ports && chatPorts.create(ports)
+    state.eventStore.setActors(this.identities)
     this.opening = new ChatLifecycleManager({
       db,
       state,
@@ -225,6 +224,10 @@ export class ChatService implements ChatContext {
     return this.lifetime.servicesUp
   }
 
+  get servedAvatarId(): string | undefined {
+    return this.lifetime.servedAvatarId
+  }
+
   get poolsReadyBeforeServices(): PoolChats {
     return this.lifetime.poolsReadyBeforeServices
   }
@@ -233,7 +236,7 @@ export class ChatService implements ChatContext {
   readonly initialize = () => this.lifetime.initialize()
   readonly initializeServices = (avatarId: string) => this.lifetime.initializeServices(avatarId)
   readonly whenServicesUp = () => this.lifetime.whenServicesUp()
-  readonly ensureReady = this.#method(connecting.ensureReady)
+  readonly ensureReady = this.initializeServices
   readonly ensureServicesReady = this.#method(connecting.ensureServicesReady)
   readonly connect = this.#method(connecting.connect)
   readonly switchAvatar = this.#method(connecting.switchAvatar)
@@ -297,7 +300,6 @@ export class ChatService implements ChatContext {
   readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
   readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
   readonly signAgain = this.#method(signAgain)
-  readonly speakerDidIn = this.#method(identity.speakerDidIn)
   readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
   readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)
   readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { makeIdentity } from '@test/support/identity'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import type { OwnIdentity } from './ports'
 
 const stateOf = ({ service }: ChatClient) => service.state
 
@@ -68,44 +68,37 @@ it("tracks members, messages and signals from a chat's creation to a member's re
   ])
 })
 
-it.each(['screen', 'start'])(
-  'sends signals as the current identity after a switch (source: %s)',
-  async (source) => {
-    const relay = await testRelay()
-    let onScreen: OwnIdentity | null = null
-    const anna = await ChatClient.named('anna', relay)
-    const boris = await ChatClient.named('boris', relay, {
-      identity: { current: () => onScreen, settings: () => ({}) },
-    })
-    const { service } = boris
-    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-    await anna.admit(boris, chat)
-    const tea = await anna.say(chat, 'Tea?')
-    await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
-    const signal = async () => {
-      await service.readReceiptService.sendSeen([tea], chat)
-      await service.reactionService.addReaction(chat, tea, '🫖')
-      await service.markChatAsRead(chat)
-    }
-    await signal()
+it('sends signals as the current identity after a switch', async () => {
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const boris = await ChatClient.named('boris', relay)
+  const { service } = boris
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  const tea = await anna.say(chat, 'Tea?')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  const signal = async () => {
+    await service.readReceiptService.sendSeen([tea], chat)
+    await service.reactionService.addReaction(chat, tea, '🫖')
+    await service.markChatAsRead(chat)
+  }
+  await signal()
 
-    const bob = await makeIdentity(boris.db, 'bob', service.keys.keyStore)
-    expect(await service.inviteOwnAvatar(chat, bob.id)).toMatchObject({ ok: true })
-    if (source === 'screen') onScreen = bob
-    await service.ensureReady(bob.id)
-    await service.ensureIntroduced(bob, chat)
-    expect(stateOf(boris).readCursors.position(chat)).toBe(0)
-    await signal()
-    stateOf(boris).activityService.sendActivity(chat, 'typing')
-    const both = [boris.did, bob.did].sort()
-    const senders = (rows: readonly { senderDid: string }[]) =>
-      rows.map(({ senderDid }) => senderDid).sort()
-    await until(async () => {
-      expect(senders(await anna.db.getReceiptsForChat(chat))).toEqual(both)
-      expect(senders(await anna.db.getReactionsForChat(chat))).toEqual(both)
-      expect(senders(stateOf(anna).activityService.getActivities(chat))).toEqual([bob.did])
-    })
-    const cursors = await boris.db.readCursors.toArray()
-    expect(cursors.map(({ avatarDid }) => avatarDid).sort()).toEqual(both)
-  },
-)
+  const bob = await makeIdentity(boris.db, 'bob', service.keys.keyStore)
+  expect(await service.inviteOwnAvatar(chat, bob.id)).toMatchObject({ ok: true })
+  await switchIdentity(service, bob)
+  await service.ensureIntroduced(bob, chat)
+  expect(stateOf(boris).readCursors.position(chat)).toBe(0)
+  await signal()
+  stateOf(boris).activityService.sendActivity(chat, 'typing')
+  const both = [boris.did, bob.did].sort()
+  const senders = (rows: readonly { senderDid: string }[]) =>
+    rows.map(({ senderDid }) => senderDid).sort()
+  await until(async () => {
+    expect(senders(await anna.db.getReceiptsForChat(chat))).toEqual(both)
+    expect(senders(await anna.db.getReactionsForChat(chat))).toEqual(both)
+    expect(senders(stateOf(anna).activityService.getActivities(chat))).toEqual([bob.did])
+  })
+  const cursors = await boris.db.readCursors.toArray()
+  expect(cursors.map(({ avatarDid }) => avatarDid).sort()).toEqual(both)
+})

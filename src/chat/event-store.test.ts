@@ -4,8 +4,8 @@ import { until } from '@test/support/until'
 
 it('stamps events with a Lamport time and a per-chat vector clock', () => {
   const store = new EventStore()
-  store.setActorId('avatar-1')
-  store.setActorDid('did:anna')
+  const anna = { id: 'avatar-1', did: 'did:anna', name: 'Anna' }
+  store.setActors({ current: () => anna, speakerIn: () => anna })
   const times = ['a', 'b', 'a'].map((chat) => store.emit('MESSAGE_SENT', chat, { messageId: 'm' }))
   expect(times.map(({ timestamp }) => timestamp)).toEqual([1, 2, 3])
   expect(times.map(({ vectorClock }) => vectorClock['did:anna'])).toEqual([1, 1, 2])

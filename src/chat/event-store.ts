@@ -1,3 +1,4 @@
+import type { AvatarRow } from '@/keys/rows'
 import { secureId } from '@/protocol/encoding'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 
@@ -88,6 +89,14 @@ export class VectorClock {
   }
 }
 
+/** The identities in whose name events are created. */
+interface EventActors {
+  current(): Actor | null
+  speakerIn(chatId: string): Actor | null
+}
+
+type Actor = Pick<AvatarRow, 'did' | 'id'>
+
 type Handlers<Handler> = Map<string, Set<Handler>>
 
 /**
@@ -98,20 +107,16 @@ export class EventStore {
   readonly #vectorClocks = new Map<string, VectorClock>()
   readonly #handlers: Handlers<StoreEventHandler> = new Map()
   readonly #asyncHandlers: Handlers<AsyncStoreEventHandler> = new Map()
-  #actorId = ''
-  #actorDid = ''
+  #identities: EventActors | undefined
   #enqueue: StoreEventHandler | undefined
 
-  getActorId = (): string => this.#actorId
-  getActorDid = (): string => this.#actorDid
+  getActorId = (): string => this.#identities?.current()?.id ?? ''
+  getActorDid = (): string => this.#identities?.current()?.did ?? ''
   getTime = (): number => this.#clock.getTime()
 
-  setActorId(id: string): void {
-    this.#actorId = id
-  }
-
-  setActorDid(did: string): void {
-    this.#actorDid = did
+  /** Sets where to look up the identity in whose name an event is created. */
+  setActors(identities: EventActors): void {
+    this.#identities = identities
   }
 
   /** Sets the callback that queues outgoing messages until they are sent. */
@@ -125,7 +130,8 @@ export class EventStore {
    */
   getVectorClock(aggregateId: string): VectorClock {
     const clock =
-      this.#vectorClocks.get(aggregateId) ?? new VectorClock(this.#actorDid || this.#actorId)
+      this.#vectorClocks.get(aggregateId) ??
+      new VectorClock(this.getActorDid() || this.getActorId())
     this.#vectorClocks.set(aggregateId, clock)
     return clock
   }
@@ -152,6 +158,7 @@ export class EventStore {
     payload: StoreEventPayloads[Name],
     aggregateType = 'chat',
   ): StoreEvent<Name> {
+    const actor = this.#identities?.speakerIn(aggregateId)
     const event: StoreEventOf<Name> = {
       id: secureId('evt'),
       type,
@@ -159,8 +166,8 @@ export class EventStore {
       aggregateType,
       timestamp: this.#clock.tick(),
       wallClockTime: new Date(),
-      actorId: this.#actorId,
-      ...(this.#actorDid && { actorDid: this.#actorDid }),
+      actorId: actor?.id ?? '',
+      ...(actor?.did && { actorDid: actor.did }),
       payload,
       version: 1,
       vectorClock: this.getVectorClock(aggregateId).tick(),

@@ -2,7 +2,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
 import { keySharingConfirmed } from '@/chat/rotation/sharing'
 import { announceInvitee } from '@/chat/send/invites'
-import { findSpeaker, getSigningKeys } from '@/chat/send/sender'
+import { getSigningKeys } from '@/chat/send/signing-keys'
 import {
   KeySharingNotConfirmedError,
   type KeySharingOptions,
@@ -263,7 +263,7 @@ const omitEmptyHints = (hints: { [Name in keyof PoolHints]: string | undefined }
   Object.fromEntries(Object.entries(hints).filter(([, hint]) => hint))
 
 async function inviterIn(context: ChatContext, chatId: string): Promise<AvatarRow> {
-  const identity = await findSpeaker(context, chatId)
+  const identity = await context.identities.findSpeaker(chatId)
   if (identity?.did) return identity
   throw new Error('No active avatar — sign in to an avatar before generating or accepting invites')
 }

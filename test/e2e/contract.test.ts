@@ -47,7 +47,7 @@ test("a message, edit, reaction and deletion sent as commands appear in another 
   client,
 }) => {
   const [anna, boris] = [await client('anna'), await client('boris')]
-  const creatorAvatarId = await anna.do(() => engine.service.currentAvatarId)
+  const creatorAvatarId = await anna.do(() => engine.service.identities.current()!.id)
   const creation = { name: 'Tea', poolSlug: 'dev', creatorAvatarId } as const
   const { chatId: chat } = await ask(anna, 'chat.create', {
     ...creation,

@@ -80,7 +80,7 @@ const offered = {
   async create(
     creation: Omit<Parameters<typeof service.createChatWithGenesis>[0], 'creatorAvatarId'>,
   ): Promise<string> {
-    const creatorAvatarId = service.currentAvatarId
+    const creatorAvatarId = current!.id
     const { chatId } = await service.createChatWithGenesis({
       poolSlug: 'dev',
       ...creation,

@@ -13,7 +13,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
   const sending = new KeyedQueue()
 
   return {
-    getDidIn: chats.speakerDidIn,
+    getDidIn: chats.identities.speakerDidIn,
     getDeviceId,
     // The roster of a chat that was just joined may lack the newest members, and even us.
     isSeated: (chatId, did) =>
@@ -24,8 +24,8 @@ export function createCallDeps(chats: ChatService): CallDeps {
       membershipCache
         .get(chatId)
         ?.getActiveDids()
-        .some((did) => did !== chats.speakerDidIn(chatId)) ?? false,
-    getChatPeers: (chatId) => readPeers(chats, chatId, chats.speakerDidIn(chatId)),
+        .some((did) => did !== chats.identities.speakerDidIn(chatId)) ?? false,
+    getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
 
     sendEnvelope(event, chatId, to) {

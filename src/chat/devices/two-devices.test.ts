@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
@@ -159,8 +160,7 @@ it('blocks a chat for the identity that takes part in it, whichever one is curre
   await until(async () => expect(await phone.values('chats')).toHaveLength(1))
 
   const work = await makeIdentity(db, 'work', service.keys.keyStore)
-  service.ports.identity.current = () => work
-  await service.ensureReady(work.id)
+  await switchIdentity(service, work)
   expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
   expect(await phone.values('chats')).toEqual([])
   expect(await phone.values('blocked')).toMatchObject([{ key: `chat:${chat}` }])

@@ -1,13 +1,11 @@
 import type { ChatRoster } from '../rosters/roster'
 
 /**
- * Returns the id of the own identity that speaks in a chat: the current one, unless only another one
- * has a seat there. The members must not learn that both belong to one person. Undefined if none has a
- * seat. `own` maps the ids of all own identities to their DIDs.
+ * Returns the own identity that speaks in a chat: the first one with a seat there. Pass the current
+ * one first: it speaks wherever it can, and otherwise the members must not learn that both belong to
+ * one person.
  */
-export const findSeatedIdentity = (
+export const findSeatedIdentity = <Identity extends { did: string }>(
   roster: Pick<ChatRoster, 'isActive'> | undefined,
-  current: string,
-  own: ReadonlyMap<string, string>,
-): string | undefined =>
-  [current, ...own.keys()].find((id) => roster?.isActive(own.get(id) ?? '') === true)
+  own: readonly Identity[],
+): Identity | undefined => own.find(({ did }) => roster?.isActive(did) === true)

@@ -4,9 +4,9 @@ import { opaqueId } from '@/protocol/encoding'
 import type { FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { testContext } from '@test/support/chat/test-context'
-import { fakeKnocks, fakeSync } from '@test/support/fakes/chat-ports'
+import { fakeKnocks, fakeSync, type TestPorts, testPorts } from '@test/support/fakes/chat-ports'
 import type { ChatContext } from '../chat-context'
-import { type ChatPorts, chatPorts } from '../ports'
+import { chatPorts } from '../ports'
 import { decodeTransport, checkDuplicate } from './decode'
 
 const neighbours = vi.hoisted(() => ({
@@ -42,7 +42,7 @@ beforeEach(() => {
   decryptBatch.mockReset()
   opensAs({ T: 'M', S: 'anna' })
   const db = new ChatDatabase(`decode-${opaqueId()}`)
-  context = testContext({ db, ports: chatPorts.create({}) })
+  context = testContext({ db, ports: chatPorts.create(testPorts(null)) })
   vi.spyOn(context.keys.envelopes, 'decryptBatch').mockImplementation(decryptBatch)
 })
 
@@ -58,8 +58,8 @@ const sealed = (more: Partial<TransportEnvelope> = {}): TransportEnvelope => ({
   ...more,
 })
 const decode = (transport: TransportEnvelope) => decodeTransport(context, transport, 'live')
-const fill = (ports: Partial<ChatPorts>) =>
-  Object.assign(context, { ports: chatPorts.create(ports) })
+const fill = (ports: TestPorts) =>
+  Object.assign(context, { ports: chatPorts.create(testPorts(null, ports)) })
 
 it('drops unrequested sync responses and debug envelopes, and detects duplicates, without decrypting', async () => {
   const author = await Author.named('Anna')

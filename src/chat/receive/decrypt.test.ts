@@ -34,11 +34,11 @@ beforeEach(async () => {
   context = testContext(
     {
       db: boris.db,
-      currentAvatarId: boris.avatar.id,
       ownDidForBlocks: boris.did,
     },
     { envelopes: boris.encryption, hotKeys: boris.hot },
   )
+  context.ports.identity.current = () => boris.avatar
 })
 
 /** Encrypts an event from Anna for the given readers. */
@@ -89,7 +89,8 @@ it('marks content as waiting while our keys are locked and decrypts it after unl
   expect(await openSealed(context, CHAT, [message])).toMatchObject([{ content: { m: 'Tea?' } }])
 
   await boris.db.avatars.clear()
-  context.avatarDidCache.clear()
+  context.ports.identity.current = () => null
+  await context.identities.load()
   expect(await openSealed(context, CHAT, [message])).toMatchObject([{ contentWaits: true }])
 })
 

@@ -27,29 +27,11 @@ import {
 } from '@/protocol/events/event-id'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
-import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { acceptOpenChannelEnvelope } from '../membership/channels'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 
 type Identity = Pick<AvatarRow, 'id' | 'did'>
-
-/** Returns the local identity that participates in a chat, falling back to the current identity. */
-export async function getChatIdentity(
-  {
-    db,
-    avatarDidCache,
-    currentAvatarId,
-  }: Pick<ChatContext, 'avatarDidCache' | 'currentAvatarId' | 'db'>,
-  chat: ChatRow | undefined,
-): Promise<Identity | undefined> {
-  const id = chat?.participantAvatarId || currentAvatarId
-  if (!id) return undefined
-  const did = avatarDidCache.get(id) || (await db.avatars.get(id))?.did
-  if (!did) return undefined
-  avatarDidCache.set(id, did)
-  return { id, did }
-}
 
 const readersOf = perOwner<object, Map<string, Identity>>(() => new Map())
 
@@ -57,12 +39,12 @@ const readersOf = perOwner<object, Map<string, Identity>>(() => new Map())
  * Returns the identity that decrypts a chat's content. Cached until it fails to decrypt something.
  */
 async function getReader(
-  context: Pick<ChatContext, 'avatarDidCache' | 'currentAvatarId' | 'db'>,
+  context: Pick<ChatContext, 'db' | 'identities'>,
   chatId: string,
 ): Promise<Identity | undefined> {
   const known = readersOf(context)
   const chat = known.has(chatId) ? undefined : await context.db.chats.get(chatId)
-  const reader = known.get(chatId) ?? (await getChatIdentity(context, chat))
+  const reader = known.get(chatId) ?? (await context.identities.participantOf(chat))
   if (reader && chat?.participantAvatarId) known.set(chatId, reader)
   return reader
 }
@@ -92,10 +74,7 @@ export type DecryptionResult = DecryptedEnvelope & {
  * participating identity, or as another local identity if it is addressed to that one.
  */
 export async function openSealed(
-  context: Pick<
-    ChatContext,
-    'avatarDidCache' | 'blockedPeople' | 'currentAvatarId' | 'db' | 'keys' | 'ownDidForBlocks'
-  >,
+  context: Pick<ChatContext, 'blockedPeople' | 'db' | 'identities' | 'keys' | 'ownDidForBlocks'>,
   chatId: string,
   transports: readonly TransportEnvelope[],
   isBlocked: SenderBlockPredicate = (event) => isFromBlocked(context, event),

@@ -64,7 +64,7 @@ it('answers presence queries in direct chats unless hidden or in economy mode, a
     storageChat: async () => storageChat,
     saveVaultSoon() {},
   }
-  const identity = { current: () => null, settings: () => settings }
+  const identity = { settings: () => settings }
   const ports = { account, identity } as unknown as Partial<ChatPorts>
   const [anna, boris] = [await Writer.named('anna', { ports }), await Writer.named('boris')]
   await anna.db.createDefaultLocalUser()

@@ -9,7 +9,6 @@ import { APP_VERSION } from '@/storage/journal/version'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { sendEphemeralEnvelope } from '../send/sealing'
-import { getChatIdentity } from './decrypt'
 
 type Handler = (context: ChatContext, event: ProtocolEvent, chatId: string) => unknown
 
@@ -62,13 +61,13 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map([
 ])
 
 function showActivity(
-  { state, ports, currentAvatarId }: ChatContext,
+  { state, ports, identities }: ChatContext,
   { S: sender, act, on }: ProtocolEvent,
   chatId: string,
 ): void {
   if (!isNonEmptyString(act)) return
   const name =
-    ports.nickname?.(currentAvatarId, sender) ||
+    ports.nickname?.(identities.current()?.id ?? '', sender) ||
     state.membershipCache.resolveName(chatId, sender) ||
     sender.slice(-8)
   state.activityService.handleIncoming(chatId, sender, name, act, on !== false)
@@ -87,7 +86,7 @@ async function answerPresenceQuery(
   if (!isNonEmptyString(pq) || pa) return
   const { db, state } = context
   const [me, device, roster] = await Promise.all([
-    db.chats.get(chatId).then((chat) => getChatIdentity(context, chat)),
+    db.chats.get(chatId).then((chat) => context.identities.participantOf(chat)),
     db.localUsers.toCollection().first(),
     state.membershipCache.ensureLoaded(chatId, db),
   ])

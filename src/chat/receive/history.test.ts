@@ -127,6 +127,8 @@ it('shows messages received while our keys were locked once they are unlocked', 
 it('leaves events that fail verification pending and applies the valid ones', async () => {
   const chatId = await createChat(anna)
   await bootstrapGuest(anna, boris, chatId)
+  // An id made before the sender's DID is known does not depend on the time.
+  vi.spyOn(anna.service.identities, 'byId').mockReturnValueOnce(undefined)
   const spoilt = new Map([
     [await anna.service.sendMessage('other time', chatId), { ts: 5 }],
     [await anna.service.sendMessage('other chat', chatId), { c: `${chatId}x` }],

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { Author, ChatDevice, decodeEvent } from '@test/support/chat/chat'
 import * as build from '@/protocol/events/builders'
 import { decodePayload, type EventContent } from '@/protocol/events/envelope'
@@ -74,7 +75,7 @@ function contextOf({ db, state, processor }: ChatDevice): ChatContext {
     quarantine,
     membership: processor,
     verifier: getSignatureVerifier(db),
-    ports: chatPorts.create({}),
+    ports: chatPorts.create(testPorts(null)),
     verifyGenesis: (event: ProtocolEvent, chat: string) => verifyGenesis(context, event, chat),
     evaluateParticipation: vi.fn(async () => 'departed' as const),
     materializeBacklog: vi.fn(async () => 0),
@@ -219,7 +220,7 @@ describe('ephemeral events and calls', () => {
 
   it('handles typing events and call offers only when they arrive live', async () => {
     const calls = { handleEvent: vi.fn(), queryCall: vi.fn() }
-    Object.assign(context, { ports: chatPorts.create({ calls }) })
+    Object.assign(context, { ports: chatPorts.create(testPorts(null, { calls })) })
     const typing = build.buildTypingIndicatorEnvelope(anna.did, 'typing', true)
     const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
     for (const arrival of ['history', 'quarantine', 'live'] as const) {

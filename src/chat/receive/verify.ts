@@ -29,7 +29,7 @@ import type { ChatContext } from '../chat-context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
 import { isPackTransfer } from '../membership/pack-chat'
 import { logUnappliedEnvelope } from './event-log'
-import { getChatIdentity, isEncryptedEnvelope, openSealed } from './decrypt'
+import { isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
 import { pauseForHistory } from './pause-for-history'
 import type { HoldReason } from './quarantine'
@@ -100,7 +100,7 @@ async function getParticipation(
   const { db, state } = context
   const chat = await chatRows(db)(chatId)
   const [own, roster] = await Promise.all([
-    getChatIdentity(context, chat),
+    context.identities.participantOf(chat),
     state.membershipCache.ensureLoaded(chatId, db),
   ])
   const hasLeft = own && roster.get(own.did)?.isActive === false

@@ -17,7 +17,6 @@ import type { ChatRow } from '@/storage/schema'
 import { resyncAfterKey } from '../receive/resync-after-key'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
-import { findSender } from '../send/sender'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
@@ -273,7 +272,7 @@ export async function findRotatingAvatar(
   const { by: debtor } = chat?.keyRotationDebt ?? {}
   const people = [...(await context.db.localAvatars()).values()]
   const own = debtor ? people.find(({ did }) => did === debtor) : undefined
-  return own ?? findSender(context, chat?.participantAvatarId)
+  return own ?? context.identities.findSender(chat?.participantAvatarId)
 }
 
 /** Gathers the facts needed to settle a chat's rotation debt. */

@@ -10,7 +10,6 @@ import { parseTransport } from '@/protocol/events/envelope'
 import type { SuspiciousEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
-import { findSender } from '../send/sender'
 import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
 
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
@@ -20,7 +19,7 @@ const askOf = perOwner(createChatKeyAsk)
 
 /** Returns the client's key request handler, or null if there is no current identity. */
 export const chatKeyAsk = (context: ChatContext): ChatKeyAsk | null =>
-  context.currentAvatarId ? askOf(context) : null
+  context.identities.current() ? askOf(context) : null
 
 /** Requests missing keys from the chat's members in the background. */
 export function askForChatKey(context: ChatContext, chatId: string): void {
@@ -70,7 +69,7 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
 /** Returns the local identity that is a member of the chat, which need not be the current one. */
 async function participantIdentity(context: ChatContext, chatId: string): Promise<OwnIdentity> {
   const chat = await context.db.chats.get(chatId)
-  const member = await findSender(context, chat?.participantAvatarId)
+  const member = await context.identities.findSender(chat?.participantAvatarId)
   if (!member) throw new Error(`No own identity in chat ${chatId}`)
   return member
 }

@@ -1,7 +1,6 @@
 import { perOwner } from '@/base/per-owner'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import { getChatIdentity } from '../receive/decrypt'
 
 /** Anybody can send frames that we cannot open, so they must not make us send as often. */
 const MIN_INTERVAL_MS = 5000
@@ -19,7 +18,7 @@ export async function resendOwnJoin(context: ChatContext, chatId: string): Promi
   times.set(chatId, Date.now())
 
   const chat = await db.chats.get(chatId)
-  const own = chat?.keyEpochAt ? await getChatIdentity(context, chat) : undefined
+  const own = chat?.keyEpochAt ? await context.identities.participantOf(chat) : undefined
   if (!own || !(await permissions.getActiveIntroduction(chatId, own.did))) return
   const first = (await membership.eventsOf(chatId, own.did, ['J'])).at(-1)
   const join = first && parseTransport(first.row.envelope)

@@ -5,7 +5,7 @@ import { countWork } from '@/base/counters'
 import { liveQuery } from '@/storage/db/live-query'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
-import { didOrAvatarId, pickSender } from './sender'
+import { didOrAvatarId } from '../own-identities'
 
 // A chat whose messages cannot be sent yet is recorded as blocked, with a fingerprint of the state
 // that sending depends on. Messages are retried when the fingerprint changes, not on a timer.
@@ -62,10 +62,10 @@ export function retryWhenKeysAvailable(context: ChatContext): () => void {
 }
 
 async function chatSendability(context: ChatContext, chatId: string): Promise<string> {
-  const { db } = context
+  const { db, identities } = context
   const chat = await db.chats.get(chatId)
   // Bypass the cache, so that the live query also observes our identities.
-  const sender = pickSender(await readLocalAvatars(db), context, chat?.participantAvatarId)
+  const sender = identities.pickSender(await readLocalAvatars(db), chat?.participantAvatarId)
   // Sending needs the sender's seat and, in a direct chat, the peer's key.
   const needed = [sender && didOrAvatarId(sender), chat?.targetDid].filter(
     (did) => did !== undefined,

@@ -13,7 +13,7 @@ import type {
 } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { storedEventOf } from '../membership/membership-storage'
-import { didOrAvatarId, findSpeaker } from './sender'
+import { didOrAvatarId } from '../own-identities'
 import { queueEnvelope } from './publish'
 import { buildOwnEnvelope } from './sealing'
 
@@ -29,8 +29,9 @@ export async function updateChatMetadata(
   chatId: string,
   { name, avatar, pictureFile }: ChatDescription,
 ): Promise<void> {
-  const sender = await findSpeaker(context, chatId)
-  const did = sender ? didOrAvatarId(sender) : context.currentAvatarId
+  const sender = await context.identities.findSpeaker(chatId)
+  if (!sender) throw new Error('No identity to describe the chat with')
+  const did = didOrAvatarId(sender)
   const creatorDid = await context.membership.getGenesisCreatorDid(chatId)
   if (creatorDid && creatorDid !== did)
     throw new Error(`Имя и картинку чата ${chatId.slice(-12)} меняет только его создатель`)
@@ -74,7 +75,7 @@ export async function sendClassDeclaration(
   olderHotKeys: readonly string[],
 ): Promise<void> {
   const { hotKeys, coldKeys } = context.keys
-  const { id, did } = (await findSpeaker(context, chatId)) ?? {}
+  const { id, did } = (await context.identities.findSpeaker(chatId)) ?? {}
   if (!id || !did) throw new Error('Объявление класса: у аватара нет DID')
   const hotPublicKey = await hotKeys.publicKey(id)
   if (!hotPublicKey) throw new Error('Объявление класса: нет hot-ключа, с которым связать DID')

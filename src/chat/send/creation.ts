@@ -259,9 +259,9 @@ async function attempt(warning: string, work: () => Promise<void>): Promise<void
  * requires an invite.
  */
 export async function ensureChatExists(context: ChatContext, chatId: string): Promise<void> {
-  const { db, wsAdapter, currentAvatarId } = context
+  const { db, wsAdapter, identities } = context
   if (await db.chats.get(chatId)) return
   if (wsAdapter.isConnected())
     throw new Error(`Cannot join chat ${chatId}: You need an invite link to join this chat.`)
-  await db.chats.add(emptyChat(chatId, 'Offline Chat', currentAvatarId))
+  await db.chats.add(emptyChat(chatId, 'Offline Chat', identities.current()?.id ?? ''))
 }

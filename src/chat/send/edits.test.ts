@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { sleep } from '@/base/sleep'
-import type { OwnIdentity } from '../ports'
 import { until } from '@test/support/until'
 
 test('sends edit and delete events for messages that were already sent', async () => {
@@ -41,17 +40,13 @@ test('replaces an edit that was made on a device with a fast clock', async () =>
 })
 
 test('lets the current identity edit and delete its messages before the services have started', async () => {
-  let onScreen: OwnIdentity | null = null
-  const identity = { current: () => onScreen, settings: () => ({}) }
-  const anna = await Writer.named('anna', { ports: { identity } })
+  const anna = await Writer.named('anna')
   const { service } = anna
   const chat = await anna.chat('enhanced')
   const [first, second] = [
     await service.sendMessage('1', chat),
     await service.sendMessage('2', chat),
   ]
-  onScreen = anna.avatar
-  service.currentAvatarId = ''
   await service.editMessage(first, 'one')
   await service.deleteMessage(second)
   expect(await anna.sent()).toEqual(['M 1', 'M 2', 'E one', 'D'])

@@ -5,7 +5,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import { didOrAvatarId, findSpeaker } from './sender'
+import { didOrAvatarId } from '../own-identities'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
 
@@ -124,7 +124,7 @@ async function resolveActorAndAuthor(
   { chatId, senderAvatarId }: MessageView,
 ): Promise<{ did: string; author: string }> {
   const [actor, author] = await Promise.all([
-    findSpeaker(context, chatId),
+    context.identities.findSpeaker(chatId),
     senderAvatarId.startsWith('did:') ? undefined : context.db.avatars.get(senderAvatarId),
   ])
   return {

@@ -157,7 +157,7 @@ test('a file fails if its sender is removed from the chat during the upload', as
 test('the same content reuses its chunks, and in another chat only if the user allows it', async () => {
   const settings = { noCrossChatDedup: false }
   const anna = await ChatClient.named('anna', undefined, {
-    identity: { current: () => null, settings: () => settings },
+    identity: { settings: () => settings },
   })
   const [first, second, third] = [await anna.create(), await anna.create(), await anna.create()]
   const file = randomFile(300_000)

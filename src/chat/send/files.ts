@@ -7,7 +7,6 @@ import type { InfoReference } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sendMessageWithFiles } from './messages'
-import { findSpeaker } from './sender'
 
 /** Marks a file as a part of another: one earlier in the batch (`ofIndex`), or one already sent. */
 export interface BatchPart {
@@ -77,7 +76,7 @@ async function runFileSend(
   if (!fileIds.length) return
   try {
     // The user can lose their seat during a long upload, and nobody would get the message.
-    const speaker = await findSpeaker(context, chatId)
+    const speaker = await context.identities.findSpeaker(chatId)
     const { mayPost } = await readOwnStanding(context, chatId, speaker?.did)
     if (!mayPost) throw new Error('The user may no longer write in the chat')
     await sendMessageWithFiles(context, text, fileIds, chatId, voice && { type: 'voice' })

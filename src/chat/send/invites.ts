@@ -6,7 +6,7 @@ import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/membership-sources'
-import { findSpeaker, getSigningKeys } from './sender'
+import { getSigningKeys } from './signing-keys'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
 export interface Invitee {
@@ -51,7 +51,7 @@ export async function announceInvitee(
 }
 
 async function ownDid(context: ChatContext, chatId: string): Promise<string> {
-  const did = (await findSpeaker(context, chatId))?.did
+  const did = (await context.identities.findSpeaker(chatId))?.did
   if (!did) throw new Error('No DID for current avatar')
   return did
 }
@@ -78,7 +78,7 @@ export async function inviteOwnAvatar(
   const { db, keys, permissions } = context
   const [invitee, inviter, chat] = await Promise.all([
     db.avatars.get(avatarId),
-    findSpeaker(context, chatId),
+    context.identities.findSpeaker(chatId),
     db.chats.get(chatId),
   ])
   if (!invitee?.did) return { ok: false, reason: 'invitee_without_did' }

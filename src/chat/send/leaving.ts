@@ -8,7 +8,6 @@ import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
 import { ensureIntroduced } from './seat/introduction'
-import { requireSender, seatIdentityOf } from './sender'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
 /**
@@ -20,7 +19,7 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error('Нет чата')
   if (chatIsLeft(chat)) return
-  const { id, did } = await requireSender(context, chat.participantAvatarId)
+  const { id, did } = await context.identities.requireSender(chat.participantAvatarId)
   const seat = await anySeatOf(context, chatId, did)
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
@@ -52,7 +51,7 @@ export async function checkReturn(
   context: ChatContext,
   chatId: string,
 ): Promise<RejoinRefusal | undefined> {
-  const { id = '', did } = (await seatIdentityOf(context, chatId)) ?? {}
+  const { id = '', did } = (await context.identities.seatIdentityOf(chatId)) ?? {}
   const hotPublicKey = did && (await context.keys.hotKeys.publicKey(id))
   return hotPublicKey ? returnCheck(context, chatId, { did, hotPublicKey }) : 'not-left'
 }
@@ -64,7 +63,9 @@ export async function returnToChat(
 ): Promise<RejoinRefusal | undefined> {
   const refusal = await checkReturn(context, chatId)
   if (refusal) return refusal
-  const avatar = await requireSender(context, (await seatIdentityOf(context, chatId))?.id)
+  const avatar = await context.identities.requireSender(
+    (await context.identities.seatIdentityOf(chatId))?.id,
+  )
   await ensureIntroduced(context, avatar, chatId, { force: true })
   const participation = await context.evaluateParticipation(chatId)
   if (participation !== 'member')
@@ -82,7 +83,7 @@ export async function sendLeaveEvent(
   avatarId?: string,
 ): Promise<void> {
   await refuseStorageChat(context.db, chatId)
-  const { did, name } = await requireSender(context, avatarId)
+  const { did, name } = await context.identities.requireSender(avatarId)
   const leave = newSystemMessage(context, chatId, did, {
     type: 'leave',
     content: `${name} left the chat`,

@@ -175,7 +175,9 @@ it('invites another local identity with a seat and a token, and enforces invite 
   const basic = await found(anna)
   await service.setChatInviteMode(basic, 'closed')
   expect(await db.chats.get(basic)).toMatchObject({ inviteMode: 'closed' })
-  service.currentAvatarId = work.id
+  await db.avatars.delete(avatar.id)
+  await service.identities.load()
+  service.ports.identity.current = () => work
   await db.chats.update(basic, { participantAvatarId: work.id })
   await expect(service.announceInvitee(basic, { inviteeDid: 'did:x' })).rejects.toThrow(
     'Cannot invite: Participant not found in chat',

@@ -163,7 +163,8 @@ test('signs a held message as its author even after switching identity', async (
   const { service, avatar, relay } = anna
   const chat = await anna.chat('enhanced', { assemblyMissing: 'genesis' })
   await service.sendMessage('from Anna', chat)
-  service.currentAvatarId = (await anna.addIdentity('work')).id
+  const work = await anna.addIdentity('work')
+  service.ports.identity.current = () => work
   await anna.db.chats.update(chat, { assemblyMissing: undefined })
   await until(() => expect(relay.sent).toHaveLength(1))
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)
@@ -176,7 +177,6 @@ test('attributes a message written before the services start to the current iden
   const { service, avatar, relay } = anna
   const chat = await anna.chat('basic')
   onScreen = avatar
-  service.currentAvatarId = ''
   const id = await service.sendMessage('Tea?', chat)
   expect(service.state.messageListRegistry.findMessage(id)?.senderAvatarId).toBe(avatar.id)
   expect(await anna.isSignedBy(avatar, relay.sent[0]!)).toBe(true)

@@ -14,7 +14,7 @@ import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-context'
 import { toRawEventRow } from '../receive/event-log'
-import { didOrAvatarId, findSender, findSigner, speakerIdIn } from './sender'
+import { didOrAvatarId } from '../own-identities'
 import { holdsChatKeys, requireChatEncryptionMode, sendEncryptionMode } from './encryption-mode'
 import { newEventId } from './new-event-id'
 import { queueEnvelope } from './publish'
@@ -64,7 +64,7 @@ export function newOutgoingMessage(
 ): MessageView {
   const { chatEncryptionMode } = context
   const { ts = nowMicroseconds() } = said
-  const sender = said.senderAvatarId ?? speakerIdIn(context, chatId)
+  const sender = said.senderAvatarId ?? context.identities.speakerIn(chatId)?.id ?? ''
   return {
     id: newEventId(context, { chatId, sender, ts }),
     chatId,
@@ -116,7 +116,7 @@ export async function trySendMessage(
   { id, chatId, senderAvatarId }: MessageView,
 ): Promise<boolean> {
   try {
-    const sender = await findSender(context, senderAvatarId)
+    const sender = await context.identities.findSender(senderAvatarId)
     const did = sender ? didOrAvatarId(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
     if (right.allowed) {
@@ -161,7 +161,7 @@ async function build(
   const skipsChatRow =
     context.chatEncryptionMode.get(chatId) === 'basic' && message.type !== 'chat_key_rotation'
   const [sender, knownMode, chat] = await Promise.all([
-    findSigner(context, message.senderAvatarId),
+    context.identities.findSigner(message.senderAvatarId),
     sendEncryptionMode(context, chatId),
     // Read the chat now: a later read would be blocked by the transaction that stores this message.
     skipsChatRow ? undefined : context.db.chats.get(chatId),

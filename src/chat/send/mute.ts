@@ -2,7 +2,6 @@ import { KeyedQueue } from '@/base/keyed-queue'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { sendIntroductionMessage } from './seat/introduction'
-import { seatIdentityOf } from './sender'
 
 const muteChanges = new KeyedQueue()
 
@@ -25,7 +24,7 @@ export function moveMuteToSeat(context: ChatContext, chatId: string): Promise<vo
 
 async function storeMute(context: ChatContext, chatId: string, until: number): Promise<void> {
   const { db } = context
-  const avatar = await seatIdentityOf(context, chatId)
+  const avatar = await context.identities.seatIdentityOf(chatId)
   if (!avatar) throw new Error('No avatar selected')
   const seat = await db.getJoinedIntroduction(chatId, avatar.id, avatar.did)
   if (seat)

@@ -2,7 +2,7 @@ import { opaqueId } from '@/protocol/encoding'
 import { type EventIdOwner, PUBLIC_ID_SECRET, reserveEventId } from '@/protocol/events/event-id'
 import type { ChatContext } from '../chat-context'
 
-export type EventIdContext = Pick<ChatContext, 'avatarDidCache' | 'chatEncryptionMode' | 'keys'>
+export type EventIdContext = Pick<ChatContext, 'chatEncryptionMode' | 'identities' | 'keys'>
 
 /**
  * Returns the id for one of our logged events. `sender` is a DID or a local avatar id. Receivers
@@ -12,10 +12,10 @@ export type EventIdContext = Pick<ChatContext, 'avatarDidCache' | 'chatEncryptio
  * sender's DID or the chat's keys are not in memory yet.
  */
 export function newEventId(
-  { avatarDidCache, chatEncryptionMode, keys }: EventIdContext,
+  { identities, chatEncryptionMode, keys }: EventIdContext,
   { chatId, sender, ts }: EventIdOwner,
 ): string {
-  const did = sender.startsWith('did:') ? sender : avatarDidCache.get(sender)
+  const did = sender.startsWith('did:') ? sender : identities.byId(sender)?.did
   const isPublic = chatEncryptionMode.get(chatId) === 'none'
   const secret = isPublic ? PUBLIC_ID_SECRET : keys.chatKeys.peekEventIdSecret(chatId)
   return did && secret !== undefined

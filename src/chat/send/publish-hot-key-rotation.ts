@@ -2,7 +2,6 @@ import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/membership-sources'
-import { requireSender } from './sender'
 import { newSystemMessage, publishMembershipEvent, signedAfter } from './membership'
 
 export interface HotKeyRotation {
@@ -22,7 +21,7 @@ export async function publishHotKeyRotation(
   context: ChatContext,
   rotation: HotKeyRotation,
 ): Promise<RotationReport> {
-  const avatar = await requireSender(context)
+  const avatar = await context.identities.requireSender()
   const report: RotationReport = { published: [], refused: [] }
   for (const chatId of await joinedChats(context, avatar.did)) {
     const reason = await tryPublishRotation(context, chatId, avatar, rotation)

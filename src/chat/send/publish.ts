@@ -9,7 +9,6 @@ import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
 import { insertMaterializedToCache } from '../receive/apply/apply-message'
-import { findSigner } from './sender'
 import { buildOwnEnvelope, sealEvent } from './sealing'
 
 /** The socket buffer size, in bytes, above which the next file chunk waits. */
@@ -116,7 +115,7 @@ export async function sendReadReceiptEnvelope(
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
   const keep: ApplyOwnEvent = async ({ rawEvent: { id, wallClockTime } }) => {
     const readAt = typeof rat === 'number' ? new Date(rat * 1000) : wallClockTime
-    const name = context.currentUserName
+    const name = context.identities.current()?.name ?? ''
     const { readReceiptService } = context
     await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
     return ACCEPTED
@@ -180,7 +179,7 @@ async function sendBlobFrame(
     if (hasBytes) throw new Error('Not connected')
     return
   }
-  const sender = await findSigner(context, event.S)
+  const sender = await context.identities.findSigner(event.S)
   if (!sender)
     return console.error('[ChatService] Cannot send file envelope: no hot key for signing')
 

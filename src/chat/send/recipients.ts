@@ -8,7 +8,6 @@ import { watchTable } from '@/storage/db/watch-table'
 import { createDidResolver } from '@/storage/messages/changes'
 import { localAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
-import { findSender } from './sender'
 
 /**
  * Registers the keys of a chat's active members and returns the DIDs to encrypt an event of this type
@@ -27,7 +26,7 @@ export async function enhancedRecipients(
   const seats = await seatsOf(context, chatId)
   const readers =
     classifyStream(type) === 'membership' ? seats : await withoutKeepers(context, chatId, seats)
-  const { id, did: avatarDid } = sender ?? (await findSender(context)) ?? {}
+  const { id, did: avatarDid } = sender ?? (await context.identities.findSender()) ?? {}
   const recipients = await register(readers)
   if (!id || !avatarDid || recipients.includes(avatarDid)) return recipients
   const hotPublicKey = (await hotKeys.publicKey(id)) ?? ''

@@ -23,7 +23,6 @@ import { noteKeyEpochAt } from '../rotation/debt'
 import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
 import { membershipSources } from '../membership/membership-sources'
 import { seatTimeOf } from '../membership/seats'
-import { findSender, findSpeaker } from './sender'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
 import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
@@ -51,7 +50,8 @@ export async function removeParticipant(
   did: string,
 ): Promise<void> {
   const { permissions, state } = context
-  const actorDid = (await findSpeaker(context, chatId))?.did || state.eventStore.getActorDid()
+  const actorDid =
+    (await context.identities.findSpeaker(chatId))?.did || state.eventStore.getActorDid()
   const right = await permissions.canRemove(chatId, actorDid, did)
   if (!right.allowed) throw new Error(`No permission to remove this participant: ${right.reason}`)
   // Each removal gets a rotation of its own. Members who have applied one removal could not know
@@ -223,7 +223,7 @@ async function publishRepeat(
   const version = Number(metadata.nv)
   const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
   const [known, next] = [knownVersion, version].map((each) => keysOfEpoch(chain, each))
-  const rotator = await findSender(context, metadata.S)
+  const rotator = await context.identities.findSender(metadata.S)
   if (!known || !next || !rotator) return
   const epoch = { version, meta: next.meta.key, content: next.content.key }
   const idSecrets = await context.keys.chatKeys.getEventIdSecrets(chatId)

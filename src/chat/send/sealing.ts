@@ -17,7 +17,7 @@ import type { EncryptionMode, FrameClass, ProtocolEvent, TransportEnvelope } fro
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { logOwnRawEvent, toRawEventRow } from '../receive/event-log'
-import { getSigningKeys, findSigner } from './sender'
+import { getSigningKeys } from './signing-keys'
 import { getChatEncryptionMode } from './encryption-mode'
 import { newEventId } from './new-event-id'
 import { contentRecipients, enhancedRecipients } from './recipients'
@@ -96,11 +96,11 @@ export const isEncryptedPerRecipient = (
 
 /** Encodes and signs an event for an unencrypted chat. */
 export async function sealOpen(
-  { keys, currentAvatarId }: ChatContext,
+  { keys }: ChatContext,
   event: ProtocolEvent,
   binding: EnvelopeBinding,
-  avatarId = currentAvatarId,
-  hotKeys = keys.hotKeys,
+  avatarId: string,
+  hotKeys: HotKeyAccess,
 ): Promise<PackedEvent> {
   if (keys.hotKeyPending.has(binding.chatId)) throw new HotKeyPendingError(binding.chatId)
   return packSignedPayload(event, binding, (metadata) => hotKeys.signMetadata(avatarId, metadata))
@@ -116,7 +116,7 @@ export async function sealOwnTransport(
   id: string,
   ts: number,
 ): Promise<TransportEnvelope> {
-  const sender = await findSigner(context, event.S)
+  const sender = await context.identities.findSigner(event.S)
   if (!sender) throw new Error('No hot key for signing')
   const o = event.o ?? clockOffsets.offsetFor(ts, chatId)
   const timed = o === undefined ? event : { ...event, o }
@@ -155,7 +155,7 @@ export async function sendEphemeralEnvelope(
 ): Promise<void> {
   const { wsAdapter } = context
   if (!wsAdapter.isConnected()) return
-  const sender = await findSigner(context, event.S)
+  const sender = await context.identities.findSigner(event.S)
   if (!sender) return
   const mode = await getChatEncryptionMode(context, chatId)
   if (mode === 'none' && !(await context.db.getJoinedIntroduction(chatId, sender.id, sender.did)))

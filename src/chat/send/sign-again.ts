@@ -10,7 +10,6 @@ import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/membership-sources'
 import { decodePlainEnvelope, isEncryptedEnvelope, openSealed } from '../receive/decrypt'
 import { sealEvent, sealOwnTransport } from './sealing'
-import { findSigner } from './sender'
 
 /** Hot key changes have rules of their own, and the members ask for a chat key that they lack. */
 const KEY_CHANGES: ReadonlySet<string> = new Set(['K', 'CK'])
@@ -70,7 +69,7 @@ async function signKeyChangesAgain(
     const before = changes[at + 1]
     const key = before && announcedHotKey(before.event)
     if (!key || !isWrittenHere(row) || (await envelopeSigner.verify(event, key)).valid) continue
-    const sender = await findSigner(context, did)
+    const sender = await context.identities.findSigner(did)
     const signer = keys.hotKeys.forPublicKey?.(key)
     if (!sender || (await signer?.status(sender.id)) !== 'present') return false
     const change = { ...unsealed(event), opk: key }
@@ -100,11 +99,11 @@ async function open(
 ): Promise<SplitEvent | undefined> {
   if (!(await isEncryptedEnvelope(context, transport)))
     return decodePlainEnvelope(context, transport)
-  const { avatarDidCache, blockedPeople, currentAvatarId, db, ownDidForBlocks } = context
+  const { blockedPeople, db, identities, ownDidForBlocks } = context
   const { chatKeys, hotKeys } = context.keys
   // Without a key to compare with, the content's old signature is accepted.
   const envelopes = new EnvelopeEncryptionService(chatKeys, hotKeys, { keysAt: async () => [] })
-  const reader = { avatarDidCache, blockedPeople, currentAvatarId, db, ownDidForBlocks }
+  const reader = { blockedPeople, db, identities, ownDidForBlocks }
   const [opened] = await openSealed(
     { ...reader, keys: { ...context.keys, envelopes } },
     transport.c,

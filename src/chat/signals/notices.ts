@@ -16,7 +16,6 @@ import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../chat-context'
 import type { Arrival } from '../receive/outcomes'
-import { findSender } from '../send/sender'
 
 /**
  * Returns a message's notification key. Messages about one call share a key, so a later
@@ -49,7 +48,7 @@ export async function showNotificationForMessage(
 
   const [roster, own] = await Promise.all([
     state.membershipCache.ensureLoaded(chatId, db),
-    findSender(context, chat?.participantAvatarId),
+    context.identities.findSender(chat?.participantAvatarId),
   ])
   const seat = own && roster.get(own.did)
   if (chatIsLeft(chat) || seat?.isActive === false) return

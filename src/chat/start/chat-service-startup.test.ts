@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { SharedAccount } from '@test/support/fakes/account'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { makeIdentity } from '@test/support/identity'
@@ -30,9 +31,8 @@ it('starts offline, sends pending messages once connected, and adds no listeners
     vi.spyOn(account, 'onValue'),
     vi.spyOn(account, 'onSyncSwitch'),
   ]
-  service.currentUserName = ''
   await Promise.all([service.initializeServices(avatar.id), service.initializeServices(avatar.id)])
-  expect(service.currentUserName).toBe('anna')
+  expect(service.identities.current()?.name).toBe('anna')
   await service.initializeServices(avatar.id)
   for (const listen of listening) expect(listen).not.toHaveBeenCalled()
   expect(service.syncCoordinator).toBe(coordinator)
@@ -43,8 +43,8 @@ it('keeps the current identity when another identity’s start-up finishes later
   const { service, avatar: anna } = await ChatClient.named('anna')
   const masha = await makeIdentity(service.db, 'masha', service.keys.keyStore)
   const reader = vi.spyOn(service.state.readCursors, 'init')
-  await service.ensureReady(masha.id)
+  await switchIdentity(service, masha)
   await service.initializeServices(anna.id)
   expect(reader).toHaveBeenLastCalledWith(service.db, masha.did, masha.id)
-  expect(service.currentUserName).toBe('masha')
+  expect(service.identities.current()?.name).toBe('masha')
 })

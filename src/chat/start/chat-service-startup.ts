@@ -4,6 +4,8 @@ import { initialize } from './initialize'
 /** Starts the chat service and makes concurrent callers share each start-up step. */
 export class ChatServiceStartup {
   servicesUp = false
+  /** The identity for which the services were last started, or undefined before that. */
+  servedAvatarId: string | undefined
   /** Pools that became ready before the services started, with their chat ids. */
   readonly poolsReadyBeforeServices = new Map<string, readonly string[]>()
   #initializing: Promise<void> | undefined
@@ -17,11 +19,15 @@ export class ChatServiceStartup {
     return (this.#initializing ??= initialize(this.context))
   }
 
-  /** Starts the services for an identity. Concurrent calls for the same identity share one run. */
+  /**
+   * Starts the services for the current identity, which `avatarId` should name: concurrent calls for the
+   * same one share a run.
+   */
   initializeServices(avatarId: string): Promise<void> {
+    this.servedAvatarId = this.context.identities.current()?.id
     const running = this.#starts.get(avatarId)
     if (running) return running
-    const start = this.#start(avatarId).finally(() => this.#starts.delete(avatarId))
+    const start = this.#start().finally(() => this.#starts.delete(avatarId))
     this.#starts.set(avatarId, start)
     return start
   }
@@ -32,11 +38,11 @@ export class ChatServiceStartup {
       : new Promise((resolve) => void this.#waiters.push(resolve))
   }
 
-  async #start(avatarId: string): Promise<void> {
+  async #start(): Promise<void> {
     await this.initialize()
     // History sync and files are a large part of the engine, and the chat list does not need them.
     const { startServices } = await import('./services')
-    await startServices(this.context, avatarId)
+    await startServices(this.context)
     this.#markServicesUp()
   }
 

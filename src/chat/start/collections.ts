@@ -10,7 +10,6 @@ import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { ACCEPTED } from '../membership/membership-context'
-import { getChatIdentity } from '../receive/decrypt'
 import { chatRoleAt } from '../rosters/chat-role-at'
 import { publishOwnEnvelope } from '../send/publish'
 import { sealOwnTransport } from '../send/sealing'
@@ -49,7 +48,7 @@ export function createCollections(context: ChatContext): CollectionService {
 /** A chat belongs to one identity, except for the storage chat, where each writes as itself. */
 async function writerIn(context: ChatContext, chatId: string, owner?: string): Promise<string> {
   const { db } = context
-  const own = (await getChatIdentity(context, await db.chats.get(chatId)))?.did ?? ''
+  const own = (await context.identities.participantOf(await db.chats.get(chatId)))?.did ?? ''
   if (!owner || owner === own || (await firstLocalUser(db))?.syncChatId !== chatId) return own
   return (await db.avatars.where({ did: owner }).count()) ? owner : own
 }

@@ -10,38 +10,23 @@ import { getChatEncryptionMode } from '../send/encryption-mode'
 import { resendOwnRotations } from '../rotation/resend-own-rotations'
 import { resendPendingForPool } from '../send/blocked-chats'
 
-/** Makes an identity the current one and starts its services. */
-export async function ensureReady(context: ChatContext, avatarId: string): Promise<void> {
-  const { eventStore } = context.state
-  context.currentAvatarId = avatarId
-  const avatar = await context.db.avatars.get(avatarId)
-  if (avatar?.did) {
-    eventStore.setActorId(avatarId)
-    eventStore.setActorDid(avatar.did)
-  }
-  if (avatar?.name) context.currentUserName = avatar.name
-  await context.initializeServices(avatarId)
-}
-
 export async function ensureServicesReady(context: ChatContext): Promise<void> {
   if (context.servicesUp) return
-  const current = context.ports.identity.current()
+  const current = context.identities.current()
   if (current) return context.initializeServices(current.id)
   console.warn('[ChatService] No current avatar, cannot initialize services')
 }
 
-/** Makes an identity and a chat the current ones, and connects to the relays. */
+/** Makes a chat the current one, and connects to the relays. */
 export async function connect(
   context: ChatContext,
   avatarId: string,
   chatId: string,
-  userName: string,
 ): Promise<void> {
   const { db, state, keys, wsAdapter } = context
   context.currentChatId = chatId
-  context.currentUserName = userName
   context.mediaPreloaderReady.current?.onActiveChatChanged(chatId)
-  await ensureReady(context, avatarId)
+  await context.initializeServices(avatarId)
   await wsAdapter.connect(avatarId, chatId)
   await ensureChatExists(context, chatId)
   await ensureChatAssembled(context, chatId).catch((error: unknown) => {
@@ -57,16 +42,15 @@ export async function connect(
   if (isFounder && mode && mode !== 'none') await keys.envelopes.initializeChatKeys(chatId)
 }
 
-/** Disconnects, then reconnects to the current chat as another identity. */
-export async function switchAvatar(
-  context: ChatContext,
-  avatarId: string,
-  userName: string,
-): Promise<void> {
-  const { currentAvatarId, currentChatId, wsAdapter } = context
-  if (avatarId === currentAvatarId) return
+/**
+ * Reconnects to the current chat as the identity that has been selected, unless the services run for it
+ * already.
+ */
+export async function switchAvatar(context: ChatContext, avatarId: string): Promise<void> {
+  const { currentChatId, servedAvatarId, wsAdapter } = context
+  if (avatarId === servedAvatarId) return
   wsAdapter.disconnect()
-  if (currentChatId) await connect(context, avatarId, currentChatId, userName)
+  if (currentChatId) await connect(context, avatarId, currentChatId)
 }
 
 /** Subscribes to the chats on their relays and requests a history sync for each. */

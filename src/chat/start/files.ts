@@ -8,7 +8,6 @@ import { getStorageBridge } from '@/platform/native/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
-import { getChatIdentity } from '../receive/decrypt'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
 
 /** Starts the file service and automatic downloads, once for all of the user's identities. */
@@ -37,7 +36,7 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     instanceId,
     sending: context.sendingRows,
     async getMyDid(chatId) {
-      const identity = await getChatIdentity(context, await db.chats.get(chatId))
+      const identity = await context.identities.participantOf(await db.chats.get(chatId))
       if (!identity) throw new Error(`No identity takes part in chat ${chatId}`)
       return identity.did
     },

@@ -135,6 +135,6 @@ it('filters knocks by the block list and the privacy settings', async () => {
   )
 
   expect(await rules.onProtocolKnock('chatkey.ask', 'did:boris', {})).toBe(true)
-  service.currentAvatarId = ''
+  service.ports.identity.current = () => null
   expect(await rules.onProtocolKnock('chatkey.ask', 'did:boris', {})).toBe(false)
 })

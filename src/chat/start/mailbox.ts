@@ -109,7 +109,7 @@ const buildMailboxRules = (
   },
   decrypt: (sealed) => context.keys.hotKeys.openSealed(avatarId, sealed),
   otherKeys: () =>
-    [...context.avatarDidCache.keys()].flatMap((id) => {
+    context.identities.all().flatMap(({ id }) => {
       const key = id === avatarId ? undefined : context.keys.avatarKeys.getHotPublicKey(id)
       if (!key) return []
       return { hotPublicKey: key, decrypt: (sealed) => context.keys.hotKeys.openSealed(id, sealed) }

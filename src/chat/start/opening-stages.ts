@@ -60,10 +60,8 @@ async function fillList(opening: ChatOpening): Promise<number> {
 }
 
 export async function ensureConnection(opening: ChatOpening): Promise<void> {
-  const { chatId, avatarId, avatarDid, poolRouter, requests, state } = opening
+  const { chatId, avatarId, avatarDid, poolRouter, requests } = opening
   opening.show('membership', 30, 'Подключение к серверу...')
-  state.eventStore.setActorId(avatarId)
-  if (avatarDid) state.eventStore.setActorDid(avatarDid)
   const coordinator = requests.adoptSyncCoordinator()
   coordinator?.setCurrentAvatarDid(avatarDid || avatarId)
   if (!coordinator)

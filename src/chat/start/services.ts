@@ -6,12 +6,12 @@ import { firstLocalUser } from '@/storage/user/local-user'
 import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/registry'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { didOrAvatarId } from '../own-identities'
 import { followChatMembershipPull } from '../devices/account-watch'
 import { setKeyRotationSettler } from '../rotation/debt'
 import { ensureAccountStorage } from '../devices/chat-list-sync'
 import { resumeAssembly } from '../membership/assembly'
 import { sweepBacklogAtStart } from '../receive/backlog'
-import { speakerDidIn } from '../send/sender'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
@@ -27,20 +27,13 @@ import { initializeSyncCoordinator } from './sync-coordinator'
  * Starts the services that depend on the current identity. Runs again whenever the identity
  * changes.
  */
-export async function startServices(context: ChatContext, askedFor: string): Promise<void> {
-  // Another identity may have become current while this start was waiting for keys to be unlocked.
-  const avatarId = (context.currentAvatarId ||= askedFor)
+export async function startServices(context: ChatContext): Promise<void> {
   const deviceId = adoptDeviceId((await firstLocalUser(context.db))?.deviceId)
-  const avatar = await context.db.avatars.get(avatarId)
-  const ownDid = avatar?.did || avatarId
-  for (const { id, did } of (await context.db.localAvatars()).values())
-    if (did) context.avatarDidCache.set(id, did)
-  // Edits are stored in the actor's name, and can be made before any chat has been opened.
-  if (avatar?.did && avatarId === context.currentAvatarId) {
-    context.state.eventStore.setActorId(avatarId)
-    context.state.eventStore.setActorDid(avatar.did)
-  }
-  context.currentUserName ||= avatar?.name ?? ''
+  await context.identities.load()
+  const identity = context.identities.current()
+  if (!identity) throw new Error('No identity is selected, so no services can start')
+  const avatarId = identity.id
+  const ownDid = didOrAvatarId(identity)
   followChatMembershipPull(context, ownDid).catch(
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
@@ -69,15 +62,15 @@ export async function startServices(context: ChatContext, askedFor: string): Pro
 function startSignals(context: ChatContext, ownDid: string): void {
   const { keys, state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
-  const getCurrentDid = () =>
-    context.avatarDidCache.get(context.currentAvatarId) || context.currentAvatarId
+  const { identities } = context
+  const getCurrentDid = () => identities.current()?.did ?? ''
   const speaker = {
-    getDidIn: (chatId: string) => speakerDidIn(context, chatId),
-    getCurrentName: () => context.currentUserName,
+    getDidIn: (chatId: string) => context.identities.speakerDidIn(chatId),
+    getCurrentName: () => identities.current()?.name ?? '',
   }
   // The current identity can read another one's chat in a second pane.
   const signal = (event: ProtocolEvent, chatId: string) =>
-    sendEphemeralEnvelope(context, { ...event, S: speakerDidIn(context, chatId) }, chatId)
+    sendEphemeralEnvelope(context, { ...event, S: identities.speakerDidIn(chatId) }, chatId)
 
   if (!reactionService.isInitialized())
     reactionService.init({
@@ -147,7 +140,7 @@ const canSign = async ({ keys }: ChatContext, avatarId: string): Promise<boolean
 function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
   const stop = context.keys.keyStore.onOpened(() => {
     stop()
-    if (avatarId !== context.currentAvatarId) return
+    if (avatarId !== context.identities.current()?.id) return
     openAccount(context, avatarId)
       .then(() => syncAllChats(context))
       .catch(logError('[ChatService] No sync after unlocking:'))

@@ -7,7 +7,7 @@ import { storedEventOf } from '../membership/membership-storage'
 
 type SeatsContext = Pick<
   ChatContext,
-  'db' | 'keys' | 'state' | 'permissions' | 'currentAvatarId' | 'membershipChanges' | 'seatWaits'
+  'db' | 'keys' | 'state' | 'permissions' | 'membershipChanges' | 'seatWaits'
 >
 
 /** The time, on the relays' clock, at which a member's seat was closed or reopened. */
@@ -57,7 +57,6 @@ export function setupEventStore(context: SeatsContext): void {
     await seatWaits.wake(change.chatId)
   }
 
-  if (context.currentAvatarId) eventStore.setActorId(context.currentAvatarId)
   eventStore.onAsync('PARTICIPANT_LEFT', async ({ aggregateId, payload }) => {
     const { participantDid, leftAt = new Date() } = payload
     await close(aggregateId, participantDid, { leftAt, leftReason: 'left' })

@@ -60,7 +60,8 @@ const message = (id: string): MessageView => ({
 async function page() {
   const outbox = new Outbox(storage)
   const state = createChatState()
-  state.eventStore.setActorId('anna')
+  const anna = { id: 'anna', did: 'did:anna', name: 'Anna' }
+  state.eventStore.setActors({ current: () => anna, speakerIn: () => anna })
   setupOutbox({ db, state, outbox })
   await outbox.start()
   return { outbox, state, emit: state.eventStore.emit.bind(state.eventStore) }
@@ -108,7 +109,7 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
   const keys = createClientKeys(db, new KeyStore())
   const context = { db, keys, state, permissions, membershipChanges, seatWaits }
-  setupEventStore({ ...context, currentAvatarId: 'anna' })
+  setupEventStore(context)
   const seat = (did: string, introducedAt: Date) => ({
     id: seatIdOf(CHAT, did, 0),
     chatId: CHAT,
@@ -132,5 +133,4 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   expect(await db.chatIntroductions.get(seatIdOf(CHAT, 'vera', 0))).toMatchObject({
     isActive: true,
   })
-  expect(state.eventStore.getActorId()).toBe('anna')
 })

@@ -19,7 +19,6 @@ import { announceChatMembership } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
 import { markUnapplied } from '../participation/rebuild-membership'
-import { getChatIdentity } from '../receive/decrypt'
 import { keySharingConfirmed } from '../rotation/sharing'
 import { createChatWithGenesis } from '../send/creation'
 import { sendFile } from '../send/files'
@@ -42,7 +41,8 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
   return {
     db,
     getCurrentDid: () => ports.identity.current()?.did,
-    getDidIn: async (chatId) => (await getChatIdentity(context, await db.chats.get(chatId)))?.did,
+    getDidIn: async (chatId) =>
+      (await context.identities.participantOf(await db.chats.get(chatId)))?.did,
     packChatFacts: (chatId) => readPackChat(context, chatId),
 
     async createChat({ name, ...place }) {
@@ -142,11 +142,11 @@ async function joinPackChat(
   )
 }
 
-async function addPackChat({ db, currentAvatarId }: ChatContext, id: string): Promise<void> {
+async function addPackChat({ db, identities }: ChatContext, id: string): Promise<void> {
   const chat = newChatRow(id, {
     name: 'Sticker Pack',
     createdBy: '',
-    participantAvatarId: currentAvatarId,
+    participantAvatarId: identities.current()?.id ?? '',
     metadata: { isStickerPack: true },
     assemblyMissing: 'genesis',
     classHint: { form: 'channel', encryption: 'basic', invite: 'open' },
@@ -158,8 +158,8 @@ async function revivePackChat(context: ChatContext, chatId: string): Promise<voi
   // The creator takes her seat again, and can then edit the pack.
   if (!(await checkReturn(context, chatId))) await returnToChat(context, chatId)
   else {
-    const { db, currentAvatarId: participantAvatarId } = context
-    await db.reviveChat(chatId, { participantAvatarId })
+    const { db, identities } = context
+    await db.reviveChat(chatId, { participantAvatarId: identities.current()?.id ?? '' })
     await db.chats.update(chatId, { participation: { state: 'member', since: Date.now() } })
   }
   // The log still holds the pack's manifests.

@@ -14,8 +14,6 @@ import { isPersonBlockedIn } from '../devices/blocks'
 import { createBlockListAccess } from '../devices/chat-list-sync'
 import { receiveQueueDepth } from '../receive/relay-listeners'
 import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
-import { getChatIdentity } from '../receive/decrypt'
-import { findSigner } from '../send/sender'
 import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
 import { sealEvent, sealUnsigned } from '../send/sealing'
 import { ChatHorizons } from './horizons'
@@ -44,7 +42,8 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
   db.horizonMsOfChat = horizonMs
 
   const router = wsAdapter.getPoolRouter()
-  const identityOf = async (chatId: string) => getChatIdentity(context, await db.chats.get(chatId))
+  const identityOf = async (chatId: string) =>
+    context.identities.participantOf(await db.chats.get(chatId))
   const coordinator = initSyncCoordinator({
     db,
     currentAvatarDid,
@@ -135,7 +134,7 @@ export async function sendEnvelope(
     return console.warn('[ChatService] Cannot send sync envelope - not connected')
   try {
     const [sender, mode] = await Promise.all([
-      findSigner(context, frame.S),
+      context.identities.findSigner(frame.S),
       frameMode(context, chatId),
     ])
     if (!sender || !mode)

@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilQuiet } from '@test/support/chat/group'
@@ -171,7 +172,7 @@ it('syncs each chat as its own participating identity, never revealing the devic
     return handleSyncEnvelope(chatId, event)
   }
   for (const avatar of [boris.avatar, other]) {
-    await service.ensureReady(avatar.id)
+    await switchIdentity(service, avatar)
     relay.client('boris').cut({ abrupt: true, outMs: 1000 })
     for (const id of [chat, second]) await anna.say(id, `while ${avatar.name} is on screen`)
     await until(async () => {

@@ -61,7 +61,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
   return {
     async ready(avatarId) {
-      if (chats.servicesUp && chats.currentAvatarId === avatarId) return
+      if (chats.servicesUp && chats.servedAvatarId === avatarId) return
       await chats.initialize()
       await chats.ensureReady(avatarId)
     },
@@ -85,8 +85,8 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       wsAdapter.getPoolRouter().forgetChatRoute(chatId)
     },
 
-    switchAvatar: (avatarId, name) =>
-      chats.currentChatId ? chats.switchAvatar(avatarId, name) : chats.ensureReady(avatarId),
+    switchAvatar: (avatarId) =>
+      chats.currentChatId ? chats.switchAvatar(avatarId) : chats.ensureReady(avatarId),
     reissueJoinProof: chats.reissueJoinProof,
     inviteOwnAvatar: chats.inviteOwnAvatar,
 

@@ -12,7 +12,5 @@ export function identityIn(chatId: string): AvatarRow | null {
   if (!current || own.length < 2) return current
   const { membershipCache } = chatState()
   membershipCache.versionOf(chatId) // Recompute when the members change.
-  const dids = new Map(own.map(({ id, did }) => [id, did]))
-  const speaker = findSeatedIdentity(membershipCache.get(chatId), current.id, dids)
-  return own.find(({ id }) => id === speaker) ?? current
+  return findSeatedIdentity(membershipCache.get(chatId), [current, ...own]) ?? current
 }

@@ -160,8 +160,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     inviteOwnAvatar: async (chatId: string, avatarId: string) =>
       (await engine()).inviteOwnAvatar(chatId, avatarId),
     /** Makes the engine act as another identity, and reconnects to the open chat. */
-    switchAvatar: async ({ id, name }: Pick<CurrentUser, 'id' | 'name'>) =>
-      (await engine()).switchAvatar(id, name),
+    switchAvatar: async ({ id }: Pick<CurrentUser, 'id'>) => (await engine()).switchAvatar(id),
 
     ...list.members,
 

@@ -31,7 +31,7 @@ export interface ChatEngine {
   /** Closes a chat that was left or erased, and drops its sync state and its route. */
   forget(chatId: string): Promise<void>
   /** Restarts the services as another identity. */
-  switchAvatar(avatarId: string, name: string): Promise<void>
+  switchAvatar(avatarId: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>
   inviteOwnAvatar(chatId: string, avatarId: string): Promise<OwnInvitation>
   /** Makes this the chat that the opening status reports on. */

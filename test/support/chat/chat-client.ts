@@ -2,7 +2,6 @@ import { onTestFinished } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { logError } from '@/base/errors'
 import { mayDeleteAny } from '@/chat/membership/membership-sources'
-import type { ChatPorts } from '@/chat/ports'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
@@ -17,7 +16,7 @@ import { Outbox } from '@/storage/outbox'
 import { fillDatabasePorts } from '@/storage/ports'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { createClientKeys } from '../client-keys'
-import { testPorts } from '../fakes/chat-ports'
+import { type TestPorts, testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
 import { MemoryStorage } from '../memory-storage'
 import type { PageFuse } from '../page-fuse'
@@ -30,7 +29,7 @@ type Creation = Omit<Parameters<ChatService['createChatWithGenesis']>[0], 'creat
 /** What a client runs on. A restart keeps the stored data and the ports. */
 interface Page extends TestClient {
   storage: MemoryStorage
-  ports: Partial<ChatPorts>
+  ports: TestPorts
   hasMailbox?: true
 }
 
@@ -43,18 +42,14 @@ export class ChatClient {
   ) {}
 
   /** Creates a client with a new identity. Without a relay, it stays offline. */
-  static async named(
-    name: string,
-    relay?: Relay,
-    ports: Partial<ChatPorts> = {},
-  ): Promise<ChatClient> {
+  static async named(name: string, relay?: Relay, ports: TestPorts = {}): Promise<ChatClient> {
     const client = relay ? await connectedClient(relay, name) : testClient()
     const store = new KeyStore()
     return ChatClient.#start(client, store, await makeIdentity(client.db, name, store), ports)
   }
 
   /** Creates another device of the same user, with only the identity and its keys. */
-  async device(name: string, relay: Relay, ports: Partial<ChatPorts> = {}): Promise<ChatClient> {
+  async device(name: string, relay: Relay, ports: TestPorts = {}): Promise<ChatClient> {
     const client = await connectedClient(relay, name)
     for (const table of ['avatars', 'coldKeys', 'hotKeys'] as const)
       await client.db.table(table).bulkPut(await this.db.table(table).toArray())
@@ -72,7 +67,7 @@ export class ChatClient {
     client: TestClient,
     store: KeyStore,
     avatar: AvatarRow,
-    ports: Partial<ChatPorts>,
+    ports: TestPorts,
   ): Promise<ChatClient> {
     const page = { ...client, storage: new MemoryStorage(), ports }
     const service = serviceOf(page, store, avatar)
@@ -184,7 +179,7 @@ function serviceOf(
     adapter: new WebSocketAdapter(router),
     state: createChatState(),
     keys: createClientKeys(db, store),
-    ports: testPorts({ identity: { current: () => avatar, settings: () => ({}) }, ...ports }),
+    ports: testPorts(avatar, ports),
     outbox,
   })
   if (hasMailbox) Object.assign(service.ports, mailboxPorts(service))

@@ -21,7 +21,7 @@ export function testContext(overrides: Overrides, keys: Partial<ClientKeys> = {}
     adapter: new WebSocketAdapter(new PoolRouter({}, { db })),
     state: createChatState(),
     keys: { ...createClientKeys(db, new KeyStore()), ...keys },
-    ports: testPorts(),
+    ports: testPorts(null),
     outbox: new Outbox(),
   })
   // Assignment would fail for the fields that are getters.

@@ -8,7 +8,7 @@ import { nowMicroseconds } from '@/protocol/time'
 export const sealMessages = (service: ChatService, chatId: string, count: number) =>
   Promise.all(
     Array.from({ length: count }, async (_, at) => {
-      const event = buildMessageEnvelope(service.speakerDidIn(chatId), `message ${at}`)
+      const event = buildMessageEnvelope(service.identities.speakerDidIn(chatId), `message ${at}`)
       const transport = await service.sealOwnTransport(event, chatId, opaqueId(), nowMicroseconds())
       return { event, transport }
     }),

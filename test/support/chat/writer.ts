@@ -1,5 +1,4 @@
 import { onTestFinished } from 'vitest'
-import type { ChatPorts } from '@/chat/ports'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
 import { KeyStore } from '@/keys/sealed/key-store'
@@ -12,7 +11,7 @@ import type { ChatRow } from '@/storage/schema'
 import { Outbox } from '@/storage/outbox'
 import { seatIdOf } from '@/storage/user/identities'
 import { createClientKeys } from '../client-keys'
-import { testPorts } from '../fakes/chat-ports'
+import { type TestPorts, testPorts } from '../fakes/chat-ports'
 import { makeIdentity } from '../identity'
 import { testClient } from '../relay/relay-client'
 
@@ -47,7 +46,7 @@ export class Writer {
     public avatar: AvatarRow,
   ) {}
 
-  static async named(name: string, { password = '', ports = {} as Partial<ChatPorts> } = {}) {
+  static async named(name: string, { password = '', ports = {} as TestPorts } = {}) {
     const { db, router } = testClient()
     const store = new KeyStore()
     if (password) await store.unlock(password)
@@ -62,11 +61,9 @@ export class Writer {
       adapter: relay,
       state,
       keys,
-      ports: testPorts(ports),
+      ports: testPorts(avatar, ports),
       outbox,
     })
-    service.currentAvatarId = avatar.id
-    state.eventStore.setActorId(avatar.id)
     return new Writer(service, relay, avatar)
   }
 

@@ -1,4 +1,5 @@
-import type { ChatPorts, KnocksPort, ScreensPort } from '@/chat/ports'
+import type { ChatService } from '@/chat/chat-service'
+import type { ChatPorts, IdentityPort, KnocksPort, OwnIdentity, ScreensPort } from '@/chat/ports'
 import type { SyncHooks } from '@/chat/start/sync-hooks'
 
 /** A UI that shows no chat and translates each key to itself. */
@@ -8,12 +9,23 @@ export const NO_SCREENS: ScreensPort = {
   noteChatOpeningStep() {},
 }
 
-/** Adds the required ports that `ports` leaves out: no selected identity, and no screens. */
-export const testPorts = (ports: Partial<ChatPorts> = {}): Partial<ChatPorts> => ({
-  identity: { current: () => null, settings: () => ({}) },
+export type TestPorts = Partial<Omit<ChatPorts, 'identity'>> & { identity?: Partial<IdentityPort> }
+
+/** Adds the required ports that `ports` leaves out: the selected identity, and no screens. */
+export const testPorts = (
+  selected: OwnIdentity | null,
+  { identity, ...ports }: TestPorts = {},
+): Partial<ChatPorts> => ({
+  identity: { current: () => selected, settings: () => ({}), ...identity },
   screens: NO_SCREENS,
   ...ports,
 })
+
+/** Selects an identity on screen, and starts the services for it. */
+export async function switchIdentity(service: ChatService, identity: OwnIdentity): Promise<void> {
+  service.ports.identity.current = () => identity
+  await service.ensureReady(identity.id)
+}
 
 /** Accepts no knock and sends none, except as overridden. */
 export const fakeKnocks = (overrides: Partial<KnocksPort>): KnocksPort => ({

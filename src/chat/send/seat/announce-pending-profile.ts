@@ -1,12 +1,11 @@
 import type { ChatContext } from '../../chat-context'
 import { sendIntroductionMessage } from './introduction'
-import { seatIdentityOf } from '../sender'
 
 /** Announces a profile change that was made while our join was pending, once our seat has opened. */
 export async function announcePendingProfile(context: ChatContext, chatId: string): Promise<void> {
   const { db } = context
   if (!(await db.chats.get(chatId))?.isProfileUnannounced) return
-  const avatar = await seatIdentityOf(context, chatId)
+  const avatar = await context.identities.seatIdentityOf(chatId)
   if (!avatar || !(await db.getJoinedIntroduction(chatId, avatar.id, avatar.did))) return
   // Only the call that clears the mark sends the update.
   const cleared = await db.chats

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { languageIsNewer, reissueLanguageJoins, seatLanguagePlan } from '@/account/languages'
 import {
   adoptAvatarImage,
@@ -92,7 +93,7 @@ it('reports a chat that was not told, and tells it the language later', async ()
 it('leaves a chat in the name of an identity that is not the current one', async () => {
   const { anna, boris, chat } = await twoMembers()
   const work = await makeIdentity(boris.db, 'work', boris.service.keys.keyStore)
-  await boris.service.ensureReady(work.id)
+  await switchIdentity(boris.service, work)
   await boris.service.seatAnnouncer().leave(boris.avatar, chat)
   await until(() => expect(memberAt(anna, chat, boris)?.isActive).toBe(false))
 })

@@ -6,7 +6,6 @@ import { auditChatClasses, type ClassAuditReport } from '../../membership/audit'
 import { anySeatOf } from '../../membership/membership-sources'
 import { observedEncryption, sendClassDeclaration } from '../chat-metadata'
 import { ensureIntroduced } from './introduction'
-import { findSender } from '../sender'
 
 export interface AuditOptions {
   /**
@@ -26,7 +25,7 @@ export async function reissueJoinProof(
   { skipSound = false }: AuditOptions = {},
 ): Promise<ClassAuditReport | undefined> {
   const { db, keys, membership } = context
-  const avatar = await findSender(context)
+  const avatar = await context.identities.findSender()
   const current = avatar?.did && (await keys.hotKeys.publicKey(avatar.id))
   if (!avatar || !current) return undefined
   const { id: avatarId, did } = avatar

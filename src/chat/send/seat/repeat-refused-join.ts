@@ -5,7 +5,6 @@ import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/membership-sources'
 import { seatTimeOf } from '../../membership/seats'
 import { ensureIntroduced } from './introduction'
-import { findSender } from '../sender'
 
 const MAX_WAIT_MS = 600_000
 
@@ -25,7 +24,7 @@ export async function repeatRefusedJoin(context: ChatContext, chatId: string): P
     await sleep(aheadMs + 1)
     return repeatRefusedJoin(context, chatId)
   }
-  const avatar = await findSender(context, chat.participantAvatarId)
+  const avatar = await context.identities.findSender(chat.participantAvatarId)
   if (!avatar) return
   // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
   const seat = await anySeatOf(context, chatId, avatar.did)

@@ -5,7 +5,6 @@ import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
 import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
 import { createPersonalRecordStore, type Identity } from '@/chat/devices/chat-list-sync'
-import { seatIdentityOf } from '@/chat/send/sender'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
 import type { CommandParams, KeyRotationReport } from '../../contract/types'
 import type { BlockedSource } from '../deps'
@@ -54,7 +53,7 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
   async function blockChat(chatId: string): Promise<void> {
     await refuseStorageChat(chats.db, chatId)
     // Each identity adopts the chats on its own list, and looks for blocks on its own list only.
-    const owner = await seatIdentityOf(chats, chatId)
+    const owner = await chats.identities.seatIdentityOf(chatId)
     const blocks = personalCollection(chats, account, BLOCKED, owner)
     // Erasing cannot be undone, and without the block the chat would come back.
     if (!(await account.canWrite(await blocks.where())))

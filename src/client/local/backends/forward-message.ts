@@ -17,7 +17,7 @@ export async function forwardMessage(
   if (message?.chatId !== chat || !isForwardable(message))
     throw new CommandError('not-found', `Пересылка: сообщения ${id} нет`)
   await requireRight(chats, to, 'mayPost')
-  const right = await chats.permissions.canSendMessage(to, chats.speakerDidIn(to))
+  const right = await chats.permissions.canSendMessage(to, chats.identities.speakerDidIn(to))
   if (!right.allowed) throw new CommandError('denied', right.reason)
 
   // A message written on this device names its sender by a local id, which nobody else can resolve.

@@ -1,6 +1,5 @@
 import type { ChatService } from '@/chat/chat-service'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
-import { findSpeaker } from '@/chat/send/sender'
 import { CommandError } from '../refusals'
 
 const REFUSALS = {
@@ -11,7 +10,7 @@ const REFUSALS = {
 
 /** Reads the standing of the local identity that speaks in a chat. */
 export const standingIn = async (chats: ChatService, chatId: string) =>
-  readOwnStanding(chats, chatId, (await findSpeaker(chats, chatId))?.did)
+  readOwnStanding(chats, chatId, (await chats.identities.findSpeaker(chatId))?.did)
 
 /** Refuses the running command as "denied" unless the user has the right in the chat. */
 export async function requireRight(

@@ -60,7 +60,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
   const myDidIn = (chat: string) => {
     const current = reader.current()
     const isSeated = current?.did && rosters.get(chat)?.isActive(current.did)
-    const speaker = !isSeated && chats.speakerDidIn(chat)
+    const speaker = !isSeated && chats.identities.speakerDidIn(chat)
     // Before it starts, the engine knows only the current identity's avatar id.
     return speaker && speaker !== current?.id ? speaker : current?.did
   }

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { twoMembers } from '@test/support/files/file-members'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
@@ -9,7 +10,7 @@ it('speaks in a chat as the identity that takes part there, whichever one is cur
   const { service, db } = anna
   const { reactionService, readReceiptService, state } = service
   const work = await makeIdentity(db, 'work', service.keys.keyStore)
-  await service.ensureReady(work.id)
+  await switchIdentity(service, work)
 
   const question = await boris.say(chat, 'Tea?')
   await until(async () => expect((await db.chats.get(chat))?.unreadCount).toBe(1))
