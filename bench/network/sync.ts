@@ -62,7 +62,7 @@ const seal = async (text: string): Promise<void> => {
 const opened = (send: (frame: string) => Promise<void> = async () => {}) =>
   new SyncCoordinator({
     storage,
-    currentAvatarDid: 'did:anna',
+    currentDid: () => 'did:anna',
     instanceId: 'phone',
     sendEnvelope: (frame: SyncFrame) => send(JSON.stringify(frame)),
   })

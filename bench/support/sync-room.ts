@@ -33,7 +33,7 @@ export class SyncRoom {
     storage.chats.set(CHAT, { type: 'group', encryptionMode: 'none', inviteMode: 'open' })
     const coordinator = new SyncCoordinator({
       storage,
-      currentAvatarDid: name,
+      currentDid: () => name,
       instanceId: `${name}'s phone`,
       memberDids: async () => this.names,
       sendEnvelope: async (frame) => this.#send(name, frame),

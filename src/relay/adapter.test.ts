@@ -27,24 +27,20 @@ it('connects every pool on the first call, and only unserved pools on later call
     pools.map((pool) => testPool(addressFor(relay, 'anna'), pool)),
   )
   await client.db.savePool(dev!)
-  await adapter.connect('avatar', CHAT)
-  expect([adapter.isConnected(), adapter.currentAvatarId, adapter.currentChatId]).toEqual([
-    true,
-    'avatar',
-    CHAT,
-  ])
+  await adapter.connect(CHAT)
+  expect([adapter.isConnected(), adapter.currentChatId]).toEqual([true, CHAT])
   await adapter.sendTransportEnvelope(testEnvelope(CHAT))
 
   await router.addPool(other!)
   const connectAll = vi.spyOn(router, 'connectAll')
-  await adapter.connect('avatar', CHAT)
+  await adapter.connect(CHAT)
   expect(connectAll).not.toHaveBeenCalled()
   expect(router.getConnections().map(({ poolIds }) => poolIds)).toEqual([[dev!.id, other!.id]])
   expect(subscribe).toHaveBeenCalledOnce()
 
   adapter.unsubscribe(CHAT)
   expect(adapter.isSubscribed(CHAT)).toBe(false)
-  await adapter.connect('avatar', CHAT)
+  await adapter.connect(CHAT)
   expect(subscribe).toHaveBeenCalledTimes(2)
   expect(adapter.isSubscribed(CHAT)).toBe(true)
 })
@@ -66,7 +62,7 @@ it('forwards connection, status and envelope events even if another listener thr
   const stop = adapter.onConnectionChange(() => news.push(['stopped']))
   stop()
 
-  await adapter.connect('avatar', CHAT)
+  await adapter.connect(CHAT)
   await relay.seen({ type: 'subscribed', chat: CHAT })
   const envelope = testEnvelope(CHAT)
   await adapter.sendTransportEnvelope(envelope)

@@ -8,7 +8,6 @@ const DRAIN_POLL_MS = 20
 
 /** The chat service's view of the relays: a single transport for all chats. */
 export class WebSocketAdapter {
-  currentAvatarId = ''
   currentChatId = ''
   /** Chats already subscribed by `connect`. */
   readonly #subscribedChats = new Set<string>()
@@ -19,8 +18,7 @@ export class WebSocketAdapter {
    * Connects any pools that are not connected yet, and subscribes to the chat on the first call for
    * it.
    */
-  async connect(avatarId: string, chatId: string): Promise<void> {
-    this.currentAvatarId = avatarId
+  async connect(chatId: string): Promise<void> {
     this.currentChatId = chatId
     if (!this.router.isInitialized) await this.router.initialize()
     if (this.router.getConnections().length) await this.router.attachUnservedPools()
@@ -92,10 +90,6 @@ export class WebSocketAdapter {
     this.router.onEnvelopeState((id, _, state) => {
       if (state === 'acked') guarded('Status', () => listener(id, 'sent'))
     })
-
-  setCurrentAvatarId(id: string): void {
-    this.currentAvatarId = id
-  }
 
   setCurrentChatId(id: string): void {
     this.currentChatId = id

@@ -47,7 +47,6 @@ import { type SyncWaitResult, SyncWaits } from './exchange/sync-waits'
 
 /** Synchronizes chat history between the devices of a chat's members. */
 export class SyncCoordinator implements SyncContext {
-  currentAvatarDid: string
   stateSync: StateSyncProvider | undefined
   readonly storage
   readonly chunkHashCache
@@ -108,7 +107,6 @@ export class SyncCoordinator implements SyncContext {
     const { reconcileRatePerSecond: rate = 0, reconcileBurst: burst = 0 } = options
     this.storage = options.storage
     this.chunkHashCache = options.chunkHashCache ?? new ChunkHashCache()
-    this.currentAvatarDid = options.currentAvatarDid ?? ''
     this.#onProgress = (progress) => options.onSyncProgress?.(progress)
     this.reconciling = new ReconcileBudget(
       rate > 0 ? rate : RECONCILE_RATE,
@@ -177,10 +175,6 @@ export class SyncCoordinator implements SyncContext {
 
   // ── Participation and identity ──
 
-  setCurrentAvatarDid(did: string): void {
-    this.currentAvatarDid = did
-  }
-
   setStateSync(provider: StateSyncProvider): void {
     this.stateSync = provider
   }
@@ -192,14 +186,14 @@ export class SyncCoordinator implements SyncContext {
     ['member', 'leaving'].includes(await this.participation(chatId))
 
   async isSelfEnvelope({ S: did, D: device }: SyncFrame): Promise<boolean> {
-    const { options, currentAvatarDid } = this
+    const { options } = this
     if (options.instanceId && device !== options.instanceId) return false
-    return did === currentAvatarDid || ((await options.isOwnDid?.(did)) ?? false)
+    return did === options.currentDid?.() || ((await options.isOwnDid?.(did)) ?? false)
   }
 
   async frameHeader(chatId: string): Promise<Pick<SyncFrame, 'S' | 'D'>> {
-    const { options, currentAvatarDid } = this
-    const did = (await options.didOf?.(chatId)) || currentAvatarDid
+    const { options } = this
+    const did = (await options.didOf?.(chatId)) || (options.currentDid?.() ?? '')
     return { S: did, D: options.instanceId ?? '' }
   }
 

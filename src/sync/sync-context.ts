@@ -48,8 +48,8 @@ export interface SyncProgress {
 /** The sync coordinator's dependencies and settings. Only `storage` is required. */
 export interface SyncCoordinatorDeps {
   storage: SyncStorage
-  /** The DID of the current identity. */
-  currentAvatarDid?: string
+  /** Returns the DID of the current identity. */
+  currentDid?(): string
   /** This device's id. */
   instanceId?: string
   /** Returns the DID that we use in a chat. Defaults to the current identity's. */

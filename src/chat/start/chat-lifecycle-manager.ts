@@ -162,12 +162,10 @@ export class ChatLifecycleManager {
   // ── Opening a chat ──
 
   async #open(entry: OpenChatEntry): Promise<void> {
-    const { chatId, avatarId, avatarDid } = entry
+    const { chatId } = entry
     const opening: ChatOpening = {
       ...this.options,
       chatId,
-      avatarId,
-      avatarDid,
       requests: this.#requests,
       isCurrent: () => this.#isCurrent(entry),
       show: (phase, progress, details) => {

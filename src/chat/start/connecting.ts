@@ -27,7 +27,7 @@ export async function connect(
   context.currentChatId = chatId
   context.mediaPreloaderReady.current?.onActiveChatChanged(chatId)
   await context.initializeServices(avatarId)
-  await wsAdapter.connect(avatarId, chatId)
+  await wsAdapter.connect(chatId)
   await ensureChatExists(context, chatId)
   await ensureChatAssembled(context, chatId).catch((error: unknown) => {
     console.warn(`[ChatService] Проверка сборки при открытии ${chatId} не удалась:`, error)

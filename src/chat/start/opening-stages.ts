@@ -15,8 +15,6 @@ const CONNECT_WAIT_MS = 5000
 /** The state and dependencies that the stages of opening one chat share. */
 export interface ChatOpening {
   readonly chatId: string
-  readonly avatarId: string
-  readonly avatarDid: string | null
   readonly db: ChatDatabase
   readonly poolRouter: PoolRouter
   readonly state: ChatState
@@ -60,10 +58,9 @@ async function fillList(opening: ChatOpening): Promise<number> {
 }
 
 export async function ensureConnection(opening: ChatOpening): Promise<void> {
-  const { chatId, avatarId, avatarDid, poolRouter, requests } = opening
+  const { chatId, poolRouter, requests } = opening
   opening.show('membership', 30, 'Подключение к серверу...')
   const coordinator = requests.adoptSyncCoordinator()
-  coordinator?.setCurrentAvatarDid(avatarDid || avatarId)
   if (!coordinator)
     console.warn(
       '[Lifecycle] SyncCoordinator not available — ChatService.ensureReady() must run before openChat()',

@@ -38,7 +38,7 @@ export async function startServices(context: ChatContext): Promise<void> {
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
   context.opening.showOnline(ownDid)
-  await initializeSyncCoordinator(context, ownDid)
+  await initializeSyncCoordinator(context)
   startFiles(context, deviceId)
   startStickers(context)
   startSignals(context, ownDid)

@@ -19,19 +19,9 @@ import { sealEvent, sealUnsigned } from '../send/sealing'
 import { ChatHorizons } from './horizons'
 import type { SyncHooks } from './sync-hooks'
 
-/**
- * Creates the sync coordinator if needed, and sets the DID it uses in chats that name no
- * participating identity.
- */
-export async function initializeSyncCoordinator(
-  context: ChatContext,
-  ownDid: string,
-): Promise<void> {
-  if (!context.syncCoordinator) await startCoordinator(context, ownDid)
-  context.syncCoordinator!.setCurrentAvatarDid(ownDid)
-}
-
-async function startCoordinator(context: ChatContext, currentAvatarDid: string): Promise<void> {
+/** Creates the sync coordinator, unless there is one. */
+export async function initializeSyncCoordinator(context: ChatContext): Promise<void> {
+  if (context.syncCoordinator) return
   const { db, wsAdapter, opening } = context
   const horizons = new ChatHorizons()
   await horizons.refreshChatHorizons(db)
@@ -46,7 +36,7 @@ async function startCoordinator(context: ChatContext, currentAvatarDid: string):
     context.identities.participantOf(await db.chats.get(chatId))
   const coordinator = initSyncCoordinator({
     db,
-    currentAvatarDid,
+    currentDid: () => context.identities.current()?.did ?? '',
     instanceId: getDeviceId(),
     didOf: async (chatId) => (await identityOf(chatId))?.did ?? '',
     isOwnDid: async (did) => (await db.avatars.where({ did }).count()) > 0,

@@ -14,7 +14,6 @@ const EARLY_SYNC_SLOTS = 5
 export interface HistorySync {
   /** The number of reconciliations that were put off to keep the sync pace. */
   readonly reconcileDeferred: number
-  setCurrentAvatarDid(did: string): void
   setProgressCallback(listener: (progress: SyncProgress) => void): void
   initiateSync(
     chatId: string,

@@ -47,7 +47,7 @@ export async function connectForSync(context: ChatContext, avatarId: string): Pr
   await context.initializeServices(avatarId)
   const chats = await getRelayChats(db)
   if (!chats[0]) return
-  if (!wsAdapter.isConnected()) await wsAdapter.connect(avatarId, chats[0].id)
+  if (!wsAdapter.isConnected()) await wsAdapter.connect(chats[0].id)
   for (const { id } of chats) wsAdapter.subscribe(id)
   await syncAllChats(context)
 }

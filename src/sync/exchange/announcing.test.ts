@@ -249,7 +249,7 @@ it('keeps only the most recent peers when too many announce', async () => {
 it('syncs as the chat’s participating identity and ignores only frames from this device', async () => {
   const own = ['did:anna', 'did:other anna']
   const other = await room.join('other anna', {
-    currentAvatarDid: 'did:anna',
+    currentDid: () => 'did:anna',
     didOf: async () => 'did:other anna',
     isOwnDid: async (did) => own.includes(did),
   })

@@ -27,7 +27,6 @@ export class FakeHistorySync implements HistorySync {
     this.lost.push(lost)
   }
 
-  setCurrentAvatarDid(): void {}
   waitForSync = async () => ({ completed: true, eventsReceived: 0 })
   async retryDeferredAsks(): Promise<void> {}
   cleanup(): void {}

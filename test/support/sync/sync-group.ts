@@ -70,7 +70,7 @@ export class SyncMember {
   ) {
     this.coordinator = new SyncCoordinator({
       storage: this.storage,
-      currentAvatarDid: this.did,
+      currentDid: () => this.did,
       instanceId: `${name}'s phone`,
       sendEnvelope: async (frame) => {
         const sent = JSON.parse(JSON.stringify(frame)) as SyncFrame
