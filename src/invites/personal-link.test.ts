@@ -1,7 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { chatWithHostile, HostileMember, inject } from '@test/support/chat/hostile'
+import { testRelay } from '@test/support/relay/relay-client'
+import { useVirtualTime } from '@test/support/scenario/virtual-time'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { InviteService } from './invite-service'
@@ -38,3 +42,45 @@ it('a personal link admits its recipient, and nobody else who sees it', async ()
     expect((await boris.members(chat)).map(({ name }) => name)).toContain('clara'),
   )
 })
+
+it.each([
+  ['the one who did so', 'basic'],
+  ['another one', 'enhanced'],
+] as const)(
+  'a guest who joined while all were away gets the key of a later removal from %s',
+  async (_, encryptionMode) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const relay = await testRelay()
+    const open = (name: string) => ChatClient.named(name, relay)
+    const [anna, boris, vera] = [await open('anna'), await open('boris'), await open('vera')]
+    const clara = await open('clara')
+    const chat = await anna.create({ encryptionMode, inviteMode: 'closed' })
+    for (const guest of [boris, vera]) await anna.admit(guest, chat)
+    await untilJoined(chat, [anna, boris, vera])
+    await anna.admit(clara, await anna.create())
+    await until(() => resolveColdPublicKey(anna.db, clara.did))
+    const { url } = await new InviteService(anna.service).issuePersonalInvite(chat, clara.did)
+    await sleep(5000)
+
+    const goAway = ({ avatar }: ChatClient) => relay.client(avatar.name).cut({ outMs: Infinity })
+    const comeBack = ({ avatar }: ChatClient) => relay.client(avatar.name).cut()
+    for (const member of [anna, boris, vera]) goAway(member)
+    const invites = new InviteService(clara.service)
+    await invites.joinChatWithInvite(await invites.parseInviteLink(url), clara.avatar)
+    clara.service.subscribeAndSyncChats([chat])
+    await clara.service.ensureIntroduced(clara.avatar, chat)
+    goAway(clara)
+
+    for (const member of [anna, boris]) comeBack(member)
+    await sleep(5000)
+    await anna.service.removeParticipant(chat, vera.did)
+    await sleep(5000)
+    const [host, other] = encryptionMode === 'basic' ? [anna, boris] : [boris, anna]
+    goAway(other)
+    comeBack(clara)
+    await untilJoined(chat, [host, clara])
+    await host.say(chat, 'Tea?')
+    await untilAllRead(chat, [host, clara], ['Tea?'])
+  },
+)

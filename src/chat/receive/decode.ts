@@ -179,7 +179,7 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   const members = await context.db.getActiveIntroductions(chatId)
   if (!members.length) context.state.keylessChats.add(chatId)
   if (kind === 'b') return
-  if (kind === 'q') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
+  if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)
   // The key may have arrived since the frame failed to open.
   if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncAfterKey(context, chatId)

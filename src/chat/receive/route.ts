@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isNonEmptyString } from '@/base/values'
 import {
   isEphemeralType,
@@ -8,6 +9,7 @@ import {
 import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { helpOutdatedMember } from '../rotation/help-outdated-member'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -76,6 +78,10 @@ export async function routeUnlogged(
   if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') {
+    if (type === 'CRQ')
+      helpOutdatedMember(context, transport, event).catch(
+        logError('[ChatService] A member without the current key was not helped:'),
+      )
     await pauseForHistory(transport)
     return handleEphemeralEvent(context, event, chatId)
   }

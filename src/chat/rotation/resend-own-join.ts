@@ -8,8 +8,8 @@ const MIN_INTERVAL_MS = 5000
 const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
 
 /**
- * Sends our join again after a key rotation has left us out. A remover who missed the join gives us
- * the key once she sees it, but her requests for it are encrypted under that very key.
+ * Sends our join again after a key rotation has left us out. The members who missed the join give us
+ * the key once they see it, but their requests for it are encrypted under that very key.
  */
 export async function resendOwnJoin(context: ChatContext, chatId: string): Promise<void> {
   const { db, membership, permissions, wsAdapter } = context
@@ -18,8 +18,12 @@ export async function resendOwnJoin(context: ChatContext, chatId: string): Promi
   times.set(chatId, Date.now())
 
   const chat = await db.chats.get(chatId)
-  const own = chat?.keyEpochAt ? await context.identities.participantOf(chat) : undefined
-  if (!own || !(await permissions.getActiveIntroduction(chatId, own.did))) return
+  // Without the chat's first events, we cannot tell yet whether our join counts.
+  const isNewcomer = chat?.assemblyMissing !== undefined
+  const own =
+    chat?.keyEpochAt || isNewcomer ? await context.identities.participantOf(chat) : undefined
+  if (!own) return
+  if (!isNewcomer && !(await permissions.getActiveIntroduction(chatId, own.did))) return
   const first = (await membership.eventsOf(chatId, own.did, ['J'])).at(-1)
   const join = first && parseTransport(first.row.envelope)
   if (join) wsAdapter.sendTransportEnvelopeNoAck(join)

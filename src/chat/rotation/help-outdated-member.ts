@@ -1,0 +1,59 @@
+import { perOwner } from '@/base/per-owner'
+import { logError } from '@/base/errors'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ChatContext } from '../chat-context'
+import { resendRotations } from './resend-rotations'
+
+const FIRST_WAIT_MS = 2000
+const WAIT_PER_MEMBER_MS = 200
+const MAX_WAIT_MS = 30_000
+const PAUSE_MS = 30_000
+
+/** By chat and member: the timer of our help, or of the pause after it. */
+const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>>>(() => new Map())
+
+/**
+ * Helps a member who requests history under a chat key that has been replaced, because he cannot open
+ * any response. He was away, or is a guest who joined while everybody else was. The members wait for
+ * random times, and those who hear him use the new key before that do nothing.
+ */
+export async function helpOutdatedMember(
+  context: ChatContext,
+  { c: chatId, e }: TransportEnvelope,
+  request: ProtocolEvent,
+): Promise<void> {
+  const { db, keys, permissions } = context
+  const { S: did, since } = request
+  if (!(await db.chats.get(chatId))?.keyEpochAt) return
+  const timers = timersOf(context)
+  const key = `${chatId} ${did}`
+  const [current, used] = await Promise.all([
+    keys.chatKeys.getCurrentMetaKey(chatId),
+    keys.envelopes.epochThatOpens(chatId, e),
+  ])
+  if (!current || !used || used.version >= current.version) {
+    clearTimeout(timers.get(key))
+    timers.delete(key)
+    return
+  }
+  const members = await db.getActiveIntroductions(chatId)
+  const isMember = members.some(({ avatarDid }) => avatarDid === did)
+  if (!isMember || typeof since !== 'number' || timers.has(key)) return
+
+  const help = async () => {
+    // A guest's join, which names the key that signs his requests, may arrive after the request.
+    const hotKey = (await permissions.getActiveIntroduction(chatId, did))?.hotPublicKey
+    if (hotKey && (await envelopeSigner.verify(request, hotKey)).valid)
+      await resendRotations(context, chatId, since)
+  }
+  const spread = Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
+  const start = () => {
+    timers.set(
+      key,
+      setTimeout(() => timers.delete(key), PAUSE_MS),
+    )
+    help().catch(logError(`[ChatService] Key rotations of ${chatId} not resent:`))
+  }
+  timers.set(key, setTimeout(start, FIRST_WAIT_MS + Math.random() * spread))
+}

@@ -1,0 +1,55 @@
+import { parseTransport, seatHolderOf } from '@/protocol/events/envelope'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/membership-sources'
+import { storedEventOf } from '../membership/membership-storage'
+
+type ResendContext = Pick<ChatContext, 'db' | 'keys' | 'wsAdapter'>
+
+/** Covers events that were written before the last one that a member received, and sent after it. */
+const MARGIN_MS = 86_400_000
+
+/**
+ * Sends all members' key rotations since a time (ms) again, and what proves the seats of those who
+ * made them: the genesis, and the events that seated them and their inviters, up to the creator. A
+ * guest who has met nobody yet needs all of that to accept the current key.
+ */
+export async function resendRotations(
+  { db, keys, wsAdapter }: ResendContext,
+  chatId: string,
+  since: number,
+): Promise<void> {
+  const logged: { row: RawEventRow; event: ProtocolEvent }[] = []
+  for (const row of await db.eventsOfTypes(chatId, ['G', 'J', 'I', 'K', 'CK'])) {
+    const event = await storedEventOf(chatId, row.envelope, keys.chatKeys)
+    if (event && row.materialized) logged.push({ row, event })
+  }
+  const rotators = logged.flatMap(({ event }) => (event.T === 'CK' ? event.S : []))
+  const proven = await withInviters(db, chatId, rotators)
+  const first = (since - MARGIN_MS) * 1000
+  const needed = logged.filter(
+    ({ row, event }) =>
+      row.timestamp >= first &&
+      (event.T === 'G' || event.T === 'CK' || proven.has(String(seatHolderOf(event)))),
+  )
+  for (const { row } of needed.sort((a, b) => a.row.timestamp - b.row.timestamp)) {
+    const transport = parseTransport(row.envelope)
+    if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  }
+}
+
+/** Returns the members' DIDs, and those of the people through whose invites they came. */
+async function withInviters(
+  db: ChatContext['db'],
+  chatId: string,
+  dids: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const found = new Set<string>()
+  for (const did of dids)
+    for (let next: string | undefined = did; next && !found.has(next);) {
+      found.add(next)
+      next = (await anySeatOf({ db }, chatId, next))?.inviterDid
+    }
+  return found
+}
