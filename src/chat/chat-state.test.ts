@@ -45,7 +45,7 @@ it("tracks members, messages and signals from a chat's creation to a member's re
       { emoji: '🫖', senderDid: boris.did },
     ])
   })
-  expect(stateOf(boris).reactionCache.getReactions(tea)).toMatchObject([
+  expect(stateOf(boris).reactionCache.getReactions(tea, boris.did)).toMatchObject([
     { senders: [{ did: boris.did, name: 'boris' }], isMine: true },
   ])
   expect(await boris.db.chats.get(chat)).toMatchObject({ unreadCount: 0 })

@@ -12,8 +12,8 @@ const reaction = (messageId: string, emoji: string, senderDid: string): Reaction
   senderName: senderDid.slice(8),
 })
 
-function shown(cache: ReactionCache, messageId: string): string {
-  const summaries = cache.getReactions(messageId)
+function shown(cache: ReactionCache, messageId: string, myDid: string = ME): string {
+  const summaries = cache.getReactions(messageId, myDid)
   return summaries
     .map(({ emoji, count, senders, isMine }) => {
       expect(senders).toHaveLength(count)
@@ -24,7 +24,6 @@ function shown(cache: ReactionCache, messageId: string): string {
 
 test('groups reactions by emoji, counting each user once', () => {
   const cache = new ReactionCache()
-  cache.setMyDid(ME)
   const add = (emoji: string, did: string, name: string) =>
     cache.addReaction('m', emoji, did, name, CHAT)
   add('👍', ANNA, 'anna')
@@ -34,12 +33,14 @@ test('groups reactions by emoji, counting each user once', () => {
   add('👍', ANNA, 'renamed')
   cache.removeReaction('m', '🍵', ANNA)
   expect([shown(cache, 'm'), cache.getVersion('m')]).toEqual(['👍 anna+boris, 🍵! me', version])
-  expect([cache.hasMyReaction('m', '🍵'), cache.hasMyReaction('m', '👍')]).toEqual([true, false])
+  expect([cache.hasMyReaction('m', '🍵', ME), cache.hasMyReaction('m', '👍', ME)]).toEqual([
+    true,
+    false,
+  ])
 
   cache.removeReaction('m', '👍', ANNA)
   expect(shown(cache, 'm')).toBe('👍 boris, 🍵! me')
-  cache.setMyDid(BORIS)
-  expect(shown(cache, 'm')).toBe('👍! boris, 🍵 me')
+  expect(shown(cache, 'm', BORIS)).toBe('👍! boris, 🍵 me')
   cache.removeReaction('m', '👍', BORIS)
   cache.removeReaction('m', '🍵', ME)
   expect([cache.getReactions('m'), cache.size, cache.countForChat(CHAT)]).toEqual([[], 0, 1])
@@ -65,7 +66,7 @@ test('showForChat updates only the messages that changed, and keeps the order of
 
   cache.showForChat(CHAT, [reaction('a', '🎉', ME), reaction('a', '🍵', BORIS), rows[3]!])
   expect(drawn).toEqual(['b2', 'a2'])
-  expect([shown(cache, 'a'), shown(cache, 'b')]).toEqual(['🍵 boris, 🎉 me', ''])
+  expect([shown(cache, 'a', ''), shown(cache, 'b', '')]).toEqual(['🍵 boris, 🎉 me', ''])
   expect([cache.countForChat(CHAT), cache.chatIds()]).toEqual([2, ['dev:other:1', CHAT]])
   cache.clearChat(CHAT)
   expect([cache.size, cache.chatIds(), drawn.slice(2)]).toEqual([1, ['dev:other:1'], ['a3', 'c2']])
@@ -73,13 +74,12 @@ test('showForChat updates only the messages that changed, and keeps the order of
 
 test('receipts record who read a message and when', () => {
   const cache = new ReadReceiptCache()
-  cache.setMyDid(ME)
   expect(cache.getStatus('m')).toBe(NO_RECEIPTS)
   const first = new Date(1000)
   cache.addReceipt('m', ANNA, 'anna', first, CHAT)
   cache.addReceipt('m', ANNA, 'anna', new Date(2000), CHAT)
   const reader = { did: ANNA, name: 'anna', readAt: first }
-  expect(cache.getStatus('m')).toEqual({ readerCount: 1, readers: [reader], isReadByMe: false })
+  expect(cache.getStatus('m', ME)).toEqual({ readerCount: 1, readers: [reader], isReadByMe: false })
   const version = cache.getVersion('m')
   const row = { messageId: 'm', senderDid: ANNA, senderName: 'anna' }
   cache.showForChat(CHAT, [{ ...row, readAt: new Date(1000) }])

@@ -1,4 +1,3 @@
-import { shallowRef } from 'vue'
 import { VersionCounters } from './version-counters'
 
 export interface ReactionView {
@@ -57,15 +56,10 @@ abstract class SignalCache<Row extends Signal> {
   /** The ids of messages that have received signals, by chat. */
   readonly #chats = new Map<string, Set<string>>()
   readonly #versions = new VersionCounters()
-  readonly #myDid = shallowRef('')
 
   /** The number of messages that have signals. */
   get size(): number {
     return this.#messages.size
-  }
-
-  setMyDid(did: string): void {
-    this.#myDid.value = did
   }
 
   getVersion = (messageId: string): number => this.#versions.of(messageId)
@@ -95,10 +89,6 @@ abstract class SignalCache<Row extends Signal> {
   clear(): void {
     this.#messages.clear()
     this.#chats.clear()
-  }
-
-  protected get myDid(): string {
-    return this.#myDid.value
   }
 
   protected signalsOf = (messageId: string): Signals<Row> | undefined =>
@@ -175,16 +165,16 @@ export class ReactionCache extends SignalCache<ReactionView> {
     this.remove(messageId, did, emoji)
   }
 
-  getReactions(messageId: string, myDid = this.myDid): ReactionSummary[] {
+  getReactions(messageId: string, myDid?: string): ReactionSummary[] {
     return [...(this.signalsOf(messageId) ?? [])].map(([emoji, senders]) => ({
       emoji,
       count: senders.size,
       senders: [...senders.values()].map((row) => ({ did: row.senderDid, name: row.senderName })),
-      isMine: senders.has(myDid),
+      isMine: myDid !== undefined && senders.has(myDid),
     }))
   }
 
-  hasMyReaction = (messageId: string, emoji: string, myDid = this.myDid): boolean =>
+  hasMyReaction = (messageId: string, emoji: string, myDid: string): boolean =>
     this.find(messageId, myDid, emoji) !== undefined
 }
 
@@ -201,7 +191,7 @@ export class ReadReceiptCache extends SignalCache<ReceiptView> {
 
   isReadBy = (messageId: string, did: string): boolean => this.find(messageId, did) !== undefined
 
-  getStatus(messageId: string): ReceiptStatus {
+  getStatus(messageId: string, myDid?: string): ReceiptStatus {
     const receipts = this.signalsOf(messageId)?.get('')
     if (!receipts) return NO_RECEIPTS
     return {
@@ -211,7 +201,7 @@ export class ReadReceiptCache extends SignalCache<ReceiptView> {
         name,
         readAt,
       })),
-      isReadByMe: receipts.has(this.myDid),
+      isReadByMe: myDid !== undefined && receipts.has(myDid),
     }
   }
 }

@@ -67,7 +67,6 @@ export class ReactionService {
   }
 
   isInitialized = (): boolean => this.#dependencies !== undefined
-  setMyDid = (did: string): void => this.cache.setMyDid(did)
 
   async toggleReaction(chatId: string, messageId: string, emoji: string): Promise<void> {
     const did = this.#dependencies?.getDidIn(chatId)

@@ -43,7 +43,6 @@ export class ReadReceiptService {
   }
 
   isInitialized = (): boolean => this.#dependencies !== undefined
-  setMyDid = (did: string): void => this.cache.setMyDid(did)
 
   /**
    * Sends one receipt for all the messages that we have not confirmed yet. Does not wait for the

@@ -51,7 +51,6 @@ function reactions() {
       return () => {}
     },
   })
-  service.setMyDid(ME)
   return {
     now,
     cache,
@@ -206,7 +205,6 @@ function receipts() {
     promiseVerdict: verdict,
     isSendEnabled: async () => now.isSendEnabled,
   })
-  service.setMyDid(ME)
   return { now, cache, service, verdict }
 }
 const TEN = Array.from({ length: 10 }, (_, at) => `m${at}`)
@@ -214,7 +212,7 @@ const TEN = Array.from({ length: 10 }, (_, at) => `m${at}`)
 test('sends one receipt for ten read messages, and does not repeat it after a reload', async () => {
   const first = receipts()
   await Promise.all([first.service.sendSeen(TEN, CHAT), first.service.sendSeen(TEN, CHAT)])
-  await expect.poll(() => first.cache.getStatus('m9').isReadByMe).toBe(true)
+  await expect.poll(() => first.cache.getStatus('m9', ME).isReadByMe).toBe(true)
   await first.service.sendSeen(TEN, CHAT)
   expect(first.now.sent).toEqual([{ T: 'RR', S: ME, rids: TEN, rat: expect.any(Number) }])
 
@@ -222,7 +220,7 @@ test('sends one receipt for ten read messages, and does not repeat it after a re
   await service.sendSeen(TEN, CHAT)
   expect([now.sent, verdict.mock.calls]).toEqual([[], []])
   await service.loadReceiptsForChat(CHAT)
-  expect(cache.getStatus('m0').isReadByMe).toBe(true)
+  expect(cache.getStatus('m0', ME).isReadByMe).toBe(true)
   now.did = OTHER_ME
   await service.sendSeen(['m0'], CHAT)
   await expect.poll(() => now.sent.map(({ S }) => S)).toEqual([OTHER_ME])
@@ -238,7 +236,7 @@ test('marks nothing as read if the receipt fails, is disabled or is not allowed'
   await service.sendSeen(TEN, CHAT)
   now.verdict = 'wait'
   await expect(service.sendSeen(TEN, CHAT)).rejects.toThrow('Обещания чата')
-  expect([cache.getStatus('m0').isReadByMe, now.sent]).toEqual([false, []])
+  expect([cache.getStatus('m0', ME).isReadByMe, now.sent]).toEqual([false, []])
 
   now.verdict = 'allow'
   now.isSendEnabled = true

@@ -41,7 +41,7 @@ export async function startServices(context: ChatContext): Promise<void> {
   await initializeSyncCoordinator(context)
   startFiles(context, deviceId)
   startStickers(context)
-  startSignals(context, ownDid)
+  startSignals(context)
   context.state.readCursors.init(context.db, ownDid, avatarId)
   context.state.readCursors
     .resumeRecounts()
@@ -59,7 +59,7 @@ export async function startServices(context: ChatContext): Promise<void> {
  * Starts the reaction, receipt, read position and activity services. They look up the chat's identity
  * on each send.
  */
-function startSignals(context: ChatContext, ownDid: string): void {
+function startSignals(context: ChatContext): void {
   const { keys, state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
   const { identities } = context
@@ -111,8 +111,6 @@ function startSignals(context: ChatContext, ownDid: string): void {
       sendEnvelope: signal,
       isEnabled: () => setting(context, 'shareActivityIndicators'),
     })
-  reactionService.setMyDid(ownDid)
-  readReceiptService.setMyDid(ownDid)
 }
 
 /** Opens the account's storage chat and its knock mailbox. */

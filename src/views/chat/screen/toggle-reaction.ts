@@ -13,7 +13,8 @@ export async function toggleReaction(
 ): Promise<void> {
   const store = useChatStore()
   const myDid = identityIn(chatId)?.did
-  const isGiven = chatState().reactionCache.hasMyReaction(messageId, emoji, myDid)
+  const isGiven =
+    myDid !== undefined && chatState().reactionCache.hasMyReaction(messageId, emoji, myDid)
   const answer = await (isGiven ? store.removeReaction : store.addReaction)(messageId, emoji)
   if (!answer || answer.ok) return
   const message = refusalWords(answer, translate, 'chat.reaction.failed')
