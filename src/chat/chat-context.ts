@@ -132,8 +132,6 @@ export interface ChatContext extends ChatOperations {
 
   // ── Blocked users ──
   readonly blockedPeople: Set<string>
-  /** The DID that owns the block list. It is never treated as blocked itself. */
-  ownDidForBlocks: string
 
   // ── History sync with other members ──
   /** Null until the services have started. */

@@ -117,7 +117,6 @@ export class ChatService implements ChatContext {
 
   readonly chatEncryptionMode = new Map<string, EncryptionMode>()
   readonly blockedChats = new Map<string, string>()
-  ownDidForBlocks = ''
   readonly backlogSweeping = new Set<string>()
   readonly backlogRerun = new Set<string>()
 

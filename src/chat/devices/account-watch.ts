@@ -196,7 +196,6 @@ async function publishMissingChatMemberships(
 
 async function watchBlockList(watch: CollectionWatch): Promise<void> {
   const { context, account, place, signal } = watch
-  context.ownDidForBlocks = place.owner
   onValue(watch, (value) => {
     const did = applyPersonBlock(context, value)
     if (did) refreshChatsWith(context, [did]).catch(logError(NOT_REFRESHED))

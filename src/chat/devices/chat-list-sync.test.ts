@@ -176,7 +176,6 @@ it('tracks the users blocked by the current identity only', async () => {
 
   await follow(laptop, WORK)
   expect([...blockedPeople]).toEqual([])
-  expect(laptop.context.ownDidForBlocks).toBe(WORK.did)
   await setPersonBlocked(access, 'did:kiv:vera', true)
   expect([...blockedPeople]).toEqual([])
 

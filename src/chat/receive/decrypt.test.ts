@@ -34,7 +34,6 @@ beforeEach(async () => {
   context = testContext(
     {
       db: boris.db,
-      ownDidForBlocks: boris.did,
     },
     { envelopes: boris.encryption, hotKeys: boris.hot },
   )

@@ -74,7 +74,7 @@ export type DecryptionResult = DecryptedEnvelope & {
  * participating identity, or as another local identity if it is addressed to that one.
  */
 export async function openSealed(
-  context: Pick<ChatContext, 'blockedPeople' | 'db' | 'identities' | 'keys' | 'ownDidForBlocks'>,
+  context: Pick<ChatContext, 'blockedPeople' | 'db' | 'identities' | 'keys'>,
   chatId: string,
   transports: readonly TransportEnvelope[],
   isBlocked: SenderBlockPredicate = (event) => isFromBlocked(context, event),
@@ -173,10 +173,12 @@ function isFor({ did }: Identity, { id }: TransportEnvelope, opened: DecryptedEn
  * another device listed it.
  */
 function isFromBlocked(
-  { blockedPeople, ownDidForBlocks }: Pick<ChatContext, 'blockedPeople' | 'ownDidForBlocks'>,
+  { blockedPeople, identities }: Pick<ChatContext, 'blockedPeople' | 'identities'>,
   { T: type, S: sender }: ProtocolEvent,
 ): boolean {
-  return isBlockedContentType(type) && sender !== ownDidForBlocks && blockedPeople.has(sender)
+  return (
+    isBlockedContentType(type) && blockedPeople.has(sender) && sender !== identities.current()?.did
+  )
 }
 
 // ── Unencrypted chats ──
