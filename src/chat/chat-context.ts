@@ -73,11 +73,6 @@ export type ApplyOwnEvent = (own: LoggedOwnEvent) => Promise<MembershipVerdict>
  */
 export type OwnEventTransaction = <Logged>(log: () => Promise<Logged>) => Promise<Logged>
 
-export interface BacklogOptions {
-  /** If a sweep is already running, schedules one more after it. */
-  whenBusy?: 'rerun'
-}
-
 /** The chat ids of each pool that became ready, by pool id. */
 export type PoolChats = Map<string, readonly string[]>
 
@@ -152,8 +147,6 @@ export interface ChatContext extends ChatOperations {
  */
 export interface ChatOperations {
   ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
-  /** Applies logged events that have not been applied yet, and returns their count. */
-  materializeBacklog(chatId: string, options?: BacklogOptions): Promise<number>
   retractAfterExit(exit: MessageView): Promise<void>
   handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
   verifyGenesis(event: ProtocolEvent, chatId: string): Promise<boolean>

@@ -11,6 +11,7 @@ import { countWork } from '@/base/counters'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
+import { materializeBacklog } from '../receive/backlog'
 import { toRawEventRow } from '../receive/event-log'
 import { type GenesisFacts, invalidateChatFacts } from './processor'
 import type { ChatFeature } from './chat-promises'
@@ -153,7 +154,7 @@ export async function ingestBootstrapEnvelopes(
   for (const item of items) if (await takeFirstEvent(context, chatId, item)) taken++
   if (!taken) return 0
   invalidateChatFacts(chatId)
-  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  await materializeBacklog(context, chatId, { whenBusy: 'rerun' })
   await ensureChatAssembled(context, chatId)
   return taken
 }

@@ -21,7 +21,13 @@ let borisJoined: TransportEnvelope
 
 const unsubscribe = vi.fn()
 const requestSync = vi.fn(async () => {})
-const materializeBacklog = vi.fn<ChatContext['materializeBacklog']>()
+const materializeBacklog = vi.hoisted(() =>
+  vi.fn<(context: unknown, chatId: string) => Promise<number>>(),
+)
+vi.mock('../receive/backlog', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  materializeBacklog,
+}))
 
 /** Sets up Boris's device in a chat that Anna created. */
 beforeEach(async () => {
@@ -48,7 +54,7 @@ beforeEach(async () => {
   })
 
   const { db, state, processor, chatKeys } = device
-  materializeBacklog.mockImplementation(async (id) => {
+  materializeBacklog.mockImplementation(async (_, id) => {
     const rows = await db.pendingRawEvents(id)
     await device.takeAll(rows.map(({ envelope }) => JSON.parse(envelope) as TransportEnvelope))
     return rows.length
@@ -60,7 +66,6 @@ beforeEach(async () => {
       membership: processor,
       servicesUp: true,
       sync: fakeSync({ requestSync }),
-      materializeBacklog,
     },
     { chatKeys },
   )

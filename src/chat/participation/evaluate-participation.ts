@@ -21,9 +21,9 @@ import {
 import { anySeatOf, membershipSources } from '../membership/membership-sources'
 import type { Seat } from '../membership/seats'
 import { type ErasingContext, purgeChatData, retireLocalChatData } from './erase-chat-data'
-import { markUnapplied } from './rebuild-membership'
+import { markUnapplied } from './mark-unapplied'
 
-type ParticipationContext = ErasingContext & Pick<ChatContext, 'materializeBacklog'>
+type ParticipationContext = ErasingContext & Pick<ChatContext, 'seatWaits'>
 
 /**
  * Updates and returns the user's participation state, erasing data of a left chat when due. Returns
@@ -92,7 +92,7 @@ async function moveToSeatedIdentity(
 }
 
 async function catchUpAfterReturn(
-  context: Pick<ChatContext, 'db' | 'materializeBacklog' | 'sync'>,
+  context: Pick<ChatContext, 'db' | 'seatWaits' | 'sync'>,
   chatId: string,
   before: ParticipationState,
 ): Promise<void> {
@@ -100,7 +100,7 @@ async function catchUpAfterReturn(
   // log.
   if (before === 'departed') {
     await markUnapplied(context, chatId, 'membership')
-    await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+    await context.seatWaits.applyLog(chatId)
   }
   await context.sync?.requestSync(chatId)
 }

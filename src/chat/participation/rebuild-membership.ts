@@ -1,14 +1,10 @@
 import { sleep } from '@/base/sleep'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
-import type { StreamType } from '@/protocol/types'
 import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
+import { materializeBacklog } from '../receive/backlog'
 import { MEMBERSHIP_VIEW_TYPES } from '../rosters/periods'
-
-type RebuildContext = Pick<
-  ChatContext,
-  'backlogSweeping' | 'db' | 'locks' | 'materializeBacklog' | 'servicesUp' | 'state'
->
+import { markUnapplied } from './mark-unapplied'
 
 export interface RebuiltChat {
   chatId: string
@@ -17,7 +13,7 @@ export interface RebuiltChat {
   events: number
 }
 
-export async function rematerializeAllChats(context: RebuildContext): Promise<RebuiltChat[]> {
+export async function rematerializeAllChats(context: ChatContext): Promise<RebuiltChat[]> {
   // Without the services nothing would replay the log, and the deleted seats would be lost.
   if (!context.servicesUp) throw new Error('Журнал применять некому: службы чатов не запущены')
   const { db, locks, state } = context
@@ -65,33 +61,14 @@ async function forgetMembership(
   return events
 }
 
-/** Makes the next sweep of the chat's log apply its events again, or those of one stream. */
-export async function markUnapplied(
-  { db }: Pick<ChatContext, 'db'>,
-  chatId: string,
-  streamType?: StreamType,
-): Promise<number> {
-  const log = streamType
-    ? db.rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
-    : db.rawEvents.where({ chatId })
-  // Applying one of our own unsent messages again would mark it as sent, and it would never leave.
-  const unsent = new Set(await db.messagesView.where({ sending: 1 }).primaryKeys())
-  const ids = (await log.primaryKeys()).filter((id) => !unsent.has(id))
-  await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
-  return ids.length
-}
-
 const BUSY_POLL_MS = 50
 
 /**
  * Applies the chat's backlog. Repeats while another sweep is running, since that one may have read
  * the log too early.
  */
-async function sweepLog(
-  context: Pick<ChatContext, 'backlogSweeping' | 'materializeBacklog'>,
-  chatId: string,
-): Promise<void> {
-  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+async function sweepLog(context: ChatContext, chatId: string): Promise<void> {
+  await materializeBacklog(context, chatId, { whenBusy: 'rerun' })
   if (!context.backlogSweeping.has(chatId)) return
   await sleep(BUSY_POLL_MS)
   await sweepLog(context, chatId)

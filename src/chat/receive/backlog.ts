@@ -1,10 +1,15 @@
 import { Dexie } from 'dexie'
 import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
-import type { BacklogOptions, ChatContext } from '../chat-context'
+import type { ChatContext } from '../chat-context'
 import { restoreKeyEpochs } from '../rotation/epochs'
 import { applyEventSlices } from './history'
 import { splitIntoBatches, SYNC_SLICE_SIZE } from './slices'
+
+interface BacklogOptions {
+  /** If a sweep is already running, schedules one more after it. */
+  whenBusy?: 'rerun'
+}
 
 /** Applies the pending events in a chat's log and returns how many there were. */
 export async function materializeBacklog(
@@ -33,7 +38,7 @@ export async function materializeBacklog(
     return count
   } finally {
     backlogSweeping.delete(chatId)
-    if (backlogRerun.delete(chatId)) sweepAgain(context, chatId)
+    if (backlogRerun.delete(chatId)) void context.seatWaits.applyLog(chatId)
   }
 }
 
@@ -54,11 +59,6 @@ async function pendingIds(db: ChatDatabase, chatId: string) {
   }
 }
 
-function sweepAgain({ seatWaits }: ChatContext, chatId: string): void {
-  seatWaits.noteLogWaiting(chatId)
-  void seatWaits.wake(chatId)
-}
-
 const sweptAtStart = new WeakSet<ChatContext>()
 
 /** Applies the pending events of all chats. Runs once per context; later calls do nothing. */
@@ -68,9 +68,9 @@ export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   await context.db.logLeftArrivals()
   const chatIds = await context.db.chatsWithPendingEvents()
   for (const chatId of chatIds)
-    await context
-      .materializeBacklog(chatId)
-      .catch(logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`))
+    await materializeBacklog(context, chatId).catch(
+      logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`),
+    )
   if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
 }
 

@@ -36,6 +36,12 @@ export class SeatWait {
     this.#logWaiting.add(chatId)
   }
 
+  /** Retries everything waiting in a chat, including the pending events in its log. */
+  applyLog(chatId: string): Promise<void> {
+    this.noteLogWaiting(chatId)
+    return this.wake(chatId)
+  }
+
   /**
    * Retries everything waiting in a chat. If a pass is already running, schedules another and
    * returns immediately. Never rejects.
@@ -63,8 +69,7 @@ export class SeatWait {
     clearTimeout(earlier?.timer)
     const timer = setTimeout(() => {
       this.#alarms.delete(chatId)
-      this.noteLogWaiting(chatId)
-      void this.wake(chatId)
+      void this.applyLog(chatId)
     }, delay)
     this.#alarms.set(chatId, { at, timer })
   }

@@ -78,7 +78,6 @@ function contextOf({ db, state, processor }: ChatDevice): ChatContext {
     ports: chatPorts.create(testPorts(null)),
     verifyGenesis: (event: ProtocolEvent, chat: string) => verifyGenesis(context, event, chat),
     evaluateParticipation: vi.fn(async () => 'departed' as const),
-    materializeBacklog: vi.fn(async () => 0),
     seatWaits: new SeatWait({
       store: quarantine,
       sweepLog: vi.fn(),

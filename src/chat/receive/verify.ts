@@ -224,9 +224,7 @@ async function stoppedByJoinRules(
   const { S: sender, cpk, cps } = metadata
   if (cpk && cps && (await context.membership.hasPendingJoinFrom(chatId, sender))) {
     await logUnappliedEnvelope(context, transport, metadata)
-    await context.materializeBacklog(chatId, { whenBusy: 'rerun' }).catch((error: unknown) => {
-      console.error(`[ChatService] Добивка после доказательства не удалась для ${chatId}:`, error)
-    })
+    await context.seatWaits.applyLog(chatId)
     return 'join-awaits-proof'
   }
 

@@ -12,6 +12,7 @@ import type {
   TransportEnvelope,
 } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { materializeBacklog } from '../receive/backlog'
 import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
 import { queueEnvelope } from './publish'
@@ -60,7 +61,7 @@ export async function updateChatMetadata(
  * Applies our logged event together with the chat's pending backlog, then queues it for sending.
  */
 async function applyInOrder(context: ChatContext, transport: TransportEnvelope): Promise<void> {
-  await context.materializeBacklog(transport.c, { whenBusy: 'rerun' })
+  await materializeBacklog(context, transport.c, { whenBusy: 'rerun' })
   queueEnvelope(context, transport)
 }
 

@@ -18,7 +18,8 @@ import type { ChatContext } from '../chat-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
-import { markUnapplied } from '../participation/rebuild-membership'
+import { markUnapplied } from '../participation/mark-unapplied'
+import { materializeBacklog } from '../receive/backlog'
 import { keySharingConfirmed } from '../rotation/sharing'
 import { createChatWithGenesis } from '../send/creation'
 import { sendFile } from '../send/files'
@@ -164,5 +165,5 @@ async function revivePackChat(context: ChatContext, chatId: string): Promise<voi
   }
   // The log still holds the pack's manifests.
   await markUnapplied(context, chatId, 'stickers')
-  await context.materializeBacklog(chatId, { whenBusy: 'rerun' })
+  await materializeBacklog(context, chatId, { whenBusy: 'rerun' })
 }

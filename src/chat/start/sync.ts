@@ -4,6 +4,7 @@ import { ConcurrencyLimiter } from '@/base/limiter'
 import { getRelayChats } from '@/storage/log/events'
 import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
+import { materializeBacklog } from '../receive/backlog'
 
 const SYNC_SLOTS = 5
 const limiterOf = perOwner<ChatContext, ConcurrencyLimiter>(
@@ -17,9 +18,9 @@ export async function syncChats(context: ChatContext, chatIds: readonly string[]
   console.log(`[ChatService] Syncing ${chatIds.length} chats`)
   const limiter = limiterOf(context)
   const sync = async (chatId: string) => {
-    await context
-      .materializeBacklog(chatId)
-      .catch(logError(`[ChatService] materializeBacklog failed for ${chatId}:`))
+    await materializeBacklog(context, chatId).catch(
+      logError(`[ChatService] materializeBacklog failed for ${chatId}:`),
+    )
     await syncCoordinator
       .initiateSync(chatId)
       .catch(logError(`[ChatService] Failed to sync chat ${chatId}:`))
