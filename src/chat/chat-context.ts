@@ -10,12 +10,7 @@ import type { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryp
 import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import type { KeyStore } from '@/keys/sealed/key-store'
 import type { PermissionChecker } from '@/protocol/trust/permissions'
-import type {
-  EncryptionMode,
-  MessageView,
-  ProtocolEvent,
-  TransportEnvelope,
-} from '@/protocol/types'
+import type { EncryptionMode, MessageView, TransportEnvelope } from '@/protocol/types'
 import type { SignatureVerifier } from '@/protocol/trust/verifier'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
@@ -149,20 +144,12 @@ export interface ChatOperations {
   ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
   retractAfterExit(exit: MessageView): Promise<void>
   handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
-  verifyGenesis(event: ProtocolEvent, chatId: string): Promise<boolean>
 
   /** Resolves to "gone" if this call erased the chat. */
   evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
   announceChatMembership(chatId: string): Promise<void>
   rotateChatKey(chatId: string, reason: string): Promise<void>
   settleKeyRotation(chatId: string): Promise<RotationState>
-
-  /** Resolves to undefined while a key, a permission or part of the chat is missing. */
-  buildTransportAndRawEvent(
-    message: MessageView,
-    write?: OwnEventTransaction,
-  ): Promise<LoggedOwnEvent | undefined>
-  trySendMessage(message: MessageView): Promise<boolean>
 
   initializeServices(avatarId: string): Promise<void>
   ensureServicesReady(): Promise<void>

@@ -3,7 +3,7 @@ import { ValueLatch } from '@/base/latch'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
 import { SendingRows } from '@/files/service/send/sending-rows'
-import type { EncryptionMode } from '@/protocol/types'
+import type { EncryptionMode, MessageView } from '@/protocol/types'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatDatabase } from '@/storage/database'
 import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
@@ -37,6 +37,7 @@ import { noteDroppedForKey } from './receive/resync-after-key'
 import { retractAfterExit } from './receive/apply/retract-after-exit'
 import * as verify from './receive/verify'
 import { SeatWait } from './receive/seat-wait'
+import { buildTransportAndRawEvent } from './send/build-event'
 import * as calls from './send/calls'
 import * as creation from './send/creation'
 import * as describing from './send/chat-metadata'
@@ -58,6 +59,7 @@ import * as removal from './send/removal'
 import * as sealing from './send/sealing'
 import { signAgain } from './send/sign-again'
 import { sendStickerMessage } from './send/sticker'
+import { trySendMessage } from './send/try-send-message'
 import { seatAnnouncer } from './send/seat/seat-announcer'
 import { resolveDirectChatTitles } from './send/direct-chat-titles'
 import { ReactionService } from './signals/reactions'
@@ -267,7 +269,6 @@ export class ChatService implements ChatContext {
   readonly ingestTransport: ReceiveIntake['admit'] = (transport, arrival) =>
     this.receiveIntake.admit(transport, arrival)
   readonly verifyAndRouteEnvelope = this.#method(verify.verifyAndRouteEnvelope)
-  readonly verifyGenesis = this.#method(verify.verifyGenesis)
   readonly materializeBacklog = this.#method(backlog.materializeBacklog)
   readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
   readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
@@ -280,8 +281,8 @@ export class ChatService implements ChatContext {
   readonly sendMessage = this.#method(messages.sendMessage)
   readonly sendOwnMessage = this.#method(messages.sendOwnMessage)
   readonly sendMessageWithFiles = this.#method(messages.sendMessageWithFiles)
-  readonly trySendMessage = this.#method(messages.trySendMessage)
-  readonly buildTransportAndRawEvent = this.#method(messages.buildTransportAndRawEvent)
+  readonly trySendMessage = this.#method(trySendMessage)
+  readonly buildTransportAndRawEvent = this.#method(buildTransportAndRawEvent)
   readonly sendPendingMessage = this.#method(parked.sendPendingMessage)
   readonly resendPendingForPool = this.#method(parked.resendPendingForPool)
   readonly editMessage = this.#method(edits.editMessage)
@@ -291,8 +292,7 @@ export class ChatService implements ChatContext {
   readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
   readonly publishOwnEvent = this.#method(own.publishOwnEvent)
   readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)
-  readonly sendTechnicalMessage = (message: Parameters<ChatContext['trySendMessage']>[0]) =>
-    this.publishOwnEvent(message)
+  readonly sendTechnicalMessage = (message: MessageView) => this.publishOwnEvent(message)
   readonly sendFileEnvelope = this.#method(own.sendFileEnvelope)
   readonly sendReactionEnvelope = this.#method(own.sendReactionEnvelope)
   readonly sendReadReceiptEnvelope = this.#method(own.sendReadReceiptEnvelope)

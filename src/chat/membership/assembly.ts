@@ -18,6 +18,7 @@ import type { ChatFeature } from './chat-promises'
 import { membershipSources } from './membership-sources'
 import { storedEventOf } from './membership-storage'
 import { readPackChat } from './pack-chat'
+import { verifyGenesis } from './verify-genesis'
 
 // ── Assembly: a chat is complete once its genesis and its creator's join event are stored ──
 
@@ -168,7 +169,7 @@ async function takeFirstEvent(
   const transport = readFirst(chatId, envelope)
   if (!transport || (await db.rawEvents.get(transport.id))) return false
   const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-  const refusal = await refusalOf(context, chatId, { type, transport, event })
+  const refusal = await refusalOf(chatId, { type, transport, event })
   if (refusal || !event) {
     console.warn(`[ChatService] Bootstrap: ${refusal}`)
     return false
@@ -204,16 +205,13 @@ interface FirstEvent {
  * each event must be verifiable on its own.
  */
 async function refusalOf(
-  context: ChatContext,
   chatId: string,
   { type, transport: { id }, event }: FirstEvent,
 ): Promise<string | undefined> {
   if (!event) return `конверт ${id} не прочитан — проверить нечем`
   if (event.T !== type) return `тип ${type} не совпал с конвертом ${event.T}`
   if (type === 'G')
-    return (await context.verifyGenesis(event, chatId))
-      ? undefined
-      : `genesis ${id} не привязан к чату`
+    return (await verifyGenesis(event, chatId)) ? undefined : `genesis ${id} не привязан к чату`
   if (!(await verifyJoinDidBinding(event))) return `J ${id} без доказательства владения DID`
   const { valid } = await envelopeSigner.verify(event, String(event.pk))
   return valid ? undefined : `J ${id} не подписан своим ключом`

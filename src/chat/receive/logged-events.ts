@@ -11,6 +11,7 @@ import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/
 import { placeInLog } from '@/storage/log/new-event-row'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
+import { verifyGenesis } from '../membership/verify-genesis'
 import { chatFormRule } from '../membership/channels'
 import { type VerifiedEvent, affectsMembership } from './apply/apply'
 import {
@@ -173,7 +174,7 @@ export async function findApplyBlocker(
   const { id, c: chatId } = transport
   const { T: type, S: sender } = metadata
   if (isJoinEnvelope(metadata)) return findJoinBlocker(context, transport, metadata)
-  if (isGenesisEnvelope(metadata) && !(await context.verifyGenesis(metadata, chatId)))
+  if (isGenesisEnvelope(metadata) && !(await verifyGenesis(metadata, chatId)))
     return `[ChatService] Rejecting invalid genesis in sync for chat: ${chatId}`
   if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
 

@@ -12,7 +12,7 @@ import { getSignatureVerifier } from '../membership/membership-sources'
 import { chatPorts } from '../ports'
 import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
-import { verifyAndRouteEnvelope, verifyGenesis } from './verify'
+import { verifyAndRouteEnvelope } from './verify'
 import { SeatWait } from './seat-wait'
 import { until } from '@test/support/until'
 
@@ -76,7 +76,6 @@ function contextOf({ db, state, processor }: ChatDevice): ChatContext {
     membership: processor,
     verifier: getSignatureVerifier(db),
     ports: chatPorts.create(testPorts(null)),
-    verifyGenesis: (event: ProtocolEvent, chat: string) => verifyGenesis(context, event, chat),
     evaluateParticipation: vi.fn(async () => 'departed' as const),
     seatWaits: new SeatWait({
       store: quarantine,

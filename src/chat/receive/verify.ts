@@ -18,7 +18,6 @@ import {
   readWrappedKeys,
   relayTimeOf,
 } from '@/protocol/events/envelope'
-import { genesisBuilder } from '@/protocol/events/genesis'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { perOwner } from '@/base/per-owner'
@@ -28,6 +27,7 @@ import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
 import { isPackTransfer } from '../membership/pack-chat'
+import { verifyGenesis } from '../membership/verify-genesis'
 import { logUnappliedEnvelope } from './event-log'
 import { isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
@@ -71,7 +71,7 @@ export async function verifyAndRouteEnvelope(
   return (
     stoppedByLeaving(incoming, part) ??
     (await stoppedBySignature(context, incoming, verdict)) ??
-    (await stoppedByGenesis(context, incoming)) ??
+    (await stoppedByGenesis(incoming)) ??
     (await stoppedByJoinRules(context, incoming)) ??
     (await stoppedBySeat(context, incoming)) ??
     (await stoppedByUndecryptedContent(context, incoming)) ??
@@ -189,29 +189,19 @@ export async function violatesStrictBinding(
 
 // ── Genesis and joins ──
 
-async function stoppedByGenesis(
-  context: ChatContext,
-  { transport, metadata }: Incoming,
-): Promise<RouteOutcome | undefined> {
+async function stoppedByGenesis({
+  transport,
+  metadata,
+}: Incoming): Promise<RouteOutcome | undefined> {
   if (!isGenesisEnvelope(metadata)) return undefined
   const { c: chatId } = transport
-  if (await context.verifyGenesis(metadata, chatId)) {
+  if (await verifyGenesis(metadata, chatId)) {
     const creator = metadata.S
     console.log(`[ChatService] Valid genesis received for chat: ${chatId}, creator: ${creator}`)
     return undefined
   }
   console.warn(`[ChatService] Rejecting invalid genesis for chat: ${chatId}`)
   return 'genesis-refused'
-}
-
-export async function verifyGenesis(
-  _: ChatContext,
-  metadata: ProtocolEvent,
-  chatId: string,
-): Promise<boolean> {
-  const { valid, error } = await genesisBuilder.verify(metadata, chatId)
-  if (!valid) console.error(`[ChatService] Genesis verification failed: ${error}`)
-  return valid
 }
 
 async function stoppedByJoinRules(

@@ -6,6 +6,7 @@ import { liveQuery } from '@/storage/db/live-query'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
 import { didOrAvatarId } from '../own-identities'
+import { trySendMessage } from './try-send-message'
 
 // A chat whose messages cannot be sent yet is recorded as blocked, with a fingerprint of the state
 // that sending depends on. Messages are retried when the fingerprint changes, not on a timer.
@@ -29,7 +30,7 @@ export async function sendOrWaitForChat(
 }
 
 export const sendPendingMessage = (context: ChatContext, message: MessageView): Promise<boolean> =>
-  sendOrWaitForChat(context, message.chatId, () => context.trySendMessage(message))
+  sendOrWaitForChat(context, message.chatId, () => trySendMessage(context, message))
 
 export async function resendPendingForPool(context: ChatContext, poolId: string): Promise<void> {
   const { localOps } = context.state

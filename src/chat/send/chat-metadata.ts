@@ -15,7 +15,7 @@ import type { ChatContext } from '../chat-context'
 import { materializeBacklog } from '../receive/backlog'
 import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
-import { queueEnvelope } from './publish'
+import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope } from './sealing'
 
 export interface ChatDescription {

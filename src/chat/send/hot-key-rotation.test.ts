@@ -6,6 +6,9 @@ import { until } from '@test/support/until'
 import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import type { HotKeyEntry } from '@/keys/ports'
+import { buildTransportAndRawEvent } from './build-event'
+
+vi.mock('./build-event', { spy: true })
 
 it('keeps sending in chats that missed a hot key rotation, and completes the next rotation there', async () => {
   const relay = await testRelay()
@@ -28,11 +31,12 @@ it('keeps sending in chats that missed a hot key rotation, and completes the nex
     }
   }
 
-  const build = service.buildTransportAndRawEvent
-  const building = vi.spyOn(service, 'buildTransportAndRawEvent')
-  building.mockImplementation(async (message) => {
+  const building = vi.mocked(buildTransportAndRawEvent)
+  const { buildTransportAndRawEvent: build } =
+    await vi.importActual<typeof import('./build-event')>('./build-event')
+  building.mockImplementation(async (context, message) => {
     if (message.chatId !== chats[0]) throw new Error('The page was closed')
-    return build(message)
+    return build(context, message)
   })
   expect(await anna.rotateHotKey()).toMatchObject({ published: [chats[0]], refused: [{}, {}] })
   building.mockRestore()

@@ -1,14 +1,15 @@
 import { asString } from '@/base/values'
 import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
-import { errorMessageOf } from '@/base/errors'
 import { nowMicroseconds } from '@/protocol/time'
-import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
 import { insertMaterializedToCache } from '../receive/apply/apply-message'
+import { buildTransportAndRawEvent } from './build-event'
+import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope, sealEvent } from './sealing'
 
 /** The socket buffer size, in bytes, above which the next file chunk waits. */
@@ -20,7 +21,7 @@ export async function publishOwnEvent(
   message: MessageView,
   apply?: ApplyOwnEvent,
 ): Promise<MembershipVerdict> {
-  const own = await context.buildTransportAndRawEvent(message)
+  const own = await buildTransportAndRawEvent(context, message)
   if (!own) throw new Error(`Failed to build ${message.type} event ${message.id}`)
   return applyOwnLogged(context, own, apply)
 }
@@ -60,13 +61,6 @@ export async function applyOwnLogged(
   )
   if (verdict.accepted || verdict.retryable) queueEnvelope(context, own.transport)
   return verdict
-}
-
-/** Queues an envelope for the relay without waiting for the acknowledgement. */
-export function queueEnvelope({ wsAdapter }: ChatContext, transport: TransportEnvelope): void {
-  wsAdapter.sendTransportEnvelope(transport).catch((error: unknown) => {
-    console.warn(`[ChatService] Envelope ${transport.id} not confirmed yet:`, errorMessageOf(error))
-  })
 }
 
 /** Stores a message and adds it to the chat's in-memory list. */

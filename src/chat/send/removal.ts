@@ -25,8 +25,9 @@ import { membershipSources } from '../membership/membership-sources'
 import { seatTimeOf } from '../membership/seats'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
-import { addToTimeline, publishOwnEvent, queueEnvelope } from './publish'
-import { previousKeysIn } from './messages'
+import { addToTimeline, publishOwnEvent } from './publish'
+import { buildTransportAndRawEvent, previousKeysIn } from './build-event'
+import { queueEnvelope } from './queue-envelope'
 import { enhancedRecipients } from './recipients'
 import { sealEvent } from './sealing'
 
@@ -199,7 +200,7 @@ async function publishRotation(
     return logged
   }
   // The rotation event is encrypted under the old key, which all members have.
-  const own = await context.buildTransportAndRawEvent(rotation, takeOver)
+  const own = await buildTransportAndRawEvent(context, rotation, takeOver)
   if (!own) throw new Error(`Failed to build ${rotation.type} event ${rotation.id}`)
   queueEnvelope(context, own.transport)
 }
