@@ -142,7 +142,6 @@ export interface ChatContext extends ChatOperations {
  */
 export interface ChatOperations {
   ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
-  retractAfterExit(exit: MessageView): Promise<void>
   handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
 
   /** Resolves to "gone" if this call erased the chat. */

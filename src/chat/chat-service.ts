@@ -34,7 +34,6 @@ import { onKnock } from './receive/knocks'
 import * as listeners from './receive/relay-listeners'
 import { Quarantine } from './receive/quarantine'
 import { noteDroppedForKey } from './receive/resync-after-key'
-import { retractAfterExit } from './receive/apply/retract-after-exit'
 import * as verify from './receive/verify'
 import { SeatWait } from './receive/seat-wait'
 import { buildTransportAndRawEvent } from './send/build-event'
@@ -272,7 +271,6 @@ export class ChatService implements ChatContext {
   readonly materializeBacklog = this.#method(backlog.materializeBacklog)
   readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
   readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
-  readonly retractAfterExit = this.#method(retractAfterExit)
   readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)
   readonly receiveQueueDepth = this.#method(listeners.receiveQueueDepth)
   readonly receiveQueueLanes = this.#method(listeners.receiveQueueLanes)

@@ -18,13 +18,13 @@ import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
+import { applyLoggedEvent } from './apply/apply'
 import {
-  applyLoggedEvent,
-  toTimelineMessage,
+  affectsMembership,
   toReaction,
   toReadReceipt,
-  affectsMembership,
-} from './apply/apply'
+  toTimelineMessage,
+} from './apply/verified-event'
 import { withStorageFullWarning } from './event-log'
 import {
   type LoggedEvent,

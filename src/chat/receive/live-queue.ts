@@ -2,12 +2,8 @@ import { perOwner } from '@/base/per-owner'
 import { isMessageEnvelope } from '@/protocol/codes'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import {
-  affectsMembership,
-  applyLiveLogged,
-  applyLiveMessages,
-  type VerifiedEvent,
-} from './apply/apply'
+import { applyLiveLogged, applyLiveMessages } from './apply/apply'
+import { affectsMembership, type VerifiedEvent } from './apply/verified-event'
 import { logUnappliedEnvelope } from './event-log'
 
 /** The maximum number of live messages that are written in one transaction. */

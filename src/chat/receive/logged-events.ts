@@ -11,9 +11,10 @@ import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/
 import { placeInLog } from '@/storage/log/new-event-row'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
+import { admitJoin } from '../membership/admit-join'
 import { verifyGenesis } from '../membership/verify-genesis'
 import { chatFormRule } from '../membership/channels'
-import { type VerifiedEvent, affectsMembership } from './apply/apply'
+import { type VerifiedEvent, affectsMembership } from './apply/verified-event'
 import {
   isEncryptedEnvelope,
   decodePlainEnvelope,
@@ -21,7 +22,6 @@ import {
   type DecryptionResult,
 } from './decrypt'
 import { splitIntoBatches } from './slices'
-import { admitJoin } from './verify'
 
 /** A decrypted event from the log, with the verdict on its signature. */
 export interface LoggedEvent extends VerifiedEvent {

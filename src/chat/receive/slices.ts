@@ -1,7 +1,7 @@
 import { isDeclaringChatMetadata, isGenesisEnvelope } from '@/protocol/codes'
 import type { RawEventRow } from '@/storage/schema'
 import { relayTimeOf } from '@/protocol/events/envelope'
-import { type VerifiedEvent, affectsMembership } from './apply/apply'
+import { type VerifiedEvent, affectsMembership } from './apply/verified-event'
 
 /** The number of synced events applied before the chat's lock is released for live events. */
 export const SYNC_SLICE_SIZE = 100

@@ -25,7 +25,8 @@ import type { ChatDatabase } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
-import { type JoinVerdict, validateJoinEvent } from '../membership/join-validation'
+import { admitJoin } from '../membership/admit-join'
+import { validateJoinEvent } from '../membership/join-validation'
 import { isPackTransfer } from '../membership/pack-chat'
 import { verifyGenesis } from '../membership/verify-genesis'
 import { logUnappliedEnvelope } from './event-log'
@@ -239,24 +240,6 @@ async function stoppedByJoinRules(
     await hold(context, incoming, 'unknown-inviter', isStillPending)
   }
   return 'held-unknown-inviter'
-}
-
-/**
- * Validates a join event. If it is accepted, registers the joiner's keys and records the verified
- * inviter on the event.
- */
-export async function admitJoin(
-  context: ChatContext,
-  { c: chatId, ts }: TransportEnvelope,
-  join: ProtocolEvent,
-): Promise<JoinVerdict> {
-  const verdict = await validateJoinEvent(context, chatId, join, ts)
-  if (verdict.result !== 'accept') return verdict
-  await context.keys.envelopes.registerKeysFromJoin(join)
-  // The inviter may remove the joiner, so a value supplied by the joiner must never be trusted.
-  delete join._inviterDid
-  if (verdict.inviterDid) join._inviterDid = verdict.inviterDid
-  return verdict
 }
 
 /**

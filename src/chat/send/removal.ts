@@ -17,7 +17,8 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import type { VerifiedEvent } from '../receive/apply/apply'
+import type { VerifiedEvent } from '../receive/apply/verified-event'
+import { retractAfterExit } from '../receive/apply/retract-after-exit'
 import { toRawEventRow } from '../receive/event-log'
 import { noteKeyEpochAt } from '../rotation/debt'
 import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
@@ -102,7 +103,7 @@ async function publishRemoval(
   await publishOwnEvent(context, removal, async () => {
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await storage.deactivateIntroduction(chatId, participantDid, closing)
-    await context.retractAfterExit(removal)
+    await retractAfterExit(context, removal)
     await addToTimeline(context, removal)
 
     permissions.invalidateParticipant(chatId, participantDid)

@@ -11,6 +11,7 @@ import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
 import { resyncAfterKey } from '../resync-after-key'
 import { markMessageSent } from './mark-sent'
+import { retractAfterExit } from './retract-after-exit'
 import { deferFutureSeatChange } from '../defer-future-seat-change'
 
 /**
@@ -195,7 +196,7 @@ export async function processMembershipMessage(
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
-  else if (isExitMessage(message)) await context.retractAfterExit(message)
+  else if (isExitMessage(message)) await retractAfterExit(context, message)
   return verdict
 }
 

@@ -1,19 +1,12 @@
 import { logError } from '@/base/errors'
-import { asNonEmptyString, isNonEmptyString } from '@/base/values'
-import { isDeclaringChatMetadata } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
-import { isOverlongId } from '@/protocol/events/event-id'
-import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
-import { microsToDate } from '@/protocol/time'
-import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { ReactionItem } from '@/storage/messages/reactions'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { handleMembershipChange } from '../../membership/handle-membership-change'
 import { ACCEPTED, refuse } from '../../membership/membership-context'
 import { applyChatKeyRotation } from '../../rotation/epochs'
 import type { ChatFeature } from '../../membership/chat-promises'
-import type { IncomingReceipt } from '../../signals/receipts'
 import { refusedSignal } from '../../signals/promise-verdicts'
 import { logLiveEvent, releaseLogged, toReceivedEventRow } from '../event-log'
 import {
@@ -27,14 +20,16 @@ import {
   settleEvent,
 } from './apply-message'
 import { applyFileEvent } from './apply-file-event'
+import {
+  affectsMembership,
+  type DedicatedCode,
+  isDedicatedCode,
+  toReaction,
+  toReadReceipt,
+  toTimelineMessage,
+  type VerifiedEvent,
+} from './verified-event'
 import type { Arrival } from '../outcomes'
-
-/** A decrypted event that has passed verification. */
-export interface VerifiedEvent {
-  transport: TransportEnvelope
-  metadata: ProtocolEvent
-  content: EventContent | null
-}
 
 /** Logs and applies one received event. The caller must hold the chat's lock. */
 export async function applyLiveLogged(
@@ -117,47 +112,26 @@ export async function applyLoggedEvent(
   arrival: Arrival,
   message = toTimelineMessage(event),
 ): Promise<ApplyOutcome> {
-  const apply = APPLIERS.get(event.metadata.T)
-  if (apply) return apply(context, event)
+  const { T: code } = event.metadata
+  if (isDedicatedCode(code)) return APPLIERS[code](context, event)
   return message ? applyMessage(context, message, row, arrival) : 'unserved'
 }
-
-/**
- * Converts an event to a timeline message. Returns undefined if its type has a dedicated applier
- * (keys, reactions, files and so on), and null if it cannot be converted.
- */
-export const toTimelineMessage = ({
-  transport,
-  metadata,
-  content,
-}: VerifiedEvent): MessageView | null | undefined =>
-  APPLIERS.has(metadata.T)
-    ? undefined
-    : ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
-
-const MEMBERSHIP_CODES: ReadonlySet<string> = new Set('G J L K CK I R AC'.split(' '))
-
-/**
- * Whether the event affects the chat's members, keys or class, and so may unblock waiting events.
- */
-export const affectsMembership = (event: ProtocolEvent): boolean =>
-  MEMBERSHIP_CODES.has(event.T) || isDeclaringChatMetadata(event)
 
 // ── Events other than messages ──
 
 type Applier = (context: ChatContext, event: VerifiedEvent) => Promise<ApplyOutcome>
 
-const APPLIERS: ReadonlyMap<string, Applier> = new Map<string, Applier>([
-  ['CK', applyChatKey],
-  ['RC', applyReaction],
-  ['RX', applyReaction],
-  ['RR', applyReceipt],
-  ['FA', applyFileEvent],
-  ['FI', applyFileEvent],
-  ['FD', applyFileEvent],
-  ['SP', applyStickerPack],
-  ['SC', applyDeclaration],
-])
+const APPLIERS: Readonly<Record<DedicatedCode, Applier>> = {
+  CK: applyChatKey,
+  RC: applyReaction,
+  RX: applyReaction,
+  RR: applyReceipt,
+  FA: applyFileEvent,
+  FI: applyFileEvent,
+  FD: applyFileEvent,
+  SP: applyStickerPack,
+  SC: applyDeclaration,
+}
 
 async function applyChatKey(
   context: ChatContext,
@@ -180,55 +154,12 @@ async function applyReaction(context: ChatContext, event: VerifiedEvent): Promis
   return 'applied'
 }
 
-/** Converts an event to a reaction. Returns undefined if it lacks a message id or an emoji. */
-export function toReaction({
-  transport,
-  metadata,
-  content,
-}: VerifiedEvent): ReactionItem | undefined {
-  const { id: eventId, c: chatId, ts: timestamp } = transport
-  const { t, em, S: senderDid } = mergeEnvelope(metadata, content)
-  const [messageId, emoji] = [asNonEmptyString(t), asNonEmptyString(em)]
-  if (!messageId || !emoji) return undefined
-  return {
-    eventId,
-    chatId,
-    type: metadata.T === 'RX' ? 'RX' : 'RC',
-    messageId,
-    emoji,
-    senderDid,
-    timestamp,
-    wallClockTime: microsToDate(timestamp),
-    // Passing the envelope marks the event as materialized in the same transaction.
-    envelope: JSON.stringify(transport),
-  }
-}
-
 async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise<ApplyOutcome> {
   const { id, c: chatId } = event.transport
   const refused = await checkFeatureAllowed(context, chatId, 'readReceipts', id)
   if (refused) return refused
   await context.readReceiptService.handleIncomingBatch([toReadReceipt(event)])
   return settleEvent(context, id, ACCEPTED)
-}
-
-/**
- * Each id in a read receipt becomes a database row, so one huge receipt could block all writes for
- * minutes. Clients send receipts for a few dozen messages at a time.
- */
-const MAX_RECEIPT_IDS = 1000
-
-export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): IncomingReceipt {
-  const { id: eventId, c: chatId, ts } = transport
-  const { rids, rat, S: senderDid } = mergeEnvelope(metadata, content)
-  const messageIds = Array.isArray(rids)
-    ? rids
-        .slice(0, MAX_RECEIPT_IDS)
-        .filter(isNonEmptyString)
-        .filter((id) => !isOverlongId(id))
-    : []
-  const readAt = microsToDate(typeof rat === 'number' ? rat * 1_000_000 : ts)
-  return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
 
 /**

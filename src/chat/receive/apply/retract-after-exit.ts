@@ -7,7 +7,7 @@ import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { retractEvents } from '@/storage/messages/retract-events'
 import type { ChatContext } from '../../chat-context'
 import { mayDeleteAny } from '../../membership/membership-sources'
-import { toReaction, toTimelineMessage } from './apply'
+import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 
 /** The log is indexed by the senders' own clocks, which may be behind the relays' by this much. */
