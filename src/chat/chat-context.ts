@@ -10,29 +10,28 @@ import type { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryp
 import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import type { KeyStore } from '@/keys/sealed/key-store'
 import type { PermissionChecker } from '@/protocol/trust/permissions'
-import type { EncryptionMode, MessageView, TransportEnvelope } from '@/protocol/types'
+import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
 import type { SignatureVerifier } from '@/protocol/trust/verifier'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import type { ChatDatabase } from '@/storage/database'
 import type { Outbox } from '@/storage/outbox'
 import type { RawEventRow } from '@/storage/schema'
-import type { ParticipationState } from '@/sync/participation'
 import type { ChatLocks } from './locks'
 import type { MembershipChanges } from './membership/membership-changed'
 import type { MembershipVerdict } from './membership/membership-context'
-import type { RotationState } from './rotation/debt'
+import type { KeyRotationSettler } from './rotation/debt'
 import type { MembershipProcessor } from './membership/processor'
 import type { OwnIdentities } from './own-identities'
 import type { ChatPorts } from './ports'
 import type { EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
-import type { Arrival } from './receive/outcomes'
 import type { Quarantine } from './receive/quarantine'
 import type { SeatWait } from './receive/seat-wait'
 import type { ReactionService } from './signals/reactions'
 import type { ReadReceiptService } from './signals/receipts'
 import type { ChatSpace } from './space/space'
 import type { ChatLifecycleManager } from './start/chat-lifecycle-manager'
+import type { ChatServiceStartup } from './start/chat-service-startup'
 import type { SyncHooks } from './start/sync-hooks'
 import type { HistorySync } from './start/sync-requests'
 import type { ChatState } from './chat-state'
@@ -74,7 +73,7 @@ export type PoolChats = Map<string, readonly string[]>
 /**
  * The state and dependencies shared by the chat service's functions. Implemented by `ChatService`.
  */
-export interface ChatContext extends ChatOperations {
+export interface ChatContext {
   // ── The user's identities and the current chat ──
   readonly identities: OwnIdentities
   currentChatId: string
@@ -94,6 +93,8 @@ export interface ChatContext extends ChatOperations {
   readonly permissions: PermissionChecker
   readonly verifier: SignatureVerifier
   readonly locks: ChatLocks
+  /** Rotates a chat's key if that is due. Calls for the same chat share one run. */
+  readonly settleKeyRotation: KeyRotationSettler
 
   // ── Receiving ──
   readonly quarantine: Quarantine
@@ -131,26 +132,9 @@ export interface ChatContext extends ChatOperations {
   readonly opening: ChatLifecycleManager
 
   // ── Start-up ──
+  readonly lifetime: ChatServiceStartup
   readonly servicesUp: boolean
   /** The identity for which the services were last started. */
   readonly servedAvatarId: string | undefined
   readonly poolsReadyBeforeServices: PoolChats
-}
-
-/**
- * Service methods that lower-level chat modules call through the context, to avoid import cycles.
- */
-export interface ChatOperations {
-  ingestTransport(transport: TransportEnvelope, arrival: Arrival): Promise<void>
-  handleSyncedEvents(chatId: string, rows: readonly RawEventRow[]): Promise<void>
-
-  /** Resolves to "gone" if this call erased the chat. */
-  evaluateParticipation(chatId: string): Promise<ParticipationState | 'gone'>
-  announceChatMembership(chatId: string): Promise<void>
-  rotateChatKey(chatId: string, reason: string): Promise<void>
-  settleKeyRotation(chatId: string): Promise<RotationState>
-
-  initializeServices(avatarId: string): Promise<void>
-  ensureServicesReady(): Promise<void>
-  catchUpPool(poolId: string, chatIds: readonly string[]): void
 }

@@ -68,6 +68,7 @@ import { ChatSpace } from './space/space'
 import { followMembershipChanges } from './start/after-membership-change'
 import * as connecting from './start/connecting'
 import { ChatServiceStartup } from './start/chat-service-startup'
+import { initialize } from './start/initialize'
 import * as mailbox from './start/mailbox'
 import { ChatLifecycleManager } from './start/chat-lifecycle-manager'
 import { setupOutbox } from './start/setup-outbox'
@@ -114,7 +115,17 @@ export class ChatService implements ChatContext {
   readonly stickersReady = new ValueLatch<StickerPackService>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
-  readonly lifetime: ChatServiceStartup = new ChatServiceStartup(this)
+  readonly lifetime: ChatServiceStartup = new ChatServiceStartup({
+    currentAvatarId: () => this.identities.current()?.id,
+    initialize: () => initialize(this),
+    startServices: async () => {
+      // History sync and files are a large part of the engine, and the chat list does not need them.
+      const { startServices } = await import('./start/services')
+      await startServices(this)
+    },
+    readyPoolIds: () => this.wsAdapter.getPoolRouter().getReadyPoolIds(),
+    catchUpPool: (poolId, chatIds) => connecting.catchUpPool(this, poolId, chatIds),
+  })
 
   readonly chatEncryptionMode = new Map<string, EncryptionMode>()
   readonly blockedChats = new Map<string, string>()
@@ -237,14 +248,12 @@ export class ChatService implements ChatContext {
   readonly initializeServices = (avatarId: string) => this.lifetime.initializeServices(avatarId)
   readonly whenServicesUp = () => this.lifetime.whenServicesUp()
   readonly ensureReady = this.initializeServices
-  readonly ensureServicesReady = this.#method(connecting.ensureServicesReady)
   readonly connect = this.#method(connecting.connect)
   readonly switchAvatar = this.#method(connecting.switchAvatar)
   readonly subscribeAndSyncChats = this.#method(connecting.subscribeAndSyncChats)
   readonly connectForSync = this.#method(sync.connectForSync)
   readonly syncChats = this.#method(sync.syncChats)
   readonly syncAllChats = this.#method(sync.syncAllChats)
-  readonly catchUpPool = this.#method(connecting.catchUpPool)
   readonly disconnect = () => this.wsAdapter.disconnect()
   readonly isConnected = () => this.wsAdapter.isConnected()
 

@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
-import { unblockJoinedChat } from '@/chat/devices/chat-list-sync'
+import { announceChatMembership, unblockJoinedChat } from '@/chat/devices/chat-list-sync'
 import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
@@ -57,7 +57,7 @@ export async function joinChatWithInvite(
   if (!imported) await context.state.readCursors.markJoinRead(chatId)
   unblockJoinedChat(context, chatId)
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
-    .then(() => context.announceChatMembership(chatId))
+    .then(() => announceChatMembership(context, chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
 

@@ -135,7 +135,7 @@ describe('junk under the id of a real event', () => {
         env: JSON.stringify(await junk(scene, row.id)),
       })),
     )
-    const applying = vi.spyOn(boris.service, 'handleSyncedEvents')
+    const applying = vi.spyOn(boris.db, 'finishArrivals')
     await inject(boris, await mallory.respond({ events }))
     await until(() => expect(applying).toHaveResolved())
   }
@@ -217,7 +217,7 @@ describe('junk under the id of a real event', () => {
     const row = (await anna.db.rawEvents.get(id))!
     const envelope = JSON.stringify({ v: 3, id: 'sealed', c: chat, ts: 1, e: 'A'.repeat(64) })
     await anna.db.saveRawEvent({ ...row, id: 'sealed', envelope, materialized: true })
-    const applying = vi.spyOn(boris.service, 'handleSyncedEvents')
+    const applying = vi.spyOn(boris.db, 'finishArrivals')
 
     await sync(boris, chat)
     await until(() => expect(applying).toHaveBeenCalled())
@@ -243,7 +243,7 @@ describe("a member's own signed event under the id of another's", () => {
       await anna.service.reactionService.addReaction(chat, await anna.say(chat, 'Tea?'), '🍵')
       await anna.service.removeParticipant(chat, mallory.did)
       const hidden = await loggedOfType(anna, chat, 'M', 'RC', 'R', 'CK')
-      const applying = vi.spyOn(boris.service, 'handleSyncedEvents')
+      const applying = vi.spyOn(boris.db, 'finishArrivals')
       for (const row of hidden) {
         const own = await mallory.seal(mine(mallory), { id: row.id, ts: row.timestamp })
         const events = [{ ...toSyncEvent(row), env: JSON.stringify(own) }]

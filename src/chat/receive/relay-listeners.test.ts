@@ -14,6 +14,11 @@ vi.mock('./verify', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   verifyAndRouteEnvelope,
 }))
+vi.mock('../start/connecting', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  ensureServicesReady: async () => void (isUp = true),
+  catchUpPool: (_: ChatContext, ...pool: unknown[]) => void catchUpPool(...pool),
+}))
 
 const CHAT = 'dev:tea:1'
 
@@ -32,10 +37,8 @@ beforeEach(async () => {
     get servicesUp() {
       return isUp
     },
-    ensureServicesReady: vi.fn(async () => void (isUp = true)),
-    catchUpPool,
-    ingestTransport,
   })
+  vi.spyOn(context.receiveIntake, 'admit').mockImplementation(ingestTransport)
 })
 
 it('ingests envelopes from the relay and marks our messages as sent when acknowledged', async () => {

@@ -2,6 +2,7 @@ import { combineStops } from '@/base/combine-stops'
 import { isStateType } from '@/protocol/codes'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { catchUpPool, ensureServicesReady } from '../start/connecting'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
 import { dropIfLogged } from './decode'
 import { type RouteOutcome, staysInQuarantine } from './outcomes'
@@ -9,19 +10,6 @@ import type { HeldEnvelope } from './quarantine'
 import { markMessageSent } from './apply/mark-sent'
 import { noteDroppedForKey } from './resync-after-key'
 import { verifyAndRouteEnvelope } from './verify'
-
-type ConnectionContext = Pick<
-  ChatContext,
-  | 'fileService'
-  | 'catchUpPool'
-  | 'ensureServicesReady'
-  | 'poolsReadyBeforeServices'
-  | 'ports'
-  | 'servicesUp'
-  | 'state'
-  | 'stickers'
-  | 'wsAdapter'
->
 
 /**
  * Queues a decoded file or sync frame in its lane. Verifies and routes any other envelope directly.
@@ -59,7 +47,7 @@ export async function rerouteHeldEnvelope(
   context: ChatContext,
   { transport, metadata, content, reason }: HeldEnvelope,
 ): Promise<RouteOutcome | void> {
-  if (reason === 'epoch-key') return context.ingestTransport(transport, 'quarantine')
+  if (reason === 'epoch-key') return context.receiveIntake.admit(transport, 'quarantine')
   // Another event may have been logged under this id in the meantime.
   if (await dropIfLogged(context, transport)) return
   return verifyAndRouteEnvelope(context, transport, metadata, content, 'quarantine')
@@ -67,11 +55,11 @@ export async function rerouteHeldEnvelope(
 
 /** Subscribes to incoming envelopes and relay acknowledgements. Returns an unsubscribe function. */
 export function setupEventHandlers(
-  context: Pick<ChatContext, 'db' | 'ingestTransport' | 'state' | 'wsAdapter'>,
+  context: Pick<ChatContext, 'db' | 'receiveIntake' | 'state' | 'wsAdapter'>,
 ): () => void {
   const { wsAdapter } = context
   return combineStops(
-    wsAdapter.onV3Envelope((transport) => void context.ingestTransport(transport, 'live')),
+    wsAdapter.onV3Envelope((transport) => void context.receiveIntake.admit(transport, 'live')),
     wsAdapter.onEnvelopeState((id, chatId, state) => {
       if (state === 'acked') markMessageSent(context, chatId, id)
       else context.state.localOps.setEnvelopeState(id, state)
@@ -83,7 +71,7 @@ export function setupEventHandlers(
  * Subscribes to connection changes, ready pools and peers coming online. Returns an unsubscribe
  * function.
  */
-export function setupConnectionHandler(context: ConnectionContext): () => void {
+export function setupConnectionHandler(context: ChatContext): () => void {
   const { wsAdapter, state } = context
   return combineStops(
     wsAdapter.onConnectionChange((isConnected) => {
@@ -112,14 +100,14 @@ function retryStickers({ stickers }: Pick<ChatContext, 'stickers'>): void {
  * Catches up with a pool that became ready. If the services are not up yet, their start-up does it.
  */
 async function handlePoolReady(
-  context: ConnectionContext,
+  context: ChatContext,
   poolId: string,
   chatIds: readonly string[],
 ): Promise<void> {
   const wereServicesUp = context.servicesUp
   if (!wereServicesUp) context.poolsReadyBeforeServices.set(poolId, chatIds)
-  await context.ensureServicesReady()
-  if (wereServicesUp) context.catchUpPool(poolId, chatIds)
+  await ensureServicesReady(context)
+  if (wereServicesUp) catchUpPool(context, poolId, chatIds)
   console.log(`[ChatService] Pool ready with ${chatIds.length} chats (sync owned by CLM)`)
   if (chatIds.length) context.ports.refreshOwnJoins?.(chatIds)
 }

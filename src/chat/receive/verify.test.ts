@@ -26,6 +26,10 @@ vi.mock('./apply/apply', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   ...neighbours,
 }))
+vi.mock('../participation/evaluate-participation', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  evaluateParticipation: async () => 'departed',
+}))
 vi.mock('./ephemeral', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   ...neighbours,
@@ -76,7 +80,6 @@ function contextOf({ db, state, processor }: ChatDevice): ChatContext {
     membership: processor,
     verifier: getSignatureVerifier(db),
     ports: chatPorts.create(testPorts(null)),
-    evaluateParticipation: vi.fn(async () => 'departed' as const),
     seatWaits: new SeatWait({
       store: quarantine,
       sweepLog: vi.fn(),

@@ -29,6 +29,7 @@ import { admitJoin } from '../membership/admit-join'
 import { validateJoinEvent } from '../membership/join-validation'
 import { isPackTransfer } from '../membership/pack-chat'
 import { verifyGenesis } from '../membership/verify-genesis'
+import { evaluateParticipation } from '../participation/evaluate-participation'
 import { logUnappliedEnvelope } from './event-log'
 import { isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
@@ -106,7 +107,7 @@ async function getParticipation(
   ])
   const hasLeft = own && roster.get(own.did)?.isActive === false
   if (!hasLeft && participationOf(chat?.participation) === 'member') return 'member'
-  return context.evaluateParticipation(chatId)
+  return evaluateParticipation(context, chatId)
 }
 
 function stoppedByLeaving(

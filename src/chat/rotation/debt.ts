@@ -127,6 +127,8 @@ export const onKeyRotationState = (listener: (chatId: string) => void): (() => v
 
 // ── Settling the debt ──
 
+export type KeyRotationSettler = (chatId: string) => Promise<RotationState>
+
 export interface KeyRotationSettlerDeps {
   facts(chatId: string): Promise<KeyRotationFacts>
   rotate(chatId: string, code: string): Promise<unknown>
@@ -148,7 +150,7 @@ export const REMOVER_HEAD_START_MS = 10_000
 export function createKeyRotationSettler(
   deps: KeyRotationSettlerDeps,
   states = pageStates,
-): (chatId: string) => Promise<RotationState> {
+): KeyRotationSettler {
   const settling = new SharedRuns(settle)
   const waiting = new Set<string>()
   return (chatId) => settling.run(chatId)

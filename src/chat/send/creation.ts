@@ -21,6 +21,7 @@ import type { ChatRow, RawEventRow } from '@/storage/schema'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
+import { announceChatMembership } from '../devices/chat-list-sync'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
 import { toRawEventRow } from '../receive/event-log'
 import { applyOwnLogged, addToTimeline } from './publish'
@@ -239,7 +240,7 @@ function announceNewChat(context: ChatContext, chatId: string): void {
   const { account, keepers } = context.ports
   account?.saveVaultSoon()
   void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
-    context.announceChatMembership(chatId),
+    announceChatMembership(context, chatId),
   )
   if (keepers)
     void attempt('[ChatService] auto-invite buddy failed:', () => keepers.inviteIntoNewChat(chatId))

@@ -2,10 +2,11 @@ import { refuseStorageChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
-import { dropChatMembership } from '../devices/chat-list-sync'
+import { announceChatMembership, dropChatMembership } from '../devices/chat-list-sync'
 import { anySeatOf } from '../membership/membership-sources'
 import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData } from '../participation/erase-chat-data'
+import { evaluateParticipation } from '../participation/evaluate-participation'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
 import { ensureIntroduced } from './seat/introduction'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
@@ -67,12 +68,12 @@ export async function returnToChat(
     (await context.identities.seatIdentityOf(chatId))?.id,
   )
   await ensureIntroduced(context, avatar, chatId, { force: true })
-  const participation = await context.evaluateParticipation(chatId)
+  const participation = await evaluateParticipation(context, chatId)
   if (participation !== 'member')
     throw new Error(`Своё вступление не вернуло места (участие ${participation})`)
-  context
-    .announceChatMembership(chatId)
-    .catch(logError('[ChatService] The return was not announced to the other devices:'))
+  announceChatMembership(context, chatId).catch(
+    logError('[ChatService] The return was not announced to the other devices:'),
+  )
   return undefined
 }
 
@@ -101,7 +102,7 @@ export async function sendLeaveEvent(
   if (!accepted && !retryable)
     throw new Error(`Собственный выход отвергнут движком членства: ${reason}`)
   // Readers of an open channel have no seat to close, so evaluate our participation explicitly.
-  await context.evaluateParticipation(chatId).catch((error: unknown) => {
+  await evaluateParticipation(context, chatId).catch((error: unknown) => {
     console.error(`[ChatService] Шаг участия после своего выхода не удался для ${chatId}:`, error)
   })
 }

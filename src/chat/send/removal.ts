@@ -16,6 +16,7 @@ import type { TechnicalData } from '@/protocol/types'
 import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
+import { announceChatMembership } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
 import type { VerifiedEvent } from '../receive/apply/verified-event'
 import { retractAfterExit } from '../receive/apply/retract-after-exit'
@@ -160,7 +161,7 @@ async function rotate(context: ChatContext, chatId: string, reason: string): Pro
   if (!meta || !content) return cancel('текущей эпохи нет')
 
   await publishRotation(context, rotator, { meta, content }, reason)
-  context.announceChatMembership(chatId).catch((error: unknown) => {
+  announceChatMembership(context, chatId).catch((error: unknown) => {
     console.warn(`[ChatService] Новая эпоха ${chatId} не объявлена своим устройствам:`, error)
   })
 }

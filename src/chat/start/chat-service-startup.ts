@@ -1,5 +1,10 @@
-import type { ChatContext } from '../chat-context'
-import { initialize } from './initialize'
+export interface StartupDeps {
+  currentAvatarId(): string | undefined
+  initialize(): Promise<void>
+  startServices(): Promise<void>
+  readyPoolIds(): readonly string[]
+  catchUpPool(poolId: string, chatIds: readonly string[]): void
+}
 
 /** Starts the chat service and makes concurrent callers share each start-up step. */
 export class ChatServiceStartup {
@@ -12,11 +17,11 @@ export class ChatServiceStartup {
   readonly #starts = new Map<string, Promise<void>>()
   #waiters: (() => void)[] = []
 
-  constructor(private readonly context: ChatContext) {}
+  constructor(private readonly deps: StartupDeps) {}
 
   /** Runs once. If it fails, later calls reject with the same error. */
   initialize(): Promise<void> {
-    return (this.#initializing ??= initialize(this.context))
+    return (this.#initializing ??= this.deps.initialize())
   }
 
   /**
@@ -24,7 +29,7 @@ export class ChatServiceStartup {
    * same one share a run.
    */
   initializeServices(avatarId: string): Promise<void> {
-    this.servedAvatarId = this.context.identities.current()?.id
+    this.servedAvatarId = this.deps.currentAvatarId()
     const running = this.#starts.get(avatarId)
     if (running) return running
     const start = this.#start().finally(() => this.#starts.delete(avatarId))
@@ -40,9 +45,7 @@ export class ChatServiceStartup {
 
   async #start(): Promise<void> {
     await this.initialize()
-    // History sync and files are a large part of the engine, and the chat list does not need them.
-    const { startServices } = await import('./services')
-    await startServices(this.context)
+    await this.deps.startServices()
     this.#markServicesUp()
   }
 
@@ -51,9 +54,9 @@ export class ChatServiceStartup {
     this.servicesUp = true
     for (const resolve of this.#waiters.splice(0)) resolve()
 
-    const ready = new Set(this.context.wsAdapter.getPoolRouter().getReadyPoolIds())
+    const ready = new Set(this.deps.readyPoolIds())
     for (const [poolId, chatIds] of this.poolsReadyBeforeServices)
-      if (ready.has(poolId)) this.context.catchUpPool(poolId, chatIds)
+      if (ready.has(poolId)) this.deps.catchUpPool(poolId, chatIds)
     this.poolsReadyBeforeServices.clear()
   }
 }

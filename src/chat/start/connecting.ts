@@ -13,7 +13,7 @@ import { resendPendingForPool } from '../send/blocked-chats'
 export async function ensureServicesReady(context: ChatContext): Promise<void> {
   if (context.servicesUp) return
   const current = context.identities.current()
-  if (current) return context.initializeServices(current.id)
+  if (current) return context.lifetime.initializeServices(current.id)
   console.warn('[ChatService] No current avatar, cannot initialize services')
 }
 
@@ -26,7 +26,7 @@ export async function connect(
   const { db, state, keys, wsAdapter } = context
   context.currentChatId = chatId
   context.mediaPreloaderReady.current?.onActiveChatChanged(chatId)
-  await context.initializeServices(avatarId)
+  await context.lifetime.initializeServices(avatarId)
   await wsAdapter.connect(chatId)
   await ensureChatExists(context, chatId)
   await ensureChatAssembled(context, chatId).catch((error: unknown) => {

@@ -14,6 +14,7 @@ import { isPersonBlockedIn } from '../devices/blocks'
 import { createBlockListAccess } from '../devices/chat-list-sync'
 import { receiveQueueDepth } from '../receive/relay-listeners'
 import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
+import { handleSyncedEvents } from '../receive/history'
 import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
 import { sealEvent, sealUnsigned } from '../send/sealing'
 import { ChatHorizons } from './horizons'
@@ -43,7 +44,7 @@ export async function initializeSyncCoordinator(context: ChatContext): Promise<v
     memberDids: async (chatId) =>
       (await context.state.membershipCache.ensureLoaded(chatId, db)).getActiveDids(),
     sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
-    onSyncEventsReceived: (chatId, rows) => context.handleSyncedEvents(chatId, rows),
+    onSyncEventsReceived: (chatId, rows) => handleSyncedEvents(context, chatId, rows),
     async ownEvents(chatId, types) {
       const did = (await identityOf(chatId))?.did ?? ''
       return (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row)

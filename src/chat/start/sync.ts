@@ -45,7 +45,7 @@ export async function syncAllChats(context: ChatContext): Promise<void> {
  */
 export async function connectForSync(context: ChatContext, avatarId: string): Promise<void> {
   const { db, wsAdapter } = context
-  await context.initializeServices(avatarId)
+  await context.lifetime.initializeServices(avatarId)
   const chats = await getRelayChats(db)
   if (!chats[0]) return
   if (!wsAdapter.isConnected()) await wsAdapter.connect(chats[0].id)

@@ -1,5 +1,6 @@
 import type { ChatContext } from '../../chat-context'
 import { restoreKeyEpochs } from '../../rotation/epochs'
+import { handleSyncedEvents } from '../history'
 
 /**
  * Applies one page of a chat's pending events when the user scrolls back to them. Returns how many
@@ -27,7 +28,7 @@ export async function materializeChunk(
   await restoreKeyEpochs(context, chatId).catch((error: unknown) => {
     console.error(`[Лента] Размотка эпох не удалась для ${chatId}:`, error)
   })
-  await context.handleSyncedEvents(chatId, rows)
+  await handleSyncedEvents(context, chatId, rows)
   const stored = await db.rawEvents.bulkGet(rows.map(({ id }) => id))
   const applied = stored.filter((row) => row?.materialized).length
   console.log(`[Лента] Кусок: прочитано ${rows.length}, выведено ${applied} (${chatId})`)

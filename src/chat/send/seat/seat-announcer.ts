@@ -1,15 +1,16 @@
 import type { SeatAnnouncer } from '@/account/profile-ports'
 import type { ChatContext } from '../../chat-context'
+import { ensureServicesReady } from '../../start/connecting'
 import { sendIntroductionMessage } from './introduction'
 import { sendLeaveEvent } from '../leaving'
 
 export const seatAnnouncer = (context: ChatContext): SeatAnnouncer => ({
   async update(avatar, chatId) {
-    await context.ensureServicesReady()
+    await ensureServicesReady(context)
     await sendIntroductionMessage(context, avatar, chatId, undefined, { isUpdate: true })
   },
   async leave(avatar, chatId) {
-    await context.ensureServicesReady()
+    await ensureServicesReady(context)
     await sendLeaveEvent(context, chatId, avatar.id)
   },
 })
