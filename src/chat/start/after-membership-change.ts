@@ -29,10 +29,17 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   ensureChatAssembled(context, chatId).catch(
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
-  repeatRefusedJoin(context, chatId).catch(logError('[ChatService] The join was not repeated:'))
-  announcePendingProfile(context, chatId).catch(logError('[ChatService] Profile not announced:'))
+  catchUpOwnSeat(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   await context.seatWaits.wake(chatId)
+}
+
+/** Sends what our seat still lacks, if the change has made that possible. */
+async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<void> {
+  const chat = await context.db.chats.get(chatId)
+  if (!chat) return
+  repeatRefusedJoin(context, chat).catch(logError('[ChatService] The join was not repeated:'))
+  announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
 }
 
 function afterOwnMembershipChange(context: ChatContext, chatId: string): void {

@@ -1,10 +1,14 @@
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { sendIntroductionMessage } from './introduction'
 
 /** Announces a profile change that was made while our join was pending, once our seat has opened. */
-export async function announcePendingProfile(context: ChatContext, chatId: string): Promise<void> {
+export async function announcePendingProfile(
+  context: ChatContext,
+  { id: chatId, isProfileUnannounced }: ChatRow,
+): Promise<void> {
   const { db } = context
-  if (!(await db.chats.get(chatId))?.isProfileUnannounced) return
+  if (!isProfileUnannounced) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   if (!avatar || !(await db.getJoinedIntroduction(chatId, avatar.id, avatar.did))) return
   // Only the call that clears the mark sends the update.

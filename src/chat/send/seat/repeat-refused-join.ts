@@ -1,5 +1,6 @@
 import { sleep } from '@/base/sleep'
 import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow } from '@/storage/schema'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/membership-sources'
@@ -12,17 +13,18 @@ const MAX_WAIT_MS = 600_000
  * Joins again if our join was sent while the chat was closed, and it has been opened since. Members
  * judge a join by its own time, so the earlier one would never be accepted.
  */
-export async function repeatRefusedJoin(context: ChatContext, chatId: string): Promise<void> {
+export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Promise<void> {
   const { db, membership } = context
-  const chat = await db.chats.get(chatId)
-  if (!chat?.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
+  const { id: chatId } = chat
+  if (!chat.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
   const openedAt = (chat.inviteModeChangedAt ?? 0) * 1000
   const aheadMs = (openedAt - orderKeyNow(chatId)) / 1000
   if (!openedAt || aheadMs > MAX_WAIT_MS) return
   if (aheadMs >= 0) {
     // Our clock is behind the creator's, so a join sent now would be dated before the opening too.
     await sleep(aheadMs + 1)
-    return repeatRefusedJoin(context, chatId)
+    const later = await db.chats.get(chatId)
+    return later && repeatRefusedJoin(context, later)
   }
   const avatar = await context.identities.findSender(chat.participantAvatarId)
   if (!avatar) return
