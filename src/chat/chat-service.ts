@@ -12,7 +12,11 @@ import type { ChatContext, ClientKeys, PoolChats } from './chat-context'
 import { ChatLocks } from './locks'
 import * as assembly from './membership/assembly'
 import * as channels from './membership/channels'
-import { clearKeyRotationDebt, createKeyRotationSettler } from './rotation/debt'
+import {
+  clearKeyRotationDebt,
+  createKeyRotationSettler,
+  type KeyRotationSettler,
+} from './rotation/debt'
 import * as devices from './devices/chat-list-sync'
 import * as epochs from './rotation/epochs'
 import * as gate from './membership/join-validation'
@@ -115,6 +119,7 @@ export class ChatService implements ChatContext {
   readonly stickersReady = new ValueLatch<StickerPackService>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
+  readonly settleKeyRotation: KeyRotationSettler
   readonly lifetime: ChatServiceStartup = new ChatServiceStartup({
     currentAvatarId: () => this.identities.current()?.id,
     initialize: () => initialize(this),
@@ -173,6 +178,16 @@ export class ChatService implements ChatContext {
       chatKeys,
       pending,
     })
+
+    this.settleKeyRotation = createKeyRotationSettler(
+      {
+        facts: (chatId) => epochs.rotationFacts(this, chatId),
+        rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
+        clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
+        isCatchingUp: (chatId) => history.isCatchingUp(this, chatId),
+      },
+      state.keyRotations,
+    )
 
     this.quarantine = new Quarantine(db, (chatIds) => {
       for (const chatId of chatIds) noteDroppedForKey(this, chatId)
@@ -352,12 +367,6 @@ export class ChatService implements ChatContext {
   readonly restoreKeyEpochs = this.#method(epochs.restoreKeyEpochs)
   readonly rotateChatKey = this.#method(removal.rotateChatKey)
   readonly publishHotKeyRotation = this.#method(publishHotKeyRotation)
-  readonly settleKeyRotation = createKeyRotationSettler({
-    facts: (chatId) => epochs.rotationFacts(this, chatId),
-    rotate: (chatId, reason) => this.rotateChatKey(chatId, reason),
-    clear: (chatId) => clearKeyRotationDebt(this.db, chatId),
-    isCatchingUp: (chatId) => history.isCatchingUp(this, chatId),
-  })
   readonly settleAllKeyRotations = this.#method(connecting.settleAllKeyRotations)
 
   // ── The user's participation in chats, on this and other devices ──

@@ -6,6 +6,7 @@ import { LocalOps } from './lists/local-ops'
 import { MessageCache } from './lists/message-cache'
 import { RenderedChats } from './lists/rendered-chats'
 import type { ClassAuditReport } from './membership/audit'
+import { KeyRotationStates } from './rotation/key-rotation-states'
 import { MembershipPeriodsCache } from './rosters/periods'
 import { MembershipCache } from './rosters/membership-cache'
 import { ActivityService } from './signals/activity'
@@ -26,6 +27,7 @@ export function createChatState(eventStore = new EventStore()) {
     eventStore,
     membershipCache,
     membershipPeriods: new MembershipPeriodsCache(membershipCache),
+    keyRotations: new KeyRotationStates(),
     messageListRegistry,
     localOps: new LocalOps(eventStore, messageListRegistry),
     chatViewLanes: new ChatViewLanes(),

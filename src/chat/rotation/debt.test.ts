@@ -4,13 +4,13 @@ import {
   createKeyRotationSettler,
   clearKeyRotationDebt,
   type KeyRotationSettlerDeps,
-  KeyRotationStates,
   noteKeyEpochAt,
   recordKeyRotationDebt,
   removalDebtReason,
   REMOVER_HEAD_START_MS,
   rotationDebtState,
 } from './debt'
+import { KeyRotationStates } from './key-rotation-states'
 import { until } from '@test/support/until'
 
 const IN_2100 = Date.UTC(2100, 0)

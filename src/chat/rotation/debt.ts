@@ -1,8 +1,8 @@
-import { Listeners } from '@/base/listeners'
-import { omitNullish, shortId } from '@/base/values'
+import { shortId } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import type { KeyRotationDebt } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
+import type { KeyRotationStates, RotationState } from './key-rotation-states'
 
 // A removed member still has the chat's keys, so the chat needs a new one. This "rotation debt" is
 // recorded on the chat's row and settled by the remover's device.
@@ -59,9 +59,6 @@ export const debtReasonText = ({ code, target, reason }: Partial<KeyRotationDebt
 
 // ── Which device rotates ──
 
-/** "due": this device must rotate the key. "pending-admin": another device must. */
-export type RotationState = 'rotated' | 'due' | 'pending-admin'
-
 export interface KeyRotationFacts {
   debt?: KeyRotationDebt | undefined
   /** When the newest epoch was created (ms). */
@@ -77,53 +74,6 @@ export function rotationDebtState(facts: KeyRotationFacts): RotationState {
   if (!debt || !encrypted || epochAt > debt.at) return 'rotated'
   return mayRotate && debt.by === myDid ? 'due' : 'pending-admin'
 }
-
-/** What the UI shows for a chat whose key rotation is still outstanding. */
-export interface KeyRotationState {
-  state: Exclude<RotationState, 'rotated'>
-  cause?: string
-  causeTarget?: string
-  reason?: string
-}
-
-export class KeyRotationStates {
-  readonly #states = new Map<string, KeyRotationState>()
-  readonly #listeners = new Listeners<[chatId: string]>('[KeyRotation] A state listener failed:')
-
-  get = (chatId: string): KeyRotationState | undefined => this.#states.get(chatId)
-
-  onChanged(listener: (chatId: string) => void): () => void {
-    return this.#listeners.add(listener)
-  }
-
-  publish(chatId: string, state: RotationState, debt?: KeyRotationDebt): void {
-    if (state === 'rotated') {
-      if (this.#states.delete(chatId)) this.#notify(chatId)
-      return
-    }
-    const { code: cause, target: causeTarget, reason } = debt ?? {}
-    const next = { state, ...omitNullish({ cause, causeTarget, reason }) }
-    if (JSON.stringify(next) === JSON.stringify(this.#states.get(chatId))) return
-    this.#states.set(chatId, next)
-    this.#notify(chatId)
-  }
-
-  #notify(chatId: string): void {
-    this.#listeners.emit(chatId)
-  }
-}
-
-const pageStates = new KeyRotationStates()
-
-export const publishKeyRotationState = (
-  chatId: string,
-  state: RotationState,
-  debt?: KeyRotationDebt,
-): void => pageStates.publish(chatId, state, debt)
-export const keyRotationStateOf = (chatId: string): KeyRotationState | undefined =>
-  pageStates.get(chatId)
-export const onKeyRotationState = (listener: (chatId: string) => void): (() => void) =>
-  pageStates.onChanged(listener)
 
 // ── Settling the debt ──
 
@@ -149,7 +99,7 @@ export const REMOVER_HEAD_START_MS = 10_000
  */
 export function createKeyRotationSettler(
   deps: KeyRotationSettlerDeps,
-  states = pageStates,
+  states: KeyRotationStates,
 ): KeyRotationSettler {
   const settling = new SharedRuns(settle)
   const waiting = new Set<string>()
@@ -199,19 +149,4 @@ export function createKeyRotationSettler(
     }, left)
     return true
   }
-}
-
-let pageSettler: ((chatId: string) => unknown) | undefined
-
-/** Registers the page's settler, for modules that cannot import the chat service. */
-export function setKeyRotationSettler(settle?: (chatId: string) => unknown): void {
-  pageSettler = settle
-}
-
-/**
- * Starts settling a chat's rotation debt. Not awaited, because it sends events and the caller may
- * be in the middle of receiving.
- */
-export function settleKeyRotation(chatId: string): void {
-  pageSettler?.(chatId)
 }

@@ -8,7 +8,6 @@ import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { didOrAvatarId } from '../own-identities'
 import { followChatMembershipPull } from '../devices/account-watch'
-import { setKeyRotationSettler } from '../rotation/debt'
 import { ensureAccountStorage } from '../devices/chat-list-sync'
 import { resumeAssembly } from '../membership/assembly'
 import { sweepBacklogAtStart } from '../receive/backlog'
@@ -16,7 +15,7 @@ import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
-import { settleAllKeyRotations, settleKeyRotationLater } from './connecting'
+import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
 import { startStickers } from './stickers'
@@ -52,7 +51,6 @@ export async function startServices(context: ChatContext): Promise<void> {
     .warmAll(context.db)
     .catch(logError('[ChatService] Members not loaded:'))
   void catchUp(context)
-  setKeyRotationSettler((chatId) => settleKeyRotationLater(context, chatId))
 }
 
 /**

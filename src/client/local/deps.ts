@@ -1,5 +1,5 @@
 import type { AutoDownloadContext } from '@/files/auto/auto-download-decision'
-import type { KeyRotationState } from '@/chat/rotation/debt'
+import type { KeyRotationState } from '@/chat/rotation/key-rotation-states'
 import type { MembershipPeriod } from '@/chat/rosters/periods'
 import type { RosterMember } from '@/chat/rosters/roster'
 import type { ReceiveLanes } from '@/chat/receive/relay-listeners'

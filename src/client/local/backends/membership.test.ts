@@ -6,7 +6,6 @@ import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import { keyRotationStateOf } from '@/chat/rotation/debt'
 import { buildReadPositionEnvelope } from '@/protocol/events/builders'
 import { MUTE_FOREVER } from '@/protocol/time'
 import type { ChatRow } from '../../contract/types'
@@ -188,6 +187,7 @@ it('clears the notice of a failed key rotation when a manual rotation succeeds',
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
   const [anna, boris] = all
   const { command } = screenOf(anna, chat)
+  const keyRotationStateOf = anna.service.state.keyRotations.get
   const preparing = vi.spyOn(anna.service.keys.chatKeys, 'prepareEpoch')
   preparing.mockRejectedValue(new Error('No randomness'))
   await command('member.remove', { chat, did: boris.did })

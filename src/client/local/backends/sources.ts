@@ -65,7 +65,9 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     return speaker && speaker !== current?.id ? speaker : current?.did
   }
   const onRoster = (listener: () => void) => rosters.onChanged(() => listener())
-  const roster = rosterSource(myDidIn, rosters)
+  const roster = rosterSource(myDidIn, state, (chat) => {
+    if (chats.servicesUp) chats.membershipChanges.checkKeyDue(chat)
+  })
   const periodsBuilt = new Listeners<[]>('[ChatStore] Periods of a chat:')
   return {
     chats: {

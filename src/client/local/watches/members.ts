@@ -1,15 +1,10 @@
 import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
-import {
-  type KeyRotationState,
-  keyRotationStateOf,
-  onKeyRotationState,
-  settleKeyRotation,
-} from '@/chat/rotation/debt'
+import type { KeyRotationState } from '@/chat/rotation/key-rotation-states'
 import type { MembershipPeriod } from '@/chat/rosters/periods'
 import type { RosterMember } from '@/chat/rosters/roster'
-import { chatState } from '@/chat/chat-state'
+import { type ChatState, chatState } from '@/chat/chat-state'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { resolveRemoveRight } from '@/protocol/trust/rules'
 import { microsToDate } from '@/protocol/time'
@@ -26,10 +21,17 @@ import { requireChat, requireSource, type ViewWatcher } from './view-watcher'
 
 const NOBODY: readonly RosterMember[] = []
 
-/** A roster source backed by the chat service's membership cache. */
+/**
+ * A roster source backed by a chat engine's state. `settleKeyRotation` is called for each chat whose
+ * members are shown.
+ */
 export const rosterSource = (
   myDid: RosterSource['myDid'] = () => undefined,
-  rosters = chatState().membershipCache,
+  {
+    membershipCache: rosters,
+    keyRotations,
+  }: Pick<ChatState, 'keyRotations' | 'membershipCache'> = chatState(),
+  settleKeyRotation: (chat: string) => void = () => {},
 ): RosterSource => ({
   myDid,
   active: (chat) => rosters.get(chat)?.getActive() ?? NOBODY,
@@ -40,11 +42,11 @@ export const rosterSource = (
     if (!rosters.isLoaded(chat))
       rosters.ensureLoaded(chat).catch(logError('[LocalClient] Вид members не пересчитался:'))
   },
-  keyRotation: keyRotationStateOf,
+  keyRotation: keyRotations.get,
   onChanged(listener) {
     return combineStops(
       rosters.onChanged(() => listener()),
-      onKeyRotationState(() => listener()),
+      keyRotations.onChanged(() => listener()),
     )
   },
 })

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { EventStore } from '@/chat/event-store'
-import { publishKeyRotationState } from '@/chat/rotation/debt'
+import { KeyRotationStates } from '@/chat/rotation/key-rotation-states'
 import { MembershipCache } from '@/chat/rosters/membership-cache'
 import { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
@@ -58,7 +58,9 @@ test('the members view batches a burst of joins and ignores other chats', async 
       ...more,
     })
   join('c', 'anna', { roles: ['creator'], isCreator: true })
-  const membership = rosterSource((chat) => (chat === 'c' ? 'anna' : 'vera'), rosters)
+  const keyRotations = new KeyRotationStates()
+  const state = { membershipCache: rosters, keyRotations }
+  const membership = rosterSource((chat) => (chat === 'c' ? 'anna' : 'vera'), state)
   const { values, stop } = watch({ membership }, 'members', { chat: 'c' })
   expect(values).toMatchObject([{ chatId: 'c', active: [{ did: 'anna' }], loaded: false }])
   await until(() => expect(rosters.isLoaded('c')).toBe(true))
@@ -80,10 +82,10 @@ test('the members view batches a burst of joins and ignores other chats', async 
   await pass()
   expect(values).toHaveLength(before + 1)
 
-  publishKeyRotationState('c', 'due', { code: 'removal', target: 'guest 1', at: 1 })
+  keyRotations.publish('c', 'due', { code: 'removal', target: 'guest 1', at: 1 })
   await pass()
   expect(values.at(-1)).toMatchObject({ keyRotation: 'due', keyRotationCauseTarget: 'guest 1' })
-  publishKeyRotationState('c', 'rotated')
+  keyRotations.publish('c', 'rotated')
   stop()
   await pass()
   expect(values).toHaveLength(before + 2)
