@@ -20,7 +20,7 @@ for (let at = 0; at < GROUPS; at++) {
 }
 anna.socket.sent = []
 for (let at = 0; at < MESSAGES; at++)
-  await anna.service.sendMessage(`Чай в пять? ${at}`, groups[at % GROUPS])
+  await anna.service.sendMessage(`Чай в пять? ${at}`, groups[at % GROUPS]!)
 const envelopes = anna.socket.sent
 const ids = envelopes.map(({ id }) => id)
 

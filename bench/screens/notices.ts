@@ -124,7 +124,7 @@ async function receive(): Promise<number> {
 async function sendMessages({ chats, count, gapMs }: Burst): Promise<string[]> {
   const sending: Promise<string>[] = []
   for (let at = 0; at < count; at++) {
-    sending.push(engine.service.sendMessage(`Message ${at}`, chats[at % chats.length]))
+    sending.push(engine.service.sendMessage(`Message ${at}`, chats[at % chats.length]!))
     await new Promise((later) => setTimeout(later, gapMs))
   }
   return Promise.all(sending)

@@ -135,9 +135,8 @@ async function describeBatchParts(
 export async function sendFile(
   context: ChatContext,
   file: File,
-  options: { chatId?: string; message?: string; silent?: boolean } = {},
+  { chatId, message = '', silent }: { chatId: string; message?: string; silent?: boolean },
 ): Promise<string> {
-  const { chatId = context.currentChatId, message = '', silent } = options
   const service = await context.fileServiceReady.when()
   const fileId = await service.sendFile(chatId, file)
   if (!silent) await sendMessageWithFiles(context, message, [fileId], chatId)

@@ -14,7 +14,7 @@ import { sendUnsent } from './try-send-message'
 export async function sendMessage(
   context: ChatContext,
   content: string,
-  chatId = context.currentChatId,
+  chatId: string,
   replyToId?: string,
   format?: MessageFormat,
   quote?: string,
@@ -30,7 +30,7 @@ export async function sendMessageWithFiles(
   context: ChatContext,
   text: string,
   fileIds: readonly string[],
-  chatId = context.currentChatId,
+  chatId: string,
   { type = 'text' }: { type?: string } = {},
 ): Promise<string> {
   await requireChatEncryptionMode(context, chatId)

@@ -9,10 +9,8 @@ export async function sendStickerMessage(
   context: ChatContext,
   packId: string,
   stickerId: string,
-  chatId = context.currentChatId,
+  chatId: string,
 ): Promise<string> {
-  if (!chatId)
-    throw new Error('No chatId specified and currentChatId is not set — open a chat first')
   const files = requireFileService(context)
   const { stickers } = context
   if (!stickers) throw new Error('StickerPackService not initialized')
