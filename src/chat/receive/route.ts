@@ -3,6 +3,7 @@ import { isNonEmptyString } from '@/base/values'
 import {
   isEphemeralType,
   isLoggedType,
+  isNewSyncEnvelope,
   isReadPositionEnvelope,
   isStateType,
 } from '@/protocol/codes'
@@ -10,6 +11,7 @@ import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { helpOutdatedMember } from '../rotation/help-outdated-member'
+import { repeatOwnRotations } from '../rotation/resend-own-rotations'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -78,6 +80,10 @@ export async function routeUnlogged(
   if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') {
+    if (isNewSyncEnvelope(metadata))
+      repeatOwnRotations(context, transport, sender).catch(
+        logError('[ChatService] Rotation not repeated:'),
+      )
     if (type === 'CRQ')
       helpOutdatedMember(context, transport, event).catch(
         logError('[ChatService] A member without the current key was not helped:'),
