@@ -113,6 +113,38 @@ it.each([
       })),
     },
   ],
+  [
+    'corners that are rounded again and again',
+    { layers: [layer(shape, ...Array(30).fill({ ty: 'rd', r: { k: 1e-9 } }))] },
+  ],
+  [
+    'an outline that is offset again and again',
+    { layers: [layer(shape, ...Array(20).fill({ ty: 'op', a: { k: 3 } }))] },
+  ],
+  ['numbers as text', { layers: [layer(shape, { ty: 'rp', c: { k: [{ t: 0, s: ['1e6'] }] } })] }],
+  [
+    'a gradient of countless colours',
+    {
+      layers: [layer(shape, { ty: 'gf', g: { p: 1e6, k: { k: [{ t: 0, s: { length: 4e6 } }] } } })],
+    },
+  ],
+  [
+    'a heavy composition whose name a light one has too',
+    {
+      assets: [{ id: 'a', layers: Array(10_001).fill({ ty: 4 }) }, comp('a', '', 1)],
+      layers: [{ ty: 0, refId: 'a' }],
+    },
+  ],
+  [
+    'layers with two parents each',
+    {
+      layers: Array.from({ length: 60 }, (_, index) => ({
+        ...layer(shape),
+        ind: index >> 1,
+        parent: `${(index >> 1) + 1}`,
+      })),
+    },
+  ],
 ])('refuses %s', async (_, hostile) => {
   await expect(clean(hostile)).rejects.toThrow(/Not an animation|Too complex/)
 })

@@ -13,6 +13,7 @@ const DROPPED_FIELDS = new Set([
   'segments', // loads further parts of the animation
   'slots', // replace values, among them images, after they have been checked
   'sid',
+  'length', // lets an object pass for a list of any length
 ])
 /** A layer's id and class in the page. Masks have a boolean `cl`. */
 const PAGE_NAMES = new Set(['ln', 'cl'])

@@ -1,3 +1,4 @@
+import { groupBy } from '@/base/group-by'
 import { isRecord } from '@/protocol/encoding'
 
 type Fields = Record<string, unknown>
@@ -7,6 +8,13 @@ const POINTS_PER_SHAPE = 100
 /** Dashes that cost as much as one more shape. */
 const DASHES_PER_SHAPE = 10
 const MAX_DASHES = 2_000
+/** Colours of a gradient that cost as much as one more shape. */
+const COLOURS_PER_SHAPE = 10
+/** By how much rounded corners and an offset multiply the points of an outline, each time anew. */
+const POINT_GROWTH = new Map<unknown, number>([
+  ['rd', 2],
+  ['op', 4],
+])
 
 const STYLES = new Set<unknown>(['fl', 'st', 'gf', 'gs'])
 const OUTLINES = new Set<unknown>(['sh', 'rc', 'el', 'sr'])
@@ -19,7 +27,7 @@ const OUTLINES = new Set<unknown>(['sh', 'rc', 'el', 'sr'])
  * Also replaces strokes with very many dashes by solid ones.
  */
 export function weighAnimation(animation: Fields): number {
-  const assets = new Map(listOf(animation['assets']).map((asset) => [asset['id'], asset]))
+  const assets = firstBy('id', listOf(animation['assets']))
   const weights = new Map<Fields, number>()
 
   /** Runs once for each object. One that is reached again from within itself is endless. */
@@ -35,22 +43,27 @@ export function weighAnimation(animation: Fields): number {
   const weighLayers = (owner: Fields): number =>
     once(owner, () => {
       const layers = listOf(owner['layers'])
-      const byIndex = new Map(layers.map((layer) => [layer['ind'], layer]))
+      const byIndex = firstBy('ind', layers)
       // Layers need no index if no other layer refers to them.
       byIndex.delete(undefined)
-      const depths = new Map<Fields, number>()
-      const depthOf = (layer: Fields | undefined): number => {
-        if (!layer) return 0
-        const known = depths.get(layer)
+      // The player follows every layer with the parent's index, and takes "1" for 1.
+      const parents = groupBy(layers, ({ ind }) => Number(ind ?? NaN))
+      parents.delete(NaN)
+      const ancestors = new Map<Fields, number>()
+      const countAncestors = (layer: Fields): number => {
+        const known = ancestors.get(layer)
         if (known !== undefined) return known
-        depths.set(layer, Infinity)
-        const depth = 1 + depthOf(byIndex.get(layer['parent']))
-        depths.set(layer, depth)
-        return depth
+        ancestors.set(layer, Infinity)
+        const count = (parents.get(Number(layer['parent'] ?? NaN)) ?? []).reduce(
+          (sum, parent) => sum + 1 + countAncestors(parent),
+          0,
+        )
+        ancestors.set(layer, count)
+        return count
       }
       const weighLayer = (layer: Fields, index: number): number =>
         once(layer, () => {
-          let weight = 1 + depthOf(byIndex.get(layer['parent'])) / POINTS_PER_SHAPE
+          let weight = 1 + countAncestors(layer) / POINTS_PER_SHAPE
           weight += weighShapes(listOf(layer['shapes'])).drawn
           for (const mask of listOf(layer['masksProperties']))
             weight += 1 + outlineOf(mask['pt']).cost
@@ -95,6 +108,7 @@ function weighShapes(items: readonly Fields[]): Shapes {
   let isStyled = false
   for (const item of items) {
     sum.drawn++
+    const growth = POINT_GROWTH.get(item['ty'])
     if (item['ty'] === 'gr') {
       const inner = weighShapes(listOf(item['it']))
       sum.outlines += inner.outlines
@@ -105,6 +119,10 @@ function weighShapes(items: readonly Fields[]): Shapes {
       if (isStyled) sum.drawn += sum.outlines
       isStyled = true
       sum.drawn += dashesOf(item, sum.length) / DASHES_PER_SHAPE
+      if (isRecord(item['g'])) sum.drawn += largest(item['g']['p']) / COLOURS_PER_SHAPE
+    } else if (growth) {
+      sum.drawn += sum.outlines * (growth - 1)
+      sum.outlines *= growth
     } else if (item['ty'] === 'rp') {
       const copies = Math.max(1, Math.ceil(largest(item['c'])))
       for (const key of ['outlines', 'length', 'drawn'] as const) sum[key] *= copies
@@ -188,7 +206,12 @@ function valuesOf(property: unknown): number[] {
   })
 }
 
+/** The player also calculates with numbers that are written as text. */
 const numbersOf = (value: unknown): number[] =>
-  (Array.isArray(value) ? value : [value]).filter((each) => typeof each === 'number')
+  (Array.isArray(value) ? value : [value]).map(Number).filter((each) => !Number.isNaN(each))
 
 const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : [])
+
+/** The player takes the first of several items with the same key. */
+const firstBy = (key: string, items: readonly Fields[]): Map<unknown, Fields> =>
+  new Map(items.toReversed().map((item) => [item[key], item]))
