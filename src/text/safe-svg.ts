@@ -117,6 +117,9 @@ class Picture {
     if (target?.startsWith('#') && ID.test(target.slice(1))) {
       if (name === 'use' || GRADIENTS.includes(name)) drawn.attributes.set('href', target)
     }
+    // An id stands for the first element that has it, so this one comes before those within it.
+    const id = drawn.attributes.get('id')
+    if (id && !this.byId.has(id)) this.byId.set(id, drawn)
 
     for (const child of element.childNodes) {
       if (child instanceof Element) {
@@ -126,8 +129,6 @@ class Picture {
         drawn.children.push(child.nodeValue ?? '')
       }
     }
-    const id = drawn.attributes.get('id')
-    if (id && !this.byId.has(id)) this.byId.set(id, drawn)
     return drawn
   }
 

@@ -41,6 +41,8 @@ it('leaves out handlers, outside addresses, copies of copies and countless dashe
   expect(rebuilt(shape)).toBe('<path d="M0 0h9"></path>')
   const copies = '<g id="a"><use href="#b"/></g><rect id="b" width="1"/><use xlink:href="#a"/>'
   expect(rebuilt(copies)?.match(/href/g)).toHaveLength(1)
+  const hidden = copies.replace('<use', '<path id="a"/><use')
+  expect(rebuilt(hidden)?.match(/href/g)).toHaveLength(1)
   const dashes = (length: number) => `<g stroke-dasharray="${length}"><path d="M0 0h900"/></g>`
   expect(rebuilt(dashes(10))).toContain('stroke-dasharray="10"')
   expect(rebuilt(dashes(0.001))).not.toContain('dasharray')
