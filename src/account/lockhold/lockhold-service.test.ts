@@ -42,3 +42,9 @@ it('opens content in batches of 500, in order', async () => {
   expect(await adapter.openContent([])).toEqual([])
   expect(openContent).toHaveBeenCalledTimes(3)
 })
+
+it('refuses answers that cannot be told apart', async () => {
+  const openContent = async (items: { p: string }[]) => items.slice(1).map(({ p }) => p)
+  const adapter = new LockholdIdentityAdapter({ kiv: { protocol, openContent } })
+  await expect(adapter.openContent([itemOf(0), itemOf(1)])).rejects.toThrow('Not one answer')
+})

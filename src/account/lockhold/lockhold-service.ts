@@ -126,7 +126,11 @@ export class LockholdIdentityAdapter implements LockholdOperations {
     const opened: (string | null)[] = []
     for (let from = 0; from < items.length; from += OPEN_CONTENT_MAX_ITEMS) {
       const batch = items.slice(from, from + OPEN_CONTENT_MAX_ITEMS)
-      opened.push(...(await this.#provider().openContent(batch)))
+      const answers = await this.#provider().openContent(batch)
+      // Texts are told apart by their place alone, so one too few would put them under other messages.
+      if (answers.length !== batch.length)
+        throw new Error('[Lockhold] Not one answer for each item')
+      opened.push(...answers)
     }
     return opened
   }
