@@ -118,6 +118,21 @@ it.each([
     { layers: [layer(shape, ...Array(30).fill({ ty: 'rd', r: { k: 1e-9 } }))] },
   ],
   [
+    'ends that are trimmed again and again',
+    { layers: [layer(shape, ...Array(30).fill({ ty: 'tm', s: { k: 60 }, e: { k: 140 } }))] },
+  ],
+  [
+    'an outline that is made jagged again and again',
+    { layers: [layer(shape, ...Array(20).fill({ ty: 'zz', r: { k: 1 } }))] },
+  ],
+  [
+    'countless movements of each letter',
+    {
+      chars: [{ data: {} }],
+      layers: [{ ty: 5, t: { d: { k: [{ s: { t: 'a'.repeat(200) } }] }, a: Array(200).fill({}) } }],
+    },
+  ],
+  [
     'an outline that is offset again and again',
     { layers: [layer(shape, ...Array(20).fill({ ty: 'op', a: { k: 3 } }))] },
   ],

@@ -10,11 +10,8 @@ const DASHES_PER_SHAPE = 10
 const MAX_DASHES = 2_000
 /** Colours of a gradient that cost as much as one more shape. */
 const COLOURS_PER_SHAPE = 10
-/** By how much rounded corners and an offset multiply the points of an outline, each time anew. */
-const POINT_GROWTH = new Map<unknown, number>([
-  ['rd', 2],
-  ['op', 4],
-])
+/** Points that cost as much as one more shape if they are calculated in the page. */
+const MADE_POINTS_PER_SHAPE = 10
 
 const STYLES = new Set<unknown>(['fl', 'st', 'gf', 'gs'])
 const OUTLINES = new Set<unknown>(['sh', 'rc', 'el', 'sr'])
@@ -69,7 +66,10 @@ export function weighAnimation(animation: Fields): number {
             weight += 1 + outlineOf(mask['pt']).cost
           const composition = assets.get(layer['refId'])
           if (composition) weight += weighLayers(composition)
-          if (layer['t']) weight += countLetters(layer['t']) * letterWeight()
+          const text = layer['t']
+          // Each animator moves each letter.
+          if (isRecord(text))
+            weight += countLetters(text) * (letterWeight() + listOf(text['a']).length)
           // A layer that cuts out another one is drawn once more for it.
           const matte = layer['tt'] ? (byIndex.get(layer['tp']) ?? layers[index - 1]) : undefined
           if (matte) weight += weighLayer(matte, layers.indexOf(matte))
@@ -98,20 +98,22 @@ export function weighAnimation(animation: Fields): number {
 interface Shapes {
   /** The cost of the outlines, which each fill and stroke draws again. */
   outlines: number
+  points: number
   length: number
   drawn: number
 }
 
 /** Fills, strokes and copies apply to everything before them in their group. */
 function weighShapes(items: readonly Fields[]): Shapes {
-  const sum: Shapes = { outlines: 0, length: 0, drawn: 0 }
+  const sum: Shapes = { outlines: 0, points: 0, length: 0, drawn: 0 }
   let isStyled = false
   for (const item of items) {
     sum.drawn++
-    const growth = POINT_GROWTH.get(item['ty'])
+    const growth = pointGrowthOf(item)
     if (item['ty'] === 'gr') {
       const inner = weighShapes(listOf(item['it']))
       sum.outlines += inner.outlines
+      sum.points += inner.points
       sum.length += inner.length
       sum.drawn += inner.drawn
     } else if (STYLES.has(item['ty'])) {
@@ -121,15 +123,13 @@ function weighShapes(items: readonly Fields[]): Shapes {
       sum.drawn += dashesOf(item, sum.length) / DASHES_PER_SHAPE
       if (isRecord(item['g'])) sum.drawn += largest(item['g']['p']) / COLOURS_PER_SHAPE
     } else if (growth) {
-      sum.drawn += sum.outlines * (growth - 1)
-      sum.outlines *= growth
-    } else if (item['ty'] === 'rp') {
-      const copies = Math.max(1, Math.ceil(largest(item['c'])))
-      for (const key of ['outlines', 'length', 'drawn'] as const) sum[key] *= copies
-    } else if (item['ty'] === 'zz') {
-      const added = (sum.outlines * Math.max(0, largest(item['r']))) / POINTS_PER_SHAPE
+      const added = (sum.points * (growth - 1)) / MADE_POINTS_PER_SHAPE
       sum.outlines += added
       sum.drawn += added
+      sum.points *= growth
+    } else if (item['ty'] === 'rp') {
+      const copies = Math.max(1, Math.ceil(largest(item['c'])))
+      for (const key of ['outlines', 'points', 'length', 'drawn'] as const) sum[key] *= copies
     } else if (item['ty'] === 'tr') {
       sum.length *= Math.max(1, largest(item['s']) / 100)
     } else if (OUTLINES.has(item['ty'])) {
@@ -137,11 +137,27 @@ function weighShapes(items: readonly Fields[]): Shapes {
       const points = item['ty'] === 'sr' ? Math.max(0, largest(item['pt'])) : 0
       const size = ['s', 'or', 'ir'].reduce((most, key) => Math.max(most, largest(item[key])), 0)
       sum.outlines += 1 + cost + points
+      sum.points += 4 + cost * POINTS_PER_SHAPE + 2 * points
       sum.drawn += cost + points
       sum.length += length + 4 * size * Math.max(1, points)
     }
   }
   return sum
+}
+
+/** By how much an item multiplies the points of the outlines before it, or 0 if it does not. */
+function pointGrowthOf(item: Fields): number {
+  switch (item['ty']) {
+    case 'rd': // rounded corners
+    case 'tm': // trimmed ends
+      return 2
+    case 'op': // an offset
+      return 4
+    case 'zz':
+      return 2 + largest(item['r'])
+    default:
+      return 0
+  }
 }
 
 /** Returns the number of dashes along outlines of the given length, and drops too many of them. */
@@ -175,8 +191,8 @@ function outlineOf(path: unknown): { cost: number; length: number } {
 }
 
 /** Counts the letters of a text layer, over all its keyframes. */
-function countLetters(text: unknown): number {
-  const document = isRecord(text) && isRecord(text['d']) ? listOf(text['d']['k']) : []
+function countLetters(text: Fields): number {
+  const document = isRecord(text['d']) ? listOf(text['d']['k']) : []
   return document.reduce(
     (sum, { s }) => sum + (isRecord(s) && typeof s['t'] === 'string' ? s['t'].length : 0),
     0,
