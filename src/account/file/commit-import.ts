@@ -33,6 +33,7 @@ const IMPORTED_TABLES: readonly TableName[] = [
   'readCursors',
   'rawEvents',
   'chunkCache',
+  'arrivals',
 ]
 
 /**
