@@ -143,6 +143,11 @@ test('still creates an identity when the services chunk fails to load', async ({
   page.on('console', (line) => line.type() === 'error' && told.push(line.text()))
   await page.route('**/assets/services-*.js', (route) => route.abort())
   await page.goto('/')
+  // The page reloads once if code is missing. That would clear a form that is being filled in.
+  await page.waitForFunction(() => {
+    const [load] = performance.getEntriesByType('navigation')
+    return load instanceof PerformanceNavigationTiming && load.type === 'reload'
+  })
   await makeIdentity(page)
   expect(told.join('\n')).toContain('[App] chat services')
 })
