@@ -176,7 +176,7 @@ function isToBeJoined(session: CallSession, cid: string): boolean {
   // Any member can announce a call with a small id, and must not draw anybody out of a talk.
   if (session.wasConnected) return false
   if (cid < session.cid) return true
-  // Whoever goes on there after hearing of us is already talking.
+  // A device that stays in the other call after our heartbeat is already connected there.
   const now = Date.now()
   if (session.rival?.cid !== cid) session.rival = { cid, since: now }
   return now - session.rival.since > EMPTY_CALL_MS

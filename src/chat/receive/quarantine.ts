@@ -28,7 +28,7 @@ export class Quarantine {
   /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
 
-  /** @param onCrowdedOut called with the chats of envelopes that had to make room for others */
+  /** @param onCrowdedOut called with the chats whose envelopes were evicted because the quarantine is full */
   constructor(
     private readonly db: ChatDatabase,
     private readonly onCrowdedOut?: (chatIds: ReadonlySet<string>) => void,

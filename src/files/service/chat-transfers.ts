@@ -62,7 +62,7 @@ export class ChatTransfers {
     return transfer
   }
 
-  /** Whoever was removed from another chat may still know the hashes of its files' chunks. */
+  /** A removed member of another chat may still know the hashes of its files' chunks. */
   async #servable(
     chatId: string,
     fileId: string,

@@ -122,7 +122,7 @@ export class LockholdHotKey implements HotKeyAccess {
     inviterDid: string,
     options: InviteTokenOptions = {},
   ): Promise<string> {
-    // The extension's own tokens admit whoever holds them.
+    // The extension cannot create tokens for a single recipient, so it only signs this one.
     if (options.recipientDid) {
       const sign = (text: string) => this.signData(avatarId, text)
       return signInviteClaim(chatId, inviterDid, sign, options)

@@ -19,7 +19,7 @@ export interface InviteClaim {
   i: string
   ts: number
   exp?: number
-  /** The DID of the only user whom the token admits. If missing, it admits whoever holds it. */
+  /** The DID of the only user who may join with the token. If missing, anybody may. */
   to?: string
 }
 

@@ -4,7 +4,7 @@ import type { RawEventRow } from '../schema'
 /** The first pause in asking for an event that arrives unverifiable again. Later ones double. */
 const FIRST_PAUSE_MS = 60_000
 
-/** How long an event that found no room is not asked for again, and how many are remembered. */
+/** How long an event dropped at the limit is not requested again, and how many are remembered. */
 const REFUSAL_MS = 600_000
 const MAX_REFUSALS = 20_000
 
@@ -22,7 +22,7 @@ interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId' | 'streamType'> {
  */
 export class UnverifiedEvents {
   readonly #entries = new Map<string, Entry>()
-  /** The events that found no room, by id, with the time (ms) until which they are not wanted. */
+  /** The events dropped at the limit, by id, with the time (ms) until which to ignore them. */
   readonly #refused = new Map<string, number>()
   #replacements = 0
 
@@ -85,7 +85,7 @@ export class UnverifiedEvents {
 
   // ── Room for them ──
 
-  /** Returns those of the rows for which a chat that keeps at most `limit` of them has no room. */
+  /** Returns the rows that exceed a chat's limit. */
   surplusOf(chatId: string, rows: readonly RawEventRow[], limit: number): string[] {
     const fresh = rows.map(({ id }) => id).filter((id) => this.#entries.has(id))
     if (!fresh.length) return []
@@ -94,7 +94,7 @@ export class UnverifiedEvents {
     return fresh.slice(Math.max(limit - (count - fresh.length), 0))
   }
 
-  /** Forgets events whose rows were deleted for lack of room, and does not want them for a while. */
+  /** Call after deleting rows that exceed the limit. Their events are ignored for a while. */
   refuse(ids: readonly string[]): void {
     const until = Date.now() + REFUSAL_MS
     for (const id of ids) {

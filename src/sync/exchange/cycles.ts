@@ -48,7 +48,7 @@ export async function initiateSync(
   return cycle
 }
 
-/** Whether a member had nothing for us, and our history has not changed since. */
+/** Whether a member has replied that we lack nothing, and our history has not changed since. */
 async function isNothingToFetch(context: SyncContext, chatId: string): Promise<boolean> {
   const { refusals, lostLedger } = context
   if (!refusals.hasNothing(chatId)) return false

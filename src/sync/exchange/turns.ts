@@ -25,7 +25,7 @@ interface WaitingTurn extends Turn {
   timer: ReturnType<typeof setTimeout>
 }
 
-/** Answers that wait while another member may give them. */
+/** Delays our responses, and cancels those that another member has sent in the meantime. */
 export class AnswerTurns {
   /** The waiting answers, by the chat and the session that they are for. */
   readonly #waiting = new Map<string, Set<WaitingTurn>>()
