@@ -156,6 +156,13 @@ it('applies settings from other devices without publishing them again', async ()
   expect(user.settings).toBe(adopted)
 })
 
+it('does not let an old snapshot bring back a setting that was removed at an unknown time', async () => {
+  await applyIncomingSettings({ theme: 'light' }, { theme: 50 })
+  await applyIncomingSettings({ theme: undefined })
+  await applyIncomingSettings({ theme: 'light' }, { theme: 60 })
+  expect(user.settings).not.toHaveProperty('theme')
+})
+
 it('registers every setting with its scope and effect', () => {
   expect(Object.keys(SETTINGS_REGISTRY)).toHaveLength(50)
   expect(SETTINGS_REGISTRY.themeKey).toMatchObject({ scope: 'account', needs: 'theme-file' })

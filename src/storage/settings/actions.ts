@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { db } from '../database'
 import { storagePorts } from '../ports'
 import { type SettingApplier, settingEntry, type Settings } from './registry'
-import { isAccountSetting, type SettingStamps } from './stamps'
+import { isAccountSetting, nextStamp, type SettingStamps } from './stamps'
 
 /** Settings that could not be applied yet, mapped to what they are waiting for. */
 const pendingSettingNeeds = shallowReactive(new Map<string, string>())
@@ -50,7 +50,10 @@ export async function applyIncomingSettings(
   if (!account || !user || isEmpty(incoming)) return
 
   const judged = (key: string) => incoming[key] === undefined || Object.hasOwn(stamps, key)
-  const merged = await db.mergeLocalUserSettings(user.id, pick(incoming, judged), stamps)
+  const merged = await db.mergeLocalUserSettings(user.id, pick(incoming, judged), {
+    ...(await removalStamps(user.id, incoming)),
+    ...stamps,
+  })
   const unstamped = pick(
     incoming,
     (key) =>
@@ -66,6 +69,18 @@ export async function applyIncomingSettings(
   if (isEmpty(changed)) return
   account.adoptSettings(settings)
   await applySettings(changed, settings)
+}
+
+/**
+ * Returns new stamps for the removed settings. With its old stamp, a removed setting would come back
+ * with the next old snapshot of the account.
+ */
+async function removalStamps(userId: string, incoming: Settings): Promise<SettingStamps> {
+  const { settingsStamps = {} } = (await db.localUsers.get(userId)) ?? {}
+  const removed = pick(settingsStamps, (key) => key in incoming && incoming[key] === undefined)
+  return Object.fromEntries(
+    Object.keys(removed).map((key) => [key, nextStamp(settingsStamps[key], Date.now())]),
+  )
 }
 
 /** Runs the effects of the changed settings. An effect shared by several settings runs once. */
