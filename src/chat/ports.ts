@@ -125,7 +125,7 @@ export interface AccountPort {
   write(place: AccountPlace, key: string, body: object): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
   /** Schedules a new snapshot for the account's other devices. */
-  saveVaultSoon(): void
+  scheduleVaultUpdate(): void
   /** Publishes how this device can be reached, for the account's other devices. */
   publishDevice(): Promise<void>
   /** Called when a file arrives with a name reserved for the account (its vault or a theme). */

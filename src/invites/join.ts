@@ -50,7 +50,7 @@ export async function joinChatWithInvite(
   if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
   if (!isPublic) {
     sendJoinMessage(chatId)
-    context.ports.account?.saveVaultSoon()
+    context.ports.account?.scheduleVaultUpdate()
   }
   // Mark everything up to now as read, not just up to the invite: a link may be months old, and
   // the messages sent since then should not count as unread.

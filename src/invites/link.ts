@@ -6,7 +6,7 @@ import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/eve
 import { parseInviteToken } from '@/protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
 import { type InviteBootstrap, parseBootstrap, readBootstrap } from './bootstrap'
-import { linkOrigin } from './link-origin'
+import { getBaseUrl } from './get-base-url'
 
 /**
  * An exported chat key, as a JSON string or already parsed. "none" means that the chat is
@@ -82,7 +82,7 @@ export function buildUrl(
   options?: LinkOptions,
 ): string {
   const pathId = sealedTextOf(invite) ? PASSWORD_LINK_PATH_ID : invite.chatId
-  return `${linkOrigin()}/${kind}/${pathId}?${encodeInviteParams(invite, code, options)}`
+  return `${getBaseUrl()}/${kind}/${pathId}?${encodeInviteParams(invite, code, options)}`
 }
 
 const sealedTextOf = ({ password, encrypted }: InviteData) => (password ? encrypted : undefined)
@@ -155,10 +155,10 @@ export type LinkContent = { invite: InviteData } | { sealed: string } | { code: 
 export function readLink(link: string): LinkContent {
   const { pathname, search, searchParams } = addressOf(link)
   const chatId = pathIdOf(pathname)
-  const sealed = rawParam(search, 'enc')
+  const sealed = extractRawParam(search, 'enc')
   if (sealed) return { sealed }
   if (searchParams.get('key') || searchParams.get('pkey'))
-    return { invite: inviteInQuery(chatId, searchParams, search) }
+    return { invite: parseInviteParams(chatId, searchParams, search) }
   const code = searchParams.get('code')
   if (code) return { code }
   throw new Error('Invalid invite: no key or code provided')
@@ -193,23 +193,23 @@ function decoded(text: string): string | undefined {
 }
 
 /** Reads a query parameter without turning "+" into a space, for unescaped base64 values. */
-function rawParam(search: string, name: string): string | undefined {
+function extractRawParam(search: string, name: string): string | undefined {
   const value = new RegExp(`[?&]${name}=([^&]*)`).exec(search)?.[1]
   return value && (decoded(value) ?? value)
 }
 
-function inviteInQuery(chatId: string, query: URLSearchParams, search: string): InviteData {
+function parseInviteParams(chatId: string, query: URLSearchParams, search: string): InviteData {
   return readInvite({
     chatId,
     chatName: query.get('name'),
-    chatKey: keyFrom(query.get('key')) || rawParam(search, 'pkey'),
+    chatKey: keyFrom(query.get('key')) || extractRawParam(search, 'pkey'),
     personalFor: query.get('pf'),
     metaKey: keyFrom(query.get('metaKey')),
     createdBy: query.get('by'),
     expiresAt: query.get('exp'),
     invitedAtKey: Number(query.get('ik')),
     poolSlug: query.get('pool'),
-    poolKey: rawParam(search, 'poolKey'),
+    poolKey: extractRawParam(search, 'poolKey'),
     poolHints: {
       serverUrl: query.get('server'),
       poolName: query.get('poolName'),
@@ -220,7 +220,7 @@ function inviteInQuery(chatId: string, query: URLSearchParams, search: string): 
     encryptionMode: query.get('encMode'),
     inviteToken: query.get('it'),
     inviterHotPublicKey: query.get('ipk'),
-    bootstrap: parseBootstrap(rawParam(search, 'bs')),
+    bootstrap: parseBootstrap(extractRawParam(search, 'bs')),
     classHint: parseClassHint(query.get('cl') ?? ''),
   })
 }

@@ -15,7 +15,7 @@ import type {
   RecordPointer,
   RecordState,
 } from '@/protocol/events/collection-events'
-import type { StickerPackContent } from '@/protocol/events/sticker-packs'
+import type { StickerPackManifest } from '@/protocol/events/sticker-packs'
 import type {
   ChatType,
   ClassFields,
@@ -446,7 +446,7 @@ export interface ChunkConfirmationRow extends ChunkConfirmation {
  * A quarantined envelope that cannot be verified or decrypted yet. Its parts are stored as JSON
  * strings.
  */
-export interface SuspiciousEventRow {
+export interface QuarantineRow {
   id: string
   chatId: string
   /** Empty, like `senderDid`, until a key that decrypts the envelope is available. */
@@ -464,7 +464,7 @@ export interface SuspiciousEventRow {
 }
 
 /** A file known in a chat, and the state of its download. */
-export interface StickerPackRow extends StickerPackContent {
+export interface StickerPackRow extends StickerPackManifest {
   packChatId: string
   /** Empty if unknown. */
   creatorDid: string
@@ -473,7 +473,7 @@ export interface StickerPackRow extends StickerPackContent {
   /** The time (µs) of the creator's manifest that this row shows. None came yet if it is missing. */
   manifestAt?: number
   /** Set on an own pack that still has to be published. */
-  pendingManifest?: StickerPackContent | undefined
+  pendingManifest?: StickerPackManifest | undefined
 }
 
 export interface FileMetadataRow {
@@ -799,7 +799,7 @@ export interface TableRows {
   rawEvents: [RawEventRow, string]
   arrivals: [ArrivalRow, number]
   chatRoles: [StoredRow, string]
-  suspiciousEvents: [SuspiciousEventRow, string]
+  suspiciousEvents: [QuarantineRow, string]
   chunkCache: [ChunkCacheRow, string]
   fileMetadata: [FileMetadataRow, string]
   fileBlobs: [FileBlobRow, string]

@@ -48,7 +48,7 @@ export class VaultService {
     this.#stalled.clear()
   }
 
-  readonly saveSoon = (): void => this.#sender.sendSoon()
+  readonly scheduleVaultUpdate = (): void => this.#sender.sendSoon()
   readonly saveLater = (): void => this.#sender.sendLater()
   /** Sends a snapshot, unless nothing has changed since the last one. */
   saveVaultToAllBuddies = (): Promise<void> => this.#sender.send()

@@ -90,7 +90,7 @@ export class AccountStorage implements AccountPort {
     await this.#seat(identity, chatId)
   }
 
-  saveVaultSoon = (): void => this.vault.saveSoon()
+  scheduleVaultUpdate = (): void => this.vault.scheduleVaultUpdate()
   saveVaultLater = (): void => this.vault.saveLater()
 
   async takeServiceFile(chatId: string, fileId: string, name: string): Promise<void> {

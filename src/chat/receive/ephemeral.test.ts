@@ -62,7 +62,7 @@ it('answers presence queries in direct chats unless hidden or in economy mode, a
   const account = {
     syncEnabled: () => true,
     storageChat: async () => storageChat,
-    saveVaultSoon() {},
+    scheduleVaultUpdate() {},
   }
   const identity = { settings: () => settings }
   const ports = { account, identity } as unknown as Partial<ChatPorts>

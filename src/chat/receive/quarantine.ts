@@ -3,9 +3,9 @@ import { type EventContent, readEvent, readTransport } from '@/protocol/events/e
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import type { ChatDatabase } from '@/storage/database'
-import type { SuspiciousEventRow } from '@/storage/schema'
+import type { QuarantineRow } from '@/storage/schema'
 
-export type HoldReason = SuspiciousEventRow['reason']
+export type HoldReason = QuarantineRow['reason']
 
 /** The maximum number of quarantined envelopes per sender and chat. */
 export const QUARANTINE_PER_SENDER_LIMIT = 50
@@ -113,7 +113,7 @@ export class Quarantine {
   /**
    * Evicts the oldest envelopes to stay within the per-sender limit, then within the total limit.
    */
-  async #makeRoomFor({ chatId, senderDid }: SuspiciousEventRow): Promise<SuspiciousEventRow[]> {
+  async #makeRoomFor({ chatId, senderDid }: QuarantineRow): Promise<QuarantineRow[]> {
     const table = this.db.suspiciousEvents
     // Read keys only, so that a flood does not load a thousand rows for every envelope.
     const [ofChat, ofSender, total] = await Promise.all([
@@ -134,14 +134,14 @@ export class Quarantine {
   }
 
   /** Deletes envelopes and returns the rows that existed. Must run in the caller's transaction. */
-  async #remove(ids: string[]): Promise<SuspiciousEventRow[]> {
+  async #remove(ids: string[]): Promise<QuarantineRow[]> {
     for (const id of ids) this.#chats.delete(id)
     const rows = await this.db.suspiciousEvents.bulkGet(ids)
     await this.db.suspiciousEvents.bulkDelete(ids)
     return rows.filter((row) => row !== undefined)
   }
 
-  #noteRejected(rows: readonly SuspiciousEventRow[], reason: string): void {
+  #noteRejected(rows: readonly QuarantineRow[], reason: string): void {
     if (!rows.length) return
     countWork('membership.seatwait.rejected', rows.length)
     countWork(`membership.seatwait.rejected.${reason}`, rows.length)
@@ -153,7 +153,7 @@ export class Quarantine {
 function rowOf(
   { transport, metadata, content, reason }: Omit<HeldEnvelope, 'attempts'>,
   receivedAt: Date,
-): SuspiciousEventRow {
+): QuarantineRow {
   const isOpen = reason !== 'epoch-key'
   return {
     id: transport.id,
@@ -173,7 +173,7 @@ function rowOf(
  * Updates the row of an envelope that is held again. One that was undecryptable gains its type and
  * sender.
  */
-function heldAgain(known: SuspiciousEventRow, row: SuspiciousEventRow): SuspiciousEventRow {
+function heldAgain(known: QuarantineRow, row: QuarantineRow): QuarantineRow {
   if (known.reason !== 'epoch-key') return { ...known, reason: row.reason }
   const { receivedAt, revalidationAttempts, lastRevalidatedAt } = known
   return {
@@ -184,7 +184,7 @@ function heldAgain(known: SuspiciousEventRow, row: SuspiciousEventRow): Suspicio
   }
 }
 
-function envelopeIn(row: SuspiciousEventRow): HeldEnvelope | undefined {
+function envelopeIn(row: QuarantineRow): HeldEnvelope | undefined {
   try {
     const transport = readTransport(JSON.parse(row.transport))
     const metadata = readEvent(JSON.parse(row.envelope)) ?? { T: '', S: '' }

@@ -66,11 +66,15 @@ describe('key rotation after a removal', () => {
     )
     rotate.mockRejectedValueOnce(new Error('offline'))
     expect(await settle(chatId)).toBe('due')
-    expect(states.get(chatId)).toEqual({ state: 'due', cause: 'removal', causeTarget: boris.did })
+    expect(states.keyRotationStateOf(chatId)).toEqual({
+      state: 'due',
+      cause: 'removal',
+      causeTarget: boris.did,
+    })
 
     expect(await Promise.all([settle(chatId), settle(chatId)])).toEqual(['rotated', 'rotated'])
     expect(rotate).toHaveBeenCalledTimes(2)
-    expect(states.get(chatId)).toBeUndefined()
+    expect(states.keyRotationStateOf(chatId)).toBeUndefined()
     expect(await device.db.chats.get(chatId)).not.toHaveProperty('keyRotationDebt')
   })
 
@@ -78,13 +82,13 @@ describe('key rotation after a removal', () => {
     const { chatId, device, removed } = await removal()
     const { rotate, states, settle } = settlerOf(device, 'did:third')
     const heard = vi.fn<(chatId: string) => void>()
-    states.onChanged(heard)
+    states.onKeyRotationState(heard)
     await device.take(removed)
     expect([await settle(chatId), await settle(chatId)]).toEqual(['pending-admin', 'pending-admin'])
     expect(heard).toHaveBeenCalledTimes(1)
     await noteKeyEpochAt(device.db, chatId, removed.ts / 1000 + 1)
     expect(await settle(chatId)).toBe('rotated')
-    expect(states.get(chatId)).toBeUndefined()
+    expect(states.keyRotationStateOf(chatId)).toBeUndefined()
     expect(rotate).not.toHaveBeenCalled()
   })
 

@@ -126,7 +126,7 @@ export function createKeyRotationSettler(
         `[keyRotationDebt] Ключ чата ${shortId(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
       )
     if (state === 'rotated' && debt) await deps.clear(chatId)
-    states.publish(chatId, state, debt)
+    states.publishKeyRotationState(chatId, state, debt)
     return state
   }
 

@@ -7,7 +7,7 @@ import {
   filterByKeyType,
 } from '@/keys/epochs/chat-key-records'
 import { parseTransport } from '@/protocol/events/envelope'
-import type { SuspiciousEventRow } from '@/storage/schema'
+import type { QuarantineRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
 import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
@@ -109,7 +109,7 @@ export const epochRoomDeps = (context: ChatContext): EpochKeyLimitDeps => ({
 })
 
 /** Returns the chat's quarantined envelopes that are waiting for a key, oldest first. */
-const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<SuspiciousEventRow[]> =>
+const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<QuarantineRow[]> =>
   db.suspiciousEvents
     .where({ chatId })
     .filter(({ reason }) => reason === 'epoch-key')

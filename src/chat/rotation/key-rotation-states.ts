@@ -18,13 +18,13 @@ export class KeyRotationStates {
   readonly #states = new Map<string, KeyRotationState>()
   readonly #listeners = new Listeners<[chatId: string]>('[KeyRotation] A state listener failed:')
 
-  get = (chatId: string): KeyRotationState | undefined => this.#states.get(chatId)
+  keyRotationStateOf = (chatId: string): KeyRotationState | undefined => this.#states.get(chatId)
 
-  onChanged(listener: (chatId: string) => void): () => void {
+  onKeyRotationState(listener: (chatId: string) => void): () => void {
     return this.#listeners.add(listener)
   }
 
-  publish(chatId: string, state: RotationState, debt?: KeyRotationDebt): void {
+  publishKeyRotationState(chatId: string, state: RotationState, debt?: KeyRotationDebt): void {
     if (state === 'rotated') {
       if (this.#states.delete(chatId)) this.#notify(chatId)
       return

@@ -238,7 +238,7 @@ async function seatCreator(
  */
 function announceNewChat(context: ChatContext, chatId: string): void {
   const { account, keepers } = context.ports
-  account?.saveVaultSoon()
+  account?.scheduleVaultUpdate()
   void attempt(`[ChatService] Чат ${chatId} не объявлен своим устройствам:`, () =>
     announceChatMembership(context, chatId),
   )

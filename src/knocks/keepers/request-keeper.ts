@@ -64,7 +64,7 @@ export async function requestBuddyFromLobby(
     })
     onStatus(text('buddy.status_registering'))
     const keeper = await saveKeeper(db, seen.did, seen.name)
-    ports.account?.saveVaultSoon()
+    ports.account?.scheduleVaultUpdate()
     onStatus('')
     return keeper
   } finally {

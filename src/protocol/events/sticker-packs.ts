@@ -40,7 +40,7 @@ export interface StickerDefinition extends Partial<FileBody> {
   size: number
 }
 
-export interface StickerPackContent {
+export interface StickerPackManifest {
   name: string
   /** The first sticker's thumbnail, or an empty string. */
   icon: string
@@ -57,7 +57,7 @@ export interface PackInvite {
   pool: string
   poolKey: string
   /** Not signed by the pack's creator, so it only serves until her manifest arrives. */
-  content?: StickerPackContent
+  content?: StickerPackManifest
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string'
@@ -85,7 +85,7 @@ export const fitsStickerLimits = ({
 // ── The manifest ──
 
 /** Returns the manifest without the files' keys, which members have from the files' announcements. */
-export const writeStickerManifest = ({ name, icon, stickers }: StickerPackContent) => ({
+export const writeStickerManifest = ({ name, icon, stickers }: StickerPackManifest) => ({
   name,
   icon,
   stickers: stickers.map(({ id, fileId, emoji, tags, thumb, w, h, format, chunks, size }) => ({
@@ -105,7 +105,7 @@ export const writeStickerManifest = ({ name, icon, stickers }: StickerPackConten
 export function readStickerManifest(
   value: unknown,
   fileMetadata: unknown = [],
-): StickerPackContent | undefined {
+): StickerPackManifest | undefined {
   if (!isRecord(value) || !isNonEmptyString(value.name) || !Array.isArray(value.stickers))
     return undefined
   const files = new Map(

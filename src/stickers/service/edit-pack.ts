@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import { isCollectionRejection } from '@/collections/rules/checks'
-import type { StickerDefinition, StickerPackContent } from '@/protocol/events/sticker-packs'
+import type { StickerDefinition, StickerPackManifest } from '@/protocol/events/sticker-packs'
 import type { StickerPackRow } from '@/storage/schema'
 import { NoPackPublishRoadError } from '../errors'
 import { rememberPackChat } from '../pack-chats'
@@ -58,7 +58,7 @@ async function fillPack(
 async function publishNewPack(
   deps: StickerPackDeps,
   row: StickerPackRow,
-  content: StickerPackContent,
+  content: StickerPackManifest,
 ): Promise<boolean> {
   const { packChatId } = row
   try {
@@ -108,7 +108,7 @@ export async function updatePack(
   return { ...pack, ...changes }
 }
 
-const contentOf = (name: string, stickers: StickerDefinition[]): StickerPackContent => ({
+const contentOf = (name: string, stickers: StickerDefinition[]): StickerPackManifest => ({
   name,
   icon: stickers[0]?.thumb ?? '',
   stickers,

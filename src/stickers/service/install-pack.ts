@@ -4,7 +4,7 @@ import {
   type PackInvite,
   readStickerManifest,
   type StickerDefinition,
-  type StickerPackContent,
+  type StickerPackManifest,
 } from '@/protocol/events/sticker-packs'
 import { chatIsLeft } from '@/storage/log/events'
 import type { StickerPackRow } from '@/storage/schema'
@@ -12,7 +12,7 @@ import { PackInstallRefusal } from '../errors'
 import { forgetPackChat, rememberPackChat } from '../pack-chats'
 import type { StickerPackDeps } from './deps'
 import { fileBodyOf } from './list-packs'
-import { fetchStickers, knowStickerFiles } from './sticker-files'
+import { prefetchPackStickers, ensureStickerFileMetadata } from './sticker-files'
 
 /** Installs a pack of somebody else's. Throws a `PackInstallRefusal` if its chat cannot be joined. */
 export async function installPackFromInvite(
@@ -46,7 +46,7 @@ export async function installAnnouncedPack(
 async function installFromEmbeddedManifest(
   deps: StickerPackDeps,
   packChatId: string,
-  content: StickerPackContent,
+  content: StickerPackManifest,
 ): Promise<void> {
   const { db } = deps
   const now = new Date()
@@ -56,12 +56,12 @@ async function installFromEmbeddedManifest(
     await db.stickerPacks.add(row)
     return true
   })
-  await knowStickerFiles(deps, [row])
+  await ensureStickerFileMetadata(deps, [row])
   if (isNew)
     console.log(
       `[StickerPackService] Pack "${content.name}" installed: ${content.stickers.length} stickers`,
     )
-  fetchStickers(deps, [row]).catch((error: unknown) =>
+  prefetchPackStickers(deps, [row]).catch((error: unknown) =>
     console.warn('[StickerPackService] Prefetch failed (will lazy-download on send):', error),
   )
 }
@@ -124,7 +124,7 @@ export async function handleStickerPackManifest(
   if (!row) return
   rememberPackChat(packChatId)
   console.log(`[StickerPackService] Pack "${row.name}" updated: ${row.stickers.length} stickers`)
-  fetchStickers(deps, [row]).catch((error: unknown) =>
+  prefetchPackStickers(deps, [row]).catch((error: unknown) =>
     console.warn('[StickerPackService] Prefetch failed (will lazy-download on send):', error),
   )
 }

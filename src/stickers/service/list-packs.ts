@@ -16,7 +16,7 @@ export async function getInstalledPacks(deps: StickerPackDeps): Promise<Installe
     ? await deps.installedPacks()
     : await deps.db.stickerPacks.orderBy('installedAt').toArray()
   setPackChats(rows.map(({ packChatId }) => packChatId))
-  return withRecords(deps, rows)
+  return withCollection(deps, rows)
 }
 
 export async function getPack(
@@ -26,7 +26,7 @@ export async function getPack(
   const row =
     (await deps.db.stickerPacks.get(packChatId)) ??
     (await deps.installedPacks?.())?.find((pack) => pack.packChatId === packChatId)
-  return row && (await withRecords(deps, [row]))[0]
+  return row && (await withCollection(deps, [row]))[0]
 }
 
 export async function findSticker(
@@ -58,7 +58,7 @@ export async function searchStickers(
  * Lists each pack's stickers as its creator's records say. They are newer than the pack's row when an
  * edit's manifest is still on its way. All packs are read at once.
  */
-async function withRecords(
+async function withCollection(
   deps: StickerPackDeps,
   rows: readonly StickerPackRow[],
 ): Promise<InstalledPack[]> {
@@ -75,11 +75,13 @@ async function withRecords(
   for (const file of await deps.db.fileMetadata.bulkGet(fileIds)) if (file) files.set(file.id, file)
   return rows.map((row, at) => {
     const values = records[at] ?? []
-    return values.length ? listStickers(row, values, files, Boolean(deps.filesAtNode)) : row
+    return values.length
+      ? stickerListFromRecords(row, values, files, Boolean(deps.filesAtNode))
+      : row
   })
 }
 
-function listStickers(
+function stickerListFromRecords(
   row: StickerPackRow,
   records: readonly StickerRecord[],
   files: ReadonlyMap<string, FileMetadataRow>,

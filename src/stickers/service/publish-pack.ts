@@ -1,7 +1,7 @@
 import { buildStickerPackEnvelope } from '@/protocol/events/builders'
 import {
   type StickerDefinition,
-  type StickerPackContent,
+  type StickerPackManifest,
   writeStickerManifest,
 } from '@/protocol/events/sticker-packs'
 import type { StickerPackRow } from '@/storage/schema'
@@ -15,7 +15,7 @@ type Deps = Pick<StickerPackDeps, 'collectionWriter' | 'sendEnvelope'>
 export async function publishPack(
   deps: Deps,
   { packChatId, creatorDid }: Pick<StickerPackRow, 'creatorDid' | 'packChatId'>,
-  content: StickerPackContent,
+  content: StickerPackManifest,
   previousFileIds: readonly string[] = [],
 ): Promise<void> {
   const manifest = writeStickerManifest(content)

@@ -16,7 +16,7 @@ type Pack = Pick<StickerPackRow, 'packChatId' | 'stickers'>
  * Writes a file row for each sticker whose file can be fetched but has not been announced here. The
  * announcement replaces it.
  */
-export async function knowStickerFiles(
+export async function ensureStickerFileMetadata(
   { db }: Pick<StickerPackDeps, 'db'>,
   packs: readonly Pack[],
 ): Promise<void> {
@@ -45,7 +45,7 @@ function fileRowOf(
 const FETCH_BUDGET = 64 * 1024 * 1024
 
 /** Downloads the stickers that are not stored yet, one after another. */
-export async function fetchStickers(
+export async function prefetchPackStickers(
   { db, fetchFile }: Pick<StickerPackDeps, 'db' | 'fetchFile'>,
   packs: readonly Pack[],
 ): Promise<void> {

@@ -11,7 +11,7 @@ import {
 import { findSticker, getInstalledPacks, getPack, searchStickers } from './list-packs'
 import { publishOwnPackRecords, retryPendingManifests } from './publish-pack'
 import { buildPackInvite, buildStickerMeta } from './share-pack'
-import { fetchStickers, knowStickerFiles } from './sticker-files'
+import { prefetchPackStickers, ensureStickerFileMetadata } from './sticker-files'
 
 export { MAX_PACK_STICKERS } from './edit-pack'
 export type * from './types'
@@ -61,9 +61,9 @@ export class StickerPackService {
       if (kind === 'other' || isLeft) await uninstallPack(deps, row.packChatId)
       else rows.push(row)
     }
-    await knowStickerFiles(deps, rows)
+    await ensureStickerFileMetadata(deps, rows)
     for (const row of rows) await publishOwnPackRecords(deps, row)
-    fetchStickers(deps, rows).catch((error: unknown) =>
+    prefetchPackStickers(deps, rows).catch((error: unknown) =>
       console.warn('[StickerPackService] Prefetch failed:', error),
     )
   }

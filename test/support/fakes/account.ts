@@ -49,7 +49,7 @@ export class SharedAccount {
         this.#listeners.add(listener)
         return () => void this.#listeners.delete(listener)
       },
-      saveVaultSoon() {},
+      scheduleVaultUpdate() {},
       publishDevice: async () => {},
       takeServiceFile: async () => {},
       startStorage: async () => {},

@@ -110,7 +110,7 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
           : error
       })
       // The last snapshot is encrypted to the old key, which a new device will not have.
-      account.saveVaultSoon()
+      account.scheduleVaultUpdate()
       return { published, refused: refused.map(({ chatId: chat, reason }) => ({ chat, reason })) }
     },
   }

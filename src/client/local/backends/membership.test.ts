@@ -187,7 +187,7 @@ it('clears the notice of a failed key rotation when a manual rotation succeeds',
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
   const [anna, boris] = all
   const { command } = screenOf(anna, chat)
-  const keyRotationStateOf = anna.service.state.keyRotations.get
+  const { keyRotationStateOf } = anna.service.state.keyRotations
   const preparing = vi.spyOn(anna.service.keys.chatKeys, 'prepareEpoch')
   preparing.mockRejectedValue(new Error('No randomness'))
   await command('member.remove', { chat, did: boris.did })

@@ -42,11 +42,11 @@ export const rosterSource = (
     if (!rosters.isLoaded(chat))
       rosters.ensureLoaded(chat).catch(logError('[LocalClient] Вид members не пересчитался:'))
   },
-  keyRotation: keyRotations.get,
+  keyRotation: keyRotations.keyRotationStateOf,
   onChanged(listener) {
     return combineStops(
       rosters.onChanged(() => listener()),
-      keyRotations.onChanged(() => listener()),
+      keyRotations.onKeyRotationState(() => listener()),
     )
   },
 })

@@ -82,10 +82,10 @@ test('the members view batches a burst of joins and ignores other chats', async 
   await pass()
   expect(values).toHaveLength(before + 1)
 
-  keyRotations.publish('c', 'due', { code: 'removal', target: 'guest 1', at: 1 })
+  keyRotations.publishKeyRotationState('c', 'due', { code: 'removal', target: 'guest 1', at: 1 })
   await pass()
   expect(values.at(-1)).toMatchObject({ keyRotation: 'due', keyRotationCauseTarget: 'guest 1' })
-  keyRotations.publish('c', 'rotated')
+  keyRotations.publishKeyRotationState('c', 'rotated')
   stop()
   await pass()
   expect(values).toHaveLength(before + 2)
