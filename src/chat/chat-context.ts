@@ -121,9 +121,6 @@ export interface ChatContext {
   readonly stickersReady: ValueLatch<StickerPackService>
   readonly space: ChatSpace
 
-  // ── Blocked users ──
-  readonly blockedPeople: Set<string>
-
   // ── History sync with other members ──
   /** Null until the services have started. */
   syncCoordinator: HistorySync | null

@@ -222,10 +222,6 @@ export class ChatService implements ChatContext {
     return this.#ownPorts ?? chatPorts.get()
   }
 
-  get blockedPeople(): Set<string> {
-    return this.db.blockedPeople
-  }
-
   get fileService(): FileService | null {
     return this.fileServiceReady.current
   }

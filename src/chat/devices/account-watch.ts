@@ -67,7 +67,7 @@ class AccountWatch {
   stop(): void {
     for (const stop of this.#stops) stop()
     this.#endWatches()
-    this.context.blockedPeople.clear()
+    this.context.db.blockedPeople.clear()
   }
 
   #endWatches(): void {
@@ -205,14 +205,13 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   if (signal.aborted) return
   // Record all users before the first await, or this stale list could undo an unblock that arrives
   // meanwhile.
-  context.blockedPeople.clear()
+  const { blockedPeople } = context.db
+  blockedPeople.clear()
   for (const value of known) applyPersonBlock(context, value)
   // History may have arrived before the list was known.
   const mayShowBlocked = ({ unreadCount, lastMessageSenderId }: ChatRow) =>
-    Boolean(unreadCount) || context.blockedPeople.has(lastMessageSenderId ?? '')
-  await refreshChatsWith(context, [...context.blockedPeople], mayShowBlocked).catch(
-    logError(NOT_REFRESHED),
-  )
+    Boolean(unreadCount) || blockedPeople.has(lastMessageSenderId ?? '')
+  await refreshChatsWith(context, [...blockedPeople], mayShowBlocked).catch(logError(NOT_REFRESHED))
   if (!account.syncEnabled()) return
   for (const value of known) {
     if (signal.aborted) return
@@ -221,11 +220,11 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
 }
 
 /** Blocks or unblocks the person that a value names. Returns their DID, if any. */
-function applyPersonBlock({ blockedPeople }: ChatContext, value: AccountValue): string | undefined {
+function applyPersonBlock({ db }: ChatContext, value: AccountValue): string | undefined {
   const did = personOfBlockKey(value.key)
   if (!did) return undefined
-  if (isPresent(value)) blockedPeople.add(did)
-  else blockedPeople.delete(did)
+  if (isPresent(value)) db.blockedPeople.add(did)
+  else db.blockedPeople.delete(did)
   return did
 }
 

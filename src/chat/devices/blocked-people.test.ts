@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilJoined } from '@test/support/chat/group'
@@ -39,4 +39,28 @@ it('keeps what a blocked person wrote, but leaves it out of the unread count and
   await until(async () => expect(await shown(again.client)).toEqual([4, 'Three']))
   await again.command('block.add', { did: mallory.did })
   await until(async () => expect(await shown(again.client)).toEqual([1, 'Hello, Anna']))
+})
+
+it('serves no history to a blocked person, even while account sync is off', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('anna', relay)
+  const anna = phone.client
+  const mallory = await ChatClient.named('mallory', relay)
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(mallory, chat)
+  await untilJoined(chat, [anna, mallory])
+  await phone.command('block.add', { did: mallory.did })
+  await phone.command('sync.set', { on: false })
+
+  const warnings = vi.spyOn(console, 'warn')
+  relay.client('mallory').cut({ outMs: Infinity })
+  await until(() => expect(mallory.service.wsAdapter.isConnected()).toBe(false))
+  await anna.say(chat, 'Hello')
+  relay.client('mallory').cut()
+  await until(() =>
+    expect(warnings).toHaveBeenCalledWith(
+      `[SyncCoordinator] No history of ${chat} for ${mallory.did}: person_blocked`,
+    ),
+  )
+  expect(await mallory.messages(chat)).toEqual([])
 })

@@ -164,7 +164,7 @@ it('erases a chat that another device blocked, and adopts it again only once it 
 
 it('tracks the users blocked by the current identity only', async () => {
   const laptop = await newDevice()
-  const { blockedPeople } = laptop.context
+  const { blockedPeople } = laptop.context.db
   const access = accessBy(laptop.port)
   await setPersonBlocked(access, BORIS, true)
   await follow(laptop)

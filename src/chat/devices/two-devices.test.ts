@@ -123,7 +123,7 @@ it('takes nothing but blocked people while sync is off, and catches up when it i
     expect(await phone.settings()).toMatchObject({ ringtone: 'bell' })
     expect(await laptop.values('settings')).toHaveLength(2)
     expect(await laptop.values('chats')).toHaveLength(1)
-    expect(laptop.client.service.blockedPeople).toContain('did:mallory')
+    expect(laptop.client.db.blockedPeople).toContain('did:mallory')
   })
   expect((await laptop.settings()).language).not.toBe('ru')
   expect(await laptop.client.db.chats.get(chat)).toBeUndefined()

@@ -100,7 +100,7 @@ it.each(['basic', 'enhanced'] as const)(
     expect(await openSealed(context, CHAT, [stripped])).toMatchObject([
       { error: 'Content was taken off on the way' },
     ])
-    context.blockedPeople.add(anna.did).add(boris.did)
+    context.db.blockedPeople.add(anna.did).add(boris.did)
     const message = await sealed(say('Tea?'), [await reader(boris)], mode)
     expect(await openSealed(context, CHAT, [message])).toMatchObject([
       { senderBlocked: true, content: null },

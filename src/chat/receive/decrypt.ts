@@ -74,7 +74,7 @@ export type DecryptionResult = DecryptedEnvelope & {
  * participating identity, or as another local identity if it is addressed to that one.
  */
 export async function openSealed(
-  context: Pick<ChatContext, 'blockedPeople' | 'db' | 'identities' | 'keys'>,
+  context: Pick<ChatContext, 'db' | 'identities' | 'keys'>,
   chatId: string,
   transports: readonly TransportEnvelope[],
   isBlocked: SenderBlockPredicate = (event) => isFromBlocked(context, event),
@@ -173,11 +173,13 @@ function isFor({ did }: Identity, { id }: TransportEnvelope, opened: DecryptedEn
  * another device listed it.
  */
 function isFromBlocked(
-  { blockedPeople, identities }: Pick<ChatContext, 'blockedPeople' | 'identities'>,
+  { db, identities }: Pick<ChatContext, 'db' | 'identities'>,
   { T: type, S: sender }: ProtocolEvent,
 ): boolean {
   return (
-    isBlockedContentType(type) && blockedPeople.has(sender) && sender !== identities.current()?.did
+    isBlockedContentType(type) &&
+    db.blockedPeople.has(sender) &&
+    sender !== identities.current()?.did
   )
 }
 

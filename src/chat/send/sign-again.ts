@@ -99,13 +99,12 @@ async function open(
 ): Promise<SplitEvent | undefined> {
   if (!(await isEncryptedEnvelope(context, transport)))
     return decodePlainEnvelope(context, transport)
-  const { blockedPeople, db, identities } = context
+  const { db, identities } = context
   const { chatKeys, hotKeys } = context.keys
   // Without a key to compare with, the content's old signature is accepted.
   const envelopes = new EnvelopeEncryptionService(chatKeys, hotKeys, { keysAt: async () => [] })
-  const reader = { blockedPeople, db, identities }
   const [opened] = await openSealed(
-    { ...reader, keys: { ...context.keys, envelopes } },
+    { db, identities, keys: { ...context.keys, envelopes } },
     transport.c,
     [transport],
     () => false,

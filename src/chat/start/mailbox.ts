@@ -8,8 +8,7 @@ import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
-import { isPersonBlockedIn } from '../devices/blocks'
-import { createBlockListAccess } from '../devices/chat-list-sync'
+import { isPersonBlocked } from '../devices/is-person-blocked'
 import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
@@ -115,25 +114,12 @@ const buildMailboxRules = (
       return { hotPublicKey: key, decrypt: (sealed) => context.keys.hotKeys.openSealed(id, sealed) }
     }),
   strangersMayKnock: () => settingOrDefault(context.ports.identity.settings(), 'strangersMayKnock'),
-  isPersonBlocked: (did) => isPersonBlocked(context, did),
+  isPersonBlocked: (did) => isPersonBlocked(context, context.identities.current(), did),
   refuseBlocked: (...sender) => refuseBlocked(context, ...sender),
   isKnown: async (did) =>
     (await context.db.chatIntroductions.where({ avatarDid: did }).count()) > 0,
   onProtocolKnock: (...knock) => answerKeyKnock(context, ...knock),
 })
-
-/** Whether a DID is on the block list. Returns false if the list cannot be read. */
-async function isPersonBlocked({ ports }: ChatContext, did: string): Promise<boolean> {
-  if (!ports.account) return false
-  try {
-    const identity = ports.identity.current()
-    if (!identity?.did) throw new Error('личности нет: чёрный список не прочесть')
-    return await isPersonBlockedIn(createBlockListAccess(ports.account, identity), did)
-  } catch (error) {
-    console.warn('[ChatService] чёрный список не прочитан, стук судим без него:', error)
-    return false
-  }
-}
 
 /** Sends a refusal to a blocked sender, if the user has enabled that setting. */
 async function refuseBlocked(

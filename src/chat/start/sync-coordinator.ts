@@ -10,8 +10,7 @@ import type { SyncFrame } from '@/sync/wire/frames'
 import { setMissingHistory } from '@/sync/missing-history'
 import { initSyncCoordinator } from '@/sync/init-coordinator'
 import type { ChatContext } from '../chat-context'
-import { isPersonBlockedIn } from '../devices/blocks'
-import { createBlockListAccess } from '../devices/chat-list-sync'
+import { isPersonBlocked } from '../devices/is-person-blocked'
 import { receiveQueueDepth } from '../receive/relay-listeners'
 import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
 import { handleSyncedEvents } from '../receive/history'
@@ -49,7 +48,7 @@ export async function initializeSyncCoordinator(context: ChatContext): Promise<v
       const did = (await identityOf(chatId))?.did ?? ''
       return (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row)
     },
-    isPersonBlocked: async (did, chatId) => isPersonBlocked(context, did, await identityOf(chatId)),
+    isPersonBlocked: async (did, chatId) => isPersonBlocked(context, await identityOf(chatId), did),
     horizonMs,
     onMissingHistory: setMissingHistory,
     receiveLoad: () => receiveQueueDepth(context),
@@ -80,21 +79,6 @@ const createSyncHooks = ({ opening }: ChatContext, coordinator: SyncCoordinator)
   noteOthersResponse: coordinator.noteOthersResponse,
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
 })
-
-/** Whether `identity` has blocked `did`. Returns false if the block list cannot be read. */
-async function isPersonBlocked(
-  { ports: { account } }: ChatContext,
-  did: string,
-  identity: { id: string; did: string } | undefined,
-): Promise<boolean> {
-  if (!identity || !account?.syncEnabled()) return false
-  try {
-    return await isPersonBlockedIn(createBlockListAccess(account, identity), did)
-  } catch (error) {
-    console.warn('[SyncCoordinator] Чёрный список не прочитан:', error)
-    return false
-  }
-}
 
 /** Connects collections to the coordinator, so that their records sync along with the history. */
 export function attachStateSync(context: ChatContext, coordinator: SyncCoordinator): void {
