@@ -47,13 +47,16 @@ export async function setDefaultAvatar(db: ChatDatabase, avatarId: string): Prom
 }
 
 function eraseAvatar(db: ChatDatabase, { id, did, coldKeyId }: AvatarRow): Promise<void> {
-  const { avatars, coldKeys, hotKeys, avatarImages, chatAvatarBindings, chatIntroductions } = db
-  const tables = [avatars, coldKeys, hotKeys, avatarImages, chatAvatarBindings, chatIntroductions]
+  const { avatars, coldKeys, hotKeys, avatarImages, contacts } = db
+  const { chatAvatarBindings, chatIntroductions } = db
+  const keys = [coldKeys, hotKeys]
+  const tables = [avatars, ...keys, avatarImages, contacts, chatAvatarBindings, chatIntroductions]
   return db.transaction('rw', tables, async () => {
     await avatars.delete(id)
     if (coldKeyId) await coldKeys.delete(coldKeyId)
     await hotKeys.where({ avatarId: id }).delete()
     await avatarImages.where({ avatarId: id }).delete()
+    await contacts.where({ localUserId: id }).delete()
     await chatAvatarBindings.filter(({ avatarId }) => avatarId === id).delete()
     await chatIntroductions.where({ avatarDid: did }).modify({ isActive: false })
   })

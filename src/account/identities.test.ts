@@ -206,12 +206,16 @@ describe('changing identities', () => {
     await until(() => expect(page.ownIdentities()).toHaveLength(2))
     const seat = { id: 'seat', chatId: 'tea', avatarId: anna.id, avatarDid: anna.did }
     await db.table('chatIntroductions').add({ ...seat, isActive: true })
+    const contact = { avatarDid: 'did:kiv:boris', group: 'other', addedAt: new Date() }
+    for (const { id } of await db.avatars.toArray())
+      await db.table('contacts').add({ ...contact, id: `of ${id}`, localUserId: id })
     seats.leave.mockRejectedValueOnce(new Error('Refused'))
 
     expect(await page.deleteAvatar(anna.id)).toEqual({ unannounced: ['tea'] })
     expect(seats.leave).toHaveBeenCalledWith(expect.objectContaining({ did: anna.did }), 'tea')
     expect(page.currentIdentity()).toMatchObject({ id: 'work', isDefault: true })
     expect([await db.coldKeys.count(), await db.hotKeys.count()]).toEqual([1, 1])
+    expect(await db.contacts.toCollection().primaryKeys()).toEqual(['of work'])
     await expect(page.deleteAvatar('work')).rejects.toThrow('device reset')
   })
 })
