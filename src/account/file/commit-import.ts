@@ -111,6 +111,8 @@ async function moveCreationTime(
 /**
  * Records the account's sync chat together with the identities, because as soon as there is one, the
  * page would create another sync chat. The link may be unsealed, so it could lead to any chat.
+ *
+ * An old file can name a chat that the account's devices no longer use, so the device's own one stays.
  */
 async function recordSyncChat(
   db: ChatDatabase,
@@ -119,9 +121,14 @@ async function recordSyncChat(
   if (vaultPoolId) await adoptAccountVault(vaultPoolId, db)
   const user = await firstLocalUser(db)
   const vault = syncChatId && (await accountVaultPool(db))
-  if (user && vault && chatInPool(syncChatId, vault))
+  const { syncChatId: own } = user ?? {}
+  const worksAlready = own && vault && chatInPool(own, vault) && (await hasKeys(db, own))
+  if (user && vault && chatInPool(syncChatId, vault) && !worksAlready)
     await db.localUsers.update(user.id, { syncChatId, isMakingSyncChat: false })
 }
+
+const hasKeys = async ({ chatKeys }: ChatDatabase, chatId: string): Promise<boolean> =>
+  (await chatKeys.where({ chatId }).count()) > 0
 
 // ── Chats ──
 

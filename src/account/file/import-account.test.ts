@@ -9,6 +9,7 @@ import {
   ANNAS_FILE_PASSWORD,
   useFullKeyDerivation,
 } from '@test/support/account-files'
+import { restoredChatRow } from '../restored-chat'
 import { importAccount, importAvatar } from './import-account'
 import { type OpenedAccountFile, openAccountFile } from './open-account-file'
 
@@ -108,6 +109,22 @@ test('takes a sync chat only from the vault pool, and no pool whose slug is take
   const { errors } = await importHere({ ...whole, syncChatInvite: 'garden:sync:1' })
   expect(errors).toEqual(['Слаг «garden» уже занят пулом «Weeds»'])
   expect((await db.localUsers.toArray())[0]).not.toHaveProperty('syncChatId')
+})
+
+test("keeps the device's own sync chat, unless its keys are lost", async () => {
+  await importHere()
+  const own = `${file.vaultPool!.slug}:sync:own`
+  await db.localUsers.toCollection().modify({ syncChatId: own })
+  const now = new Date()
+  await db.chats.add(restoredChatRow({ id: own, createdAt: now, lastActivity: now }, 'anna'))
+  const [key] = await db.chatKeys.toArray()
+  await db.chatKeys.add({ ...key!, id: 'own', chatId: own })
+  await importHere()
+  expect(await db.localUsers.toArray()).toMatchObject([{ syncChatId: own }])
+
+  await db.chatKeys.delete('own')
+  await importHere()
+  expect(await db.localUsers.toArray()).toMatchObject([{ syncChatId }])
 })
 
 test('merges an identity without its cold key only if the hot key is held here', async () => {
