@@ -4,6 +4,7 @@ import { logError } from '@/base/errors'
 import { once } from '@/client/contract/once'
 import type { NodeClient } from '@/client/contract/types'
 import { nodeStickerDeps } from '@/client/node/companions/node-stickers'
+import { SeenRemovals } from '@/client/node/companions/seen-removals'
 import { nodeGate } from '@/client/node/session/gate'
 import { changeQueues } from '@/collections/personal/change-queues'
 import type { StorageTarget } from '@/collections/personal/record-store'
@@ -35,16 +36,24 @@ async function hasSeat(client: NodeClient, { chat, owner }: StorageTarget): Prom
 export async function startNodeAccount(client: NodeClient): Promise<void> {
   // The folders and settings of somebody who used this page before it had a node stay here.
   const mayPublishMissing = (await db.avatars.count()) === 0
+  const removals = new SeenRemovals()
+  const facade = personalFacade(client, {
+    canWrite: (target) => hasSeat(client, target),
+    isCaughtUp: () => mayPublishMissing,
+    removals: async ({ name, ...target }) => removals.of(target, name),
+    onRemovals: () => () => {},
+  })
   initPersonalState({
     ...deviceHooks(db, changeQueues),
     ...pageHooks,
-    facade: personalFacade(client, {
-      canWrite: (target) => hasSeat(client, target),
-      isCaughtUp: () => mayPublishMissing,
-      // The node shows no removals.
-      removals: async () => new Map(),
-      onRemovals: () => () => {},
-    }),
+    facade: {
+      ...facade,
+      watchCollection: (target, name, listener) =>
+        facade.watchCollection(target, name, (values) => {
+          removals.take(target, name, values)
+          listener(values)
+        }),
+    },
     // The node keeps and shares the read marks.
     setReadWriter() {},
     readMarks: async () => new Map(),

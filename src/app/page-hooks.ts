@@ -1,4 +1,4 @@
-import { currentIdentity } from '@/account/current-user'
+import { ownIdentities } from '@/account/current-user'
 import type { PersonalStateHooks } from '@/collections/personal/hooks'
 import { getContactsService } from '@/contacts/contacts-service'
 import { mediaPositionStore } from '@/files/media-position-store'
@@ -11,8 +11,9 @@ export const pageHooks = {
   applyRemoteSettings: applyIncomingSettings,
   applyRemoteFolders: (folders, source) => useFolderStore().applyRemoteFolders(folders, source),
   setContactsWriter: (writer) => getContactsService().setWriter(writer),
-  async applyRemoteContacts(contacts, removedDids) {
-    const owner = currentIdentity()
-    if (owner) await getContactsService().applyRemote(owner.id, contacts, removedDids)
+  async applyRemoteContacts(contacts, { owner, removedDids, ...source }) {
+    // The user may have switched to another identity meanwhile.
+    const identity = ownIdentities().find(({ did }) => did === owner)
+    if (identity) await getContactsService().applyRemote(identity.id, contacts, removedDids, source)
   },
 } satisfies Partial<PersonalStateHooks>

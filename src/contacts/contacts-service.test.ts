@@ -172,9 +172,38 @@ describe("the account's records", () => {
       nickname: 'Bob',
       note: 'climbs',
     })
-    await contacts.applyRemote(USER, [])
+    await contacts.applyRemote(USER, [], new Map([[BORIS, 2_000_000]]))
     expect(await contacts.getContacts(USER)).toEqual([])
     expect(writer).not.toHaveBeenCalled()
+  })
+
+  it('remove nobody when the account moves to another storage chat, but are sent everybody', async () => {
+    await contacts.applyRemote(USER, [record()], new Map(), { storageChat: 'vault:sync:1' })
+    expect(writer).not.toHaveBeenCalled()
+    await contacts.applyRemote(USER, [], new Map(), { storageChat: 'vault:sync:2' })
+    expect(await contacts.isContact(USER, BORIS)).toBe(true)
+    expect(writer.mock.calls).toMatchObject([[BORIS, { name: 'Boris' }]])
+  })
+
+  it('are sent nothing that they may hold already', async () => {
+    await contacts.applyRemote(USER, [record()], new Map(), { storageChat: 'vault:sync:1' })
+    await contacts.applyRemote(USER, [], new Map(), {
+      storageChat: 'vault:sync:2',
+      mayPublishMissing: false,
+    })
+    expect(writer).not.toHaveBeenCalled()
+  })
+
+  it('are sent what they lack again if the page was closed before it was written', async () => {
+    await db.ensureLocalUser()
+    await contacts.addToContacts(USER, boris)
+    await db.localUsers.toCollection().modify({ contactChanges: {} })
+    writer.mockClear()
+    await contacts.applyRemote(USER, [])
+    const restarted = new ContactsService(db)
+    restarted.setWriter(writer)
+    await restarted.applyRemote(USER, [])
+    expect(writer.mock.calls.map(([did]) => did)).toEqual([BORIS, BORIS])
   })
 
   it('remove nobody at first, and are sent once what they lack', async () => {
@@ -235,7 +264,8 @@ function sharedBook() {
       write = writer
       book?.setWriter(write)
     },
-    applyRemoteContacts: async (...snapshot) => book?.applyRemote(USER, ...snapshot),
+    applyRemoteContacts: async (records, source) =>
+      book?.applyRemote(USER, records, source.removedDids, source),
   }
   function open(database: ChatDatabase): ContactsService {
     book = new ContactsService(database)

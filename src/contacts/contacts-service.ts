@@ -1,7 +1,7 @@
 import type { UpdateSpec } from 'dexie'
 import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
-import type { ContactsWriter } from '@/collections/personal/hooks'
+import type { ContactsWriter, ContactSource } from '@/collections/personal/hooks'
 import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
 import { nowMicroseconds } from '@/protocol/time'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
@@ -23,7 +23,7 @@ import {
 import { withCurrentKey } from './key-history'
 import { contactsPublished, markContactsPublished } from './published-flag'
 import { repairBook } from './repair-book'
-import { noteContactChange, unpublishedContactChanges } from './unpublished-changes'
+import { noteContactChanges, unpublishedContactChanges } from './unpublished-changes'
 
 export { ContactKeyError }
 export type { ContactDetails }
@@ -42,6 +42,12 @@ type ContactsDatabase = Pick<
   'contacts' | 'chatIntroductions' | 'localUsers' | 'transaction' | 'name'
 >
 
+interface SeenRecords {
+  storageChat: string
+  /** When each contact's record was written (µs), by DID. */
+  writtenAt: ReadonlyMap<string, number>
+}
+
 /**
  * The address book. Each of the user's avatars has its own, named by `localUserId`, the avatar's id.
  * A failed write rejects and changes nothing.
@@ -51,8 +57,8 @@ export class ContactsService {
   readonly #books = new Map<string, Promise<Contact[]>>()
   readonly #repaired = new Set<string>()
   readonly #applying = new KeyedQueue()
-  /** When the account's records were written, in the newest snapshot, by local user and DID (µs). */
-  readonly #seenInCollection = new Map<string, ReadonlyMap<string, number>>()
+  /** The newest snapshot of each local user's records. */
+  readonly #seenInCollection = new Map<string, SeenRecords>()
   #writer: ContactsWriter | null = null
 
   constructor(private readonly db: ContactsDatabase = pageDatabase) {
@@ -228,8 +234,9 @@ export class ContactsService {
   /** Keeps a change that the writer may not be able to publish before the page closes. */
   #noteChange(localUserId: string, did: string): Promise<void> {
     // The record may come from a device whose clock is ahead of ours.
-    const afterRecord = (this.#seenInCollection.get(localUserId)?.get(did) ?? 0) + 1
-    return noteContactChange(this.db, localUserId, did, Math.max(nowMicroseconds(), afterRecord))
+    const afterRecord = (this.#seenInCollection.get(localUserId)?.writtenAt.get(did) ?? 0) + 1
+    const at = Math.max(nowMicroseconds(), afterRecord)
+    return noteContactChanges(this.db, localUserId, { [did]: at })
   }
 
   // Changes that only this device keeps
@@ -311,9 +318,10 @@ export class ContactsService {
     localUserId: string,
     records: readonly ContactRecord[],
     removedDids: ReadonlyMap<string, number> = new Map(),
+    source: Partial<ContactSource> = {},
   ): Promise<void> {
     return this.#applying.run(localUserId, () =>
-      this.#applyRemoteNow(localUserId, records, removedDids),
+      this.#applyRemoteNow(localUserId, records, removedDids, source),
     )
   }
 
@@ -321,23 +329,28 @@ export class ContactsService {
     localUserId: string,
     records: readonly ContactRecord[],
     removedDids: ReadonlyMap<string, number>,
+    { storageChat = '', mayPublishMissing = true }: Partial<ContactSource>,
   ): Promise<void> {
-    const listed = new Map(records.map(({ did, writtenAt = 0 }) => [did, writtenAt]))
-    const recordedAt = new Map([...removedDids, ...listed])
+    const writtenAt = new Map(records.map(({ did, writtenAt = 0 }) => [did, writtenAt]))
+    const recordedAt = new Map([...removedDids, ...writtenAt])
     const unpublished = await unpublishedContactChanges(this.db, localUserId, recordedAt)
-    // A contact that was never listed has not been published yet. One that was listed before and is
-    // missing now was removed on another device.
-    const seen = this.#seenInCollection.get(localUserId)
+    // Being missing from the records proves nothing: the storage chat may be new, or still syncing.
     const isGone = ({ avatarDid: did, addedAt }: Contact) =>
-      !listed.has(did) &&
+      !writtenAt.has(did) &&
       !unpublished.has(did) &&
-      (seen?.has(did) || (removedDids.get(did) ?? 0) > Number(addedAt) * 1000)
+      (removedDids.get(did) ?? 0) > Number(addedAt) * 1000
     const news = records.filter(({ did }) => !unpublished.has(did))
     await applyRemoteContacts(this.db, localUserId, news, isGone)
-    this.#seenInCollection.set(localUserId, listed)
+    const isFirst = this.#seenInCollection.get(localUserId)?.storageChat !== storageChat
+    this.#seenInCollection.set(localUserId, { storageChat, writtenAt })
     // Later changes are with the writer already.
-    if (!seen) await this.#publishAgain(localUserId, unpublished)
-    await this.#publishMissing(localUserId, new Set([...listed.keys(), ...unpublished.keys()]))
+    if (isFirst) await this.#publishAgain(localUserId, unpublished)
+    if (!mayPublishMissing) return
+    await this.#publishMissing(
+      localUserId,
+      storageChat,
+      new Set([...writtenAt.keys(), ...unpublished.keys()]),
+    )
   }
 
   /** Publishes the changes that an earlier page could not publish, with the times of the changes. */
@@ -348,14 +361,21 @@ export class ContactsService {
     }
   }
 
-  /** Publishes, once for each local user, the contacts that the account's records lack. */
-  async #publishMissing(localUserId: string, dids: ReadonlySet<string>): Promise<void> {
-    if (!this.#writer || contactsPublished(localUserId)) return
+  /** Publishes, once for each storage chat, the contacts that the account's records lack. */
+  async #publishMissing(
+    localUserId: string,
+    storageChat: string,
+    dids: ReadonlySet<string>,
+  ): Promise<void> {
+    if (!this.#writer || contactsPublished(localUserId, storageChat)) return
     // `ensureLoaded` hides a failed read, after which the contacts would never be published.
     const contacts = await this.db.contacts.where({ localUserId }).toArray()
     const missing = contacts.filter(({ avatarDid }) => !dids.has(avatarDid))
+    // The page may close before they are written.
+    const changes = missing.map(({ avatarDid, addedAt }) => [avatarDid, Number(addedAt) * 1000])
+    await noteContactChanges(this.db, localUserId, Object.fromEntries(changes))
     for (const contact of missing) this.announce(contact)
-    markContactsPublished(localUserId)
+    markContactsPublished(localUserId, storageChat)
     if (missing.length) console.log(`[Contacts] ${missing.length} contacts were published`)
   }
 

@@ -4,19 +4,20 @@ import type { ChatDatabase } from '@/storage/database'
 type Tables = Pick<ChatDatabase, 'localUsers'>
 
 /**
- * Notes when the user changed or removed a contact (µs). The change may have to wait for the account's
- * keys, and the page may close before.
+ * Notes when contacts were changed or removed here (µs), by DID. The changes may have to wait for the
+ * account's keys, and the page may close before.
  */
-export async function noteContactChange(
+export async function noteContactChanges(
   { localUsers }: Tables,
   localUserId: string,
-  did: string,
-  at: number,
+  changes: Readonly<Record<string, number>>,
 ): Promise<void> {
   await localUsers.toCollection().modify((user) => {
     const { contactChanges = {} } = user
-    const changes = { ...contactChanges[localUserId], [did]: at }
-    user.contactChanges = { ...contactChanges, [localUserId]: changes }
+    user.contactChanges = {
+      ...contactChanges,
+      [localUserId]: { ...contactChanges[localUserId], ...changes },
+    }
   })
 }
 

@@ -69,6 +69,17 @@ export interface PositionStore {
   ): Promise<unknown>
 }
 
+/** Tells where contacts come from. */
+export interface ContactSource {
+  /** The DID of the identity whose contacts they are. */
+  owner: string
+  storageChat: string
+  /** False until this device has caught up with the others. */
+  mayPublishMissing: boolean
+  /** Maps each removed contact's DID to the time of the removal (µs). */
+  removedDids: ReadonlyMap<string, number>
+}
+
 /** What the folders store needs to tell a deleted folder from one that was never published. */
 export interface FolderSource {
   owner: string
@@ -114,11 +125,7 @@ export interface PersonalStateHooks {
   onFileChanged?(fileId: string, listener: () => void): Stop
 
   setContactsWriter?(writer: ContactsWriter | null): void
-  /** `removedDids` maps each removed contact's DID to the time of the removal (µs). */
-  applyRemoteContacts?(
-    contacts: ContactRecord[],
-    removedDids: ReadonlyMap<string, number>,
-  ): Promise<void>
+  applyRemoteContacts?(contacts: ContactRecord[], source: ContactSource): Promise<void>
   setFoldersWriter?(writer: FoldersWriter | null): void
   applyRemoteFolders?(folders: FolderRecord[], source: FolderSource): Promise<void>
 

@@ -211,7 +211,12 @@ export class PersonalState {
             const record = records.parseContactRecord(key, state)
             return record ? { ...record, writtenAt } : []
           }),
-          await this.#removedIds(target, 'contacts', records.parseContactKey),
+          {
+            owner: target.owner,
+            storageChat: target.chat,
+            mayPublishMissing: isCaughtUp,
+            removedDids: await this.#removedIds(target, 'contacts', records.parseContactKey),
+          },
         ),
       folders: (values) => this.#applyFolders(target, isCaughtUp, values),
       longread: (values) => {
