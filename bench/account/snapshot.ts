@@ -47,7 +47,7 @@ const seal = () => new VaultService(deps).saveVaultToAllBuddies()
 const merge = () => new VaultService(deps).restoreVault(avatar.id, chatId)
 
 const { sealed } = (await db.hotKeys.get(avatar.currentHotKeyId))!
-const privateKey = await importPrivateKeyForECDH(await keyStore.open(sealed!))
+const privateKey = await importPrivateKeyForECDH(await keyStore.openWithKeyStore(sealed!))
 const publicKey = await importPublicKeyForECDH((await hotKeys.publicKey(avatar.id))!)
 const sharedKey = () =>
   subtle.deriveKey({ name: 'ECDH', public: publicKey }, privateKey, AES, false, [

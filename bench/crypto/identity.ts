@@ -13,7 +13,7 @@ async function emptyDevice(): Promise<string> {
   await db.open()
   const tables = [db.localUsers, db.avatars, db.coldKeys, db.hotKeys, db.pools]
   await Promise.all(tables.map((table) => table.clear()))
-  getKeyStore().lock()
+  getKeyStore().lockKeyStore()
   const user = await db.createDefaultLocalUser()
   setLocalUser(user)
   setOwnIdentities([])

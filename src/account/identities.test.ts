@@ -42,7 +42,7 @@ beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
   await db.open()
   await Promise.all(db.tables.map((table) => table.clear()))
-  getKeyStore().lock()
+  getKeyStore().lockKeyStore()
   page = await openPage()
 })
 

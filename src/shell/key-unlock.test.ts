@@ -60,12 +60,12 @@ it.each([
 
 it('asks for a password when only the pool key is locked', async () => {
   const owner = new KeyStore()
-  await owner.unlock('tulip')
-  const pool = { sealed: await owner.seal('private key') }
+  await owner.unlockKeyStore('tulip')
+  const pool = { sealed: await owner.sealWithKeyStore('private key') }
   const [screen, store] = [makeScreen('rose', 'tulip'), new KeyStore()]
   expect(await unlockPoolIfNeeded(pool, screen, store)).toBe(true)
   expect(screen.toasts).toEqual(['wrong_password'])
-  expect(await store.open(pool.sealed)).toBe('private key')
+  expect(await store.openWithKeyStore(pool.sealed)).toBe('private key')
   expect(await unlockPoolIfNeeded(pool, makeScreen(), store)).toBe(true)
   expect(await unlockPoolIfNeeded(undefined, makeScreen(), store)).toBe(true)
 })

@@ -61,11 +61,14 @@ export async function unlockKeysIfNeeded(
 export async function unlockPoolIfNeeded(
   pool: Pick<PoolConfig, 'sealed'> | undefined,
   screen: UnlockPromptDeps,
-  store: Pick<KeyStore, 'canOpen' | 'unlock'> = getKeyStore(),
+  store: Pick<KeyStore, 'canOpen' | 'unlockKeyStore'> = getKeyStore(),
 ): Promise<boolean> {
   const sealed = pool?.sealed
   if (!sealed || store.canOpen(sealed)) return true
-  return (await promptUntilUnlocked(screen, (typed) => store.unlock(typed, sealed))) !== undefined
+  return (
+    (await promptUntilUnlocked(screen, (typed) => store.unlockKeyStore(typed, sealed))) !==
+    undefined
+  )
 }
 
 /**

@@ -145,14 +145,14 @@ test.each(['locked', 'not here yet'])(
     const anna = await Writer.named('anna', { password: 'secret' })
     const chat = await anna.chat('basic')
     const { keyStore, hotKeyPending } = anna.service.keys
-    if (why === 'locked') keyStore.lock()
+    if (why === 'locked') keyStore.lockKeyStore()
     else hotKeyPending.replace([chat])
     await anna.service.sendMessage('one', chat)
     await anna.service.sendMessage('two', chat)
     expect(anna.relay.sent).toEqual([])
 
     const { sealed } = (await anna.db.hotKeys.toCollection().first())!
-    if (why === 'locked') await keyStore.unlock('secret', sealed)
+    if (why === 'locked') await keyStore.unlockKeyStore('secret', sealed)
     else hotKeyPending.replace([])
     await until(async () => expect(await anna.sent()).toEqual(['M one', 'M two']))
   },

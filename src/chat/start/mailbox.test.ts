@@ -31,13 +31,13 @@ async function owner(
 it('receives knocks once the key store is unlocked and never stores the mailbox key in the clear', async () => {
   const relay = await testRelay()
   const { mailbox, service, db, keyStore, router, start } = await owner(relay)
-  await keyStore.unlock('a password')
+  await keyStore.unlockKeyStore('a password')
   await mailbox.store(db, keyStore, addressFor(relay, 'anna'))
-  keyStore.lock()
+  keyStore.lockKeyStore()
   await start()
   expect(router.isSubscribed(mailbox.chatId)).toBe(false)
 
-  await keyStore.unlock('a password')
+  await keyStore.unlockKeyStore('a password')
   await start()
   await until(() => expect(router.isSubscribed(mailbox.chatId)).toBe(true))
   const heard: string[] = []

@@ -185,7 +185,7 @@ it('rejects content attached to a signed event that had none', async () => {
 it("rejects the whole batch while the recipient's hot key is locked", async () => {
   const message = await sealed({ m: 'text' }, 'enhanced')
   await boris.cold.changePassword(boris.avatar.id, 'kiv-open-seal-v1', 'secret')
-  boris.store.lock()
+  boris.store.lockKeyStore()
   await expect(boris.encryption.decryptBatch([message], CHAT, boris.reader)).rejects.toThrow(
     HotKeyLockedError,
   )

@@ -43,7 +43,7 @@ export function getColdKeyAccess(): ColdKeyAccess {
 
 export function resetColdKeyAccess(): void {
   coldAccess = undefined
-  getKeyStore().lock()
+  getKeyStore().lockKeyStore()
 }
 
 /** Returns the page's hot key accessor, or a new one that reads from `db` if that is given. */

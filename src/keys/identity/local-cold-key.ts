@@ -71,7 +71,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
 
   async isUnlocked(avatarId?: string): Promise<boolean> {
     const sealed = avatarId ? (await this.#row(avatarId))?.sealed : undefined
-    return this.store.isOpen && (!sealed || this.store.canOpen(sealed))
+    return this.store.isKeyStoreOpen && (!sealed || this.store.canOpen(sealed))
   }
 
   async hasUserPassword(avatarId: string): Promise<boolean> {
@@ -79,11 +79,11 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
   }
 
   async unlock(avatarId: string, password: string): Promise<void> {
-    await this.store.unlock(password, (await this.#row(avatarId))?.sealed)
+    await this.store.unlockKeyStore(password, (await this.#row(avatarId))?.sealed)
   }
 
   async lock(): Promise<void> {
-    this.store.lock()
+    this.store.lockKeyStore()
   }
 
   async changePassword(avatarId: string, from: string, to: string): Promise<void> {
@@ -102,7 +102,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
       for (const { id, sealed } of pools) await db.pools.update(id, { sealed })
       await db.coldKeys.put({ ...row, source: 'external' })
     })
-    this.store.lock()
+    this.store.lockKeyStore()
   }
 
   /**
@@ -120,7 +120,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
     return Promise.all(
       pools.map(async ({ id, sealed }) => ({
         id,
-        sealed: await sealWith(key, await this.store.open(sealed)),
+        sealed: await sealWith(key, await this.store.openWithKeyStore(sealed)),
       })),
     )
   }
@@ -144,7 +144,7 @@ export class LocalColdKey implements ColdKeyAccess, ColdKeyLock {
   ): Promise<Result> {
     const { sealed, publicKey } = await this.#usableRow(avatarId)
     if (!this.store.canOpen(sealed)) throw new ColdKeyLockedError(avatarId)
-    return use(await this.store.open(sealed), publicKey)
+    return use(await this.store.openWithKeyStore(sealed), publicKey)
   }
 
   async #usableRow(avatarId: string): Promise<SealedColdKey> {

@@ -121,7 +121,7 @@ export class LocalHotKey implements HotKeyAccess {
       ([, { entry, messageId }]) => entry.d === computeBlindKid(did, messageId),
     )
     for await (const { id, sealed } of this.#readers(avatarId)) {
-      const key = await importPrivateKeyForECDH(await this.store.open(sealed))
+      const key = await importPrivateKeyForECDH(await this.store.openWithKeyStore(sealed))
       await Promise.all(
         closed.map(async ([at, { entry, messageId, contentPayload }]) => {
           const text = openMessageContent(entry, did, key, messageId, contentPayload)
@@ -156,7 +156,7 @@ export class LocalHotKey implements HotKeyAccess {
 
   async resealUnder(avatarId: string, from: string, to: string): Promise<void> {
     await this.#reseal(avatarId, async (sealed) =>
-      sealed.kdf.salt === this.store.salt
+      sealed.kdf.salt === this.store.keyStoreSalt
         ? undefined
         : this.store.resealUnderStoreSalt(await unsealWithPassword(sealed, from), to),
     )
@@ -165,11 +165,12 @@ export class LocalHotKey implements HotKeyAccess {
   async adoptVaultSalt(avatarId: string, password: string): Promise<void> {
     await this.#reseal(avatarId, async (sealed) => {
       const isSettled = !sealed.byDefaultPassword && this.store.canOpen(sealed)
-      if (isSettled || !this.store.salt || sealed.kdf.salt === this.store.salt) return undefined
+      if (isSettled || !this.store.keyStoreSalt || sealed.kdf.salt === this.store.keyStoreSalt)
+        return undefined
       // A key created before the user set a password still uses the default one; move it to the
       // user's.
       const open = sealed.byDefaultPassword
-        ? this.store.open(sealed)
+        ? this.store.openWithKeyStore(sealed)
         : unsealWithPassword(sealed, password)
       return this.store.resealUnderStoreSalt(await open, password)
     })
@@ -221,7 +222,7 @@ export class LocalHotKey implements HotKeyAccess {
     use: (privateKey: string, publicKey: string) => Promise<Result>,
   ): Promise<Result> {
     const { sealed, publicKey } = await this.#openableRow(avatarId)
-    return use(await this.store.open(sealed), publicKey)
+    return use(await this.store.openWithKeyStore(sealed), publicKey)
   }
 
   async #openableRow(avatarId: string): Promise<SealedHotKey> {

@@ -89,7 +89,7 @@ describe('without a user password', () => {
     const page = openPage(db)
     expect(await page.cold.hasUserPassword(anna.id)).toBe(false)
     await expectSignatures(page, anna)
-    expect(page.store.isOpen).toBe(true)
+    expect(page.store.isKeyStoreOpen).toBe(true)
   })
 
   it('seals legacy plaintext keys, including non-current ones', async () => {
@@ -145,7 +145,7 @@ describe('changing the password', () => {
     const storedPool = (await db.pools.get(pool.id))!
     expect(await openPoolKey(storedPool, next.store)).toBe(pool.vaultPrivateKey)
     const storedEarlier = (await db.hotKeys.get(earlier.id))!
-    expect(await next.store.open(storedEarlier.sealed!)).toMatch(/^MIGH/)
+    expect(await next.store.openWithKeyStore(storedEarlier.sealed!)).toMatch(/^MIGH/)
   })
 
   it('keeps the old password working if any write fails', async () => {
@@ -278,7 +278,7 @@ describe('wiping the local keys', () => {
 
     await page.cold.wipeLocalMaterial(anna.id)
     await page.hot.wipeLocalMaterial(anna.id)
-    expect(page.store.isOpen).toBe(false)
+    expect(page.store.isKeyStoreOpen).toBe(false)
     expect([await page.cold.status(anna.id), await page.hot.status(anna.id)]).toEqual([
       'external',
       'absent',
@@ -294,12 +294,12 @@ it('resealRow retries on a row changed by another tab instead of overwriting it'
   const { store } = openPage(db)
   const anna = await makeIdentity(db, 'anna', store)
   const row = (await db.hotKeys.get(anna.currentHotKeyId))!
-  const ofOtherTab = await store.seal('other')
+  const ofOtherTab = await store.sealWithKeyStore('other')
   const seen: unknown[] = []
   const stored = await resealRow(db, db.hotKeys, row, async ({ sealed }) => {
     seen.push(sealed)
     if (seen.length === 1) await db.hotKeys.update(row.id, { sealed: ofOtherTab })
-    return seen.length === 1 ? store.seal('mine') : undefined
+    return seen.length === 1 ? store.sealWithKeyStore('mine') : undefined
   })
   expect(seen).toEqual([row.sealed, ofOtherTab])
   expect(stored?.sealed).toEqual(ofOtherTab)

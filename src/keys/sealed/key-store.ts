@@ -29,7 +29,7 @@ const OTHER_LOCK = 'Ключ запечатан под другой солью �
 
 /**
  * Caches the password-derived keys that decrypt sealed private keys, so that each is derived once
- * per page. Records sealed with the default password unlock automatically; others need `unlock`.
+ * per page. Records sealed with the default password unlock automatically; others need `unlockKeyStore`.
  */
 export class KeyStore {
   /** Avatars whose older rows have already been checked for plaintext private keys. */
@@ -41,11 +41,11 @@ export class KeyStore {
   #unlocking: Promise<void> | undefined
   readonly #listeners = new Listeners('[KeyStore] A listener failed:')
 
-  get isOpen(): boolean {
+  get isKeyStoreOpen(): boolean {
     return this.#current !== undefined
   }
 
-  get salt(): string | undefined {
+  get keyStoreSalt(): string | undefined {
     return this.#current?.kdf.salt
   }
 
@@ -55,9 +55,9 @@ export class KeyStore {
   }
 
   /** Unlocks the store. If a record is given, the password is verified against it. */
-  async unlock(password: string, record?: SealedKeyRecord): Promise<void> {
+  async unlockKeyStore(password: string, record?: SealedKeyRecord): Promise<void> {
     while (this.#unlocking) await this.#unlocking.catch(() => {})
-    if (this.isOpen && (!record || this.canOpen(record))) return
+    if (this.isKeyStoreOpen && (!record || this.canOpen(record))) return
 
     this.#unlocking = this.#unlock(password, record).finally(() => (this.#unlocking = undefined))
     return this.#unlocking
@@ -75,13 +75,13 @@ export class KeyStore {
    * Unlocks the store with the default password if it is locked. Throws if `anchor` needs a user
    * password.
    */
-  async ensureOpen(anchor?: SealedKeyRecord): Promise<void> {
-    if (this.isOpen) return
+  async ensureKeyStoreOpen(anchor?: SealedKeyRecord): Promise<void> {
+    if (this.isKeyStoreOpen) return
     if (anchor && !anchor.byDefaultPassword) throw new VaultLockedError(STORE)
-    await this.unlock(DEFAULT_PASSWORD, anchor)
+    await this.unlockKeyStore(DEFAULT_PASSWORD, anchor)
   }
 
-  lock(): void {
+  lockKeyStore(): void {
     this.#current = undefined
     this.#held = new Map()
   }
@@ -108,7 +108,7 @@ export class KeyStore {
     this.#listeners.emit()
   }
 
-  async seal(privateKey: string): Promise<SealedKeyRecord> {
+  async sealWithKeyStore(privateKey: string): Promise<SealedKeyRecord> {
     if (!this.#current) throw new VaultLockedError(STORE)
     return sealWith(this.#current, privateKey)
   }
@@ -118,13 +118,13 @@ export class KeyStore {
     return sealWith({ ...record, key: await this.#keyOf(record) }, privateKey)
   }
 
-  async open(record: SealedKeyRecord): Promise<string> {
+  async openWithKeyStore(record: SealedKeyRecord): Promise<string> {
     return unsealPrivateKey(record, await this.#keyOf(record))
   }
 
   async #keyOf(record: SealedKeyRecord): Promise<CryptoKey> {
-    if (!this.isOpen && !record.byDefaultPassword) throw new VaultLockedError(STORE)
-    if (!this.isOpen) await this.unlock(DEFAULT_PASSWORD, record)
+    if (!this.isKeyStoreOpen && !record.byDefaultPassword) throw new VaultLockedError(STORE)
+    if (!this.isKeyStoreOpen) await this.unlockKeyStore(DEFAULT_PASSWORD, record)
 
     const held = this.#held.get(nameOf(record))
     if (held) return held

@@ -78,7 +78,9 @@ function moves({ table, row }: HeldKey, { avatarId, coldKeyId, record }: Passwor
 /** Returns undefined if neither the old nor the default password decrypts the key. */
 async function privateKeyOf({ sealed }: KeyRow, store: KeyStore, password: string) {
   if (!sealed) return undefined
-  const text = store.canOpen(sealed) ? store.open(sealed) : unsealWithPassword(sealed, password)
+  const text = store.canOpen(sealed)
+    ? store.openWithKeyStore(sealed)
+    : unsealWithPassword(sealed, password)
   return text.catch(() => undefined)
 }
 

@@ -25,8 +25,8 @@ export async function sealForStorage(
   privateKey: string,
   store: KeyStore = getKeyStore(),
 ): Promise<SealedKeyRecord> {
-  await store.ensureOpen(await sealAnchor(db))
-  return store.seal(privateKey)
+  await store.ensureKeyStoreOpen(await sealAnchor(db))
+  return store.sealWithKeyStore(privateKey)
 }
 
 /** Returns the row ready for storage, with its plaintext private key replaced by a sealed one. */
@@ -92,7 +92,7 @@ export async function openPoolKey(
   pool: PoolConfig,
   store: KeyStore = getKeyStore(),
 ): Promise<string | undefined> {
-  return pool.vaultPrivateKey ?? (pool.sealed && store.open(pool.sealed))
+  return pool.vaultPrivateKey ?? (pool.sealed && store.openWithKeyStore(pool.sealed))
 }
 
 /**

@@ -92,7 +92,7 @@ it("finds the chat's active seats by avatar id first, then by DID", async () => 
 })
 
 describe('private keys', () => {
-  afterEach(() => getKeyStore().lock())
+  afterEach(() => getKeyStore().lockKeyStore())
 
   async function makeRows() {
     const keys = await newBase64KeyPair()
@@ -128,7 +128,7 @@ describe('private keys', () => {
     const rows = await allRows()
     expect(JSON.stringify(rows)).not.toContain(keys.privateKey.slice(0, 20))
     for (const row of rows.flat())
-      expect(await getKeyStore().open(row.sealed!)).toBe(keys.privateKey)
+      expect(await getKeyStore().openWithKeyStore(row.sealed!)).toBe(keys.privateKey)
     await expect(db.saveColdKey(cold)).rejects.toThrow('exists')
     await expect(db.saveHotKey(hot)).rejects.toThrow('exists')
   })
@@ -136,8 +136,8 @@ describe('private keys', () => {
   it('are not stored while the key store is locked', async () => {
     const { keys, cold, hot, pool } = await makeRows()
     const store = new KeyStore()
-    await store.unlock('tulip')
-    const sealed = await store.seal(keys.privateKey)
+    await store.unlockKeyStore('tulip')
+    const sealed = await store.sealWithKeyStore(keys.privateKey)
     const { privateKey: _, ...locked } = cold
     await db.coldKeys.add({ ...locked, id: 'locked', sealed })
     const before = await allRows()

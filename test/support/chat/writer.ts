@@ -49,7 +49,7 @@ export class Writer {
   static async named(name: string, { password = '', ports = {} as TestPorts } = {}) {
     const { db, router } = testClient()
     const store = new KeyStore()
-    if (password) await store.unlock(password)
+    if (password) await store.unlockKeyStore(password)
     const avatar = await makeIdentity(db, name, store)
     const outbox = new Outbox()
     onTestFinished(() => outbox.stop())
