@@ -6,7 +6,7 @@ import { logError } from '@/base/errors'
 import { CallAudio } from '@/calls/call-audio'
 import { PageCallService } from '@/calls/service/call-service'
 import { createCallDeps } from '@/calls/service/page-deps'
-import { setPageCallService } from '@/calls/service/page-service'
+import { setCallService } from '@/calls/service/page-service'
 import type { CallsPort } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { standingIn } from '@/client/local/backends/require-right'
@@ -15,7 +15,7 @@ import { useChatStore } from '@/stores/chat'
 export function startCalls(): CallsPort {
   const service = new PageCallService(createCallDeps(sharedChatService))
   CallAudio.watchDevices()
-  setPageCallService(service)
+  setCallService(service)
   // The roster, which tells who has a seat, is gone as well.
   useChatStore().onChatForgotten(service.forgetChat)
 

@@ -2,7 +2,7 @@
 // is loaded after them, with `import()`.
 
 import { knownSyncChat } from '@/account/sync-chat'
-import { pageCallService } from '@/calls/service/page-service'
+import { callService } from '@/calls/service/page-service'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import type { ContractClient } from '@/client/contract/types'
 import { commandBackends } from '@/client/local/backends/command-backends'
@@ -36,7 +36,7 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
     commands: commandBackends({
       chats: sharedChatService,
       account: pageAccount,
-      calls: pageCallService,
+      calls: callService,
       db,
     }),
   })

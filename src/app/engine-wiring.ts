@@ -8,7 +8,7 @@ import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { logError } from '@/base/errors'
 import { createCallsPort } from '@/calls/service/calls-port'
-import { pageCallService } from '@/calls/service/page-service'
+import { callService } from '@/calls/service/page-service'
 import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { lazyClient } from '@/client/lazy-client'
@@ -120,7 +120,7 @@ export function createPageClient(): ContractClient {
     ...engineSources(sharedChatService, pageIdentitySource),
     ...omitNullish({ journal: currentPageJournal() }),
     blocked: blockedSource(sharedChatService, pageAccount),
-    calls: callsSource(pageCallService),
+    calls: callsSource(callService),
   }
   const views = new LocalViews(sources)
   return {

@@ -7,7 +7,7 @@ import { chatState } from '@/chat/chat-state'
 import type { GuardValue, NodeClient, StopWatch, ViewValues } from '@/client/contract/types'
 import { startFrontReporter } from '@/client/node/companions/front-reporter'
 import { guardNoticeDue } from '@/client/node/companions/guard-notice'
-import { type NodeNotice, startNodeMessageNotices } from '@/client/node/companions/message-notices'
+import { type NodeNotice, startNodeInAppNotice } from '@/client/node/companions/in-app-notice'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import {
@@ -39,7 +39,7 @@ export function startNodeCompanions(): void {
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)
-  startNodeMessageNotices({
+  startNodeInAppNotice({
     watchChats: (onRows) => node.watch('chats', {}, onRows, AUTO),
     show: showNotice,
   })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { openMicrophone } from '@/calls/audio/microphone'
 import { CallAudio } from '@/calls/call-audio'
-import { createMesh } from '@/calls/mesh/mesh-session'
+import { createMeshSession } from '@/calls/mesh/mesh-session'
 import type { Mesh, MeshOptions } from '@/calls/mesh/types'
 import type { MeshSignal } from '@/protocol/events/mesh-signal'
 import { sleep } from '@/base/sleep'
@@ -46,7 +46,7 @@ afterEach(async () => {
 /** `hz` is the tone that the member sends; without it, the member only listens. */
 function join(spot: string, hz?: number, options: Partial<MeshOptions> = {}) {
   const heard = new Map<string, MediaStream>()
-  const mesh = createMesh({
+  const mesh = createMeshSession({
     selfSpot: spot,
     iceServers: [],
     receiveOnly: hz === undefined,

@@ -3,7 +3,7 @@ import type { DeviceKey } from '@dev/node/vault/device-key'
 import { nodeTransport } from '@/client/node/link/transport'
 import { MirrorClient } from '@/client/node/mirror/mirror-client'
 import type { ClientIdentity, ClientKeyStore } from '@/client/node/session/client-keys'
-import { FacadeSession } from '@/client/node/session/facade-session'
+import { NodeSession } from '@/client/node/session/node-session'
 import { NodeGate } from '@/client/node/session/gate'
 
 export function memoryKeys(): ClientKeyStore {
@@ -34,7 +34,7 @@ export function connectPage(
     // Unlike a browser's socket, this one throws an error that nobody handles.
     createSocket: (url) => Object.assign(new WebSocket(url), { onerror: () => {} }),
   })
-  const session = new FacadeSession({
+  const session = new NodeSession({
     inner: transport,
     keys,
     gate,

@@ -1,7 +1,7 @@
 import { CallAudio } from '../call-audio'
 import { createLocalAudio } from './local-audio'
 import type {
-  CallMicrophone,
+  LocalStreamHandle,
   LocalAudioChain,
   OpenMicrophone,
   OpenMicrophoneOptions,
@@ -14,7 +14,7 @@ export const openMicrophone: OpenMicrophone = async (options) => {
   return new Microphone(options, deviceId, captured)
 }
 
-class Microphone implements CallMicrophone {
+class Microphone implements LocalStreamHandle {
   #chain: LocalAudioChain
   #isMuted: boolean
   #isStopped = false

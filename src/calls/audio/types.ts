@@ -22,6 +22,6 @@ export interface OpenMicrophoneOptions {
  * The microphone of one call. It follows the chosen device and gain until it is stopped. A switch
  * that is under way by then releases what it captured.
  */
-export interface CallMicrophone extends LocalAudioChain {}
+export interface LocalStreamHandle extends LocalAudioChain {}
 
-export type OpenMicrophone = (options: OpenMicrophoneOptions) => Promise<CallMicrophone>
+export type OpenMicrophone = (options: OpenMicrophoneOptions) => Promise<LocalStreamHandle>

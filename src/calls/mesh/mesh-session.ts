@@ -1,7 +1,7 @@
 import { shouldCreateOffer } from '@/protocol/codes'
 import type { MeshSignal } from '@/protocol/events/mesh-signal'
 import { PeerLink } from './peer-link'
-import type { CreateMesh, Mesh, MeshOptions } from './types'
+import type { CreateMeshSession, Mesh, MeshOptions } from './types'
 import { usableIceServers } from './usable-ice-servers'
 
 const LINK_PROBE_MS = 2000
@@ -10,7 +10,7 @@ const STALLED_AFTER_MS = 8000
 /** A device cannot leave a call and enter it again in less time. */
 const SHORTEST_RETURN_MS = 3000
 
-export const createMesh: CreateMesh = (options) => new MeshSession(options)
+export const createMeshSession: CreateMeshSession = (options) => new MeshSession(options)
 
 class MeshSession implements Mesh {
   readonly #links = new Map<string, PeerLink>()

@@ -59,4 +59,4 @@ export interface Mesh {
   close(): void
 }
 
-export type CreateMesh = (options: MeshOptions) => Mesh
+export type CreateMeshSession = (options: MeshOptions) => Mesh

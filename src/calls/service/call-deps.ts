@@ -1,6 +1,6 @@
 import type { ProtocolEvent } from '@/protocol/types'
 import type { OpenMicrophone } from '../audio/types'
-import type { CreateMesh } from '../mesh/types'
+import type { CreateMeshSession } from '../mesh/types'
 import type { CallTabs } from './call-tabs'
 import type { CallMedia } from './types'
 
@@ -27,6 +27,6 @@ export interface CallDeps {
 
   getUserMedia(media: CallMedia, deviceId: string): Promise<MediaStream>
   openMicrophone: OpenMicrophone
-  loadMesh(): Promise<CreateMesh>
+  loadMesh(): Promise<CreateMeshSession>
   tabs: CallTabs
 }

@@ -9,7 +9,7 @@ import { CALL_TICK_MS, QUERY_THROTTLE_MS } from './call-timing'
 import { buildCallOverview, buildCallView } from './call-view'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
-import { finishInterrupted } from './interrupted'
+import { finishInterruptedCall } from './interrupted'
 import { decline, dropAnswer, hangUp, leave } from './leaving'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
@@ -101,7 +101,7 @@ export class PageCallService implements CallService {
   stopReconnecting(): void {
     const state = this.#state
     if (!state.interrupted) return
-    finishInterrupted(state)
+    finishInterruptedCall(state)
     if (state.session?.redialOf)
       leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
     state.notify()

@@ -5,7 +5,7 @@ import {
   buildCallEnterEnvelope,
   buildCallOfferEnvelope,
 } from '@/protocol/events/builders'
-import type { CallMicrophone } from '../audio/types'
+import type { LocalStreamHandle } from '../audio/types'
 import { cancelAttempt, close, leave } from './leaving'
 import {
   addParticipant,
@@ -37,7 +37,7 @@ export async function startCall(
   const attempt: CallAttempt = { chatId, since: Date.now() }
   state.attempt = attempt
   const connecting = prepareConnections(state, chatId)
-  let microphone: CallMicrophone | undefined
+  let microphone: LocalStreamHandle | undefined
   try {
     // A redial repeats for minutes. While nobody can be reached, it must not open the microphone.
     if (continuing) await connecting
@@ -137,7 +137,7 @@ export async function answerCall(
   state: CallState,
   call: ObservedCall,
   kept: KeptChoices,
-  microphone?: CallMicrophone,
+  microphone?: LocalStreamHandle,
 ): Promise<void> {
   const { chatId, cid, at: startedAt } = call
   const attempt: CallAttempt = { chatId, since: Date.now(), call }
@@ -177,7 +177,7 @@ async function enterCall(
   state: CallState,
   call: ObservedCall,
   kept: KeptChoices,
-  microphone: CallMicrophone | undefined,
+  microphone: LocalStreamHandle | undefined,
   connecting: ConnectionParts,
 ): Promise<void> {
   const { chatId, cid, media, at: startedAt, from, fromDevice, own } = call
@@ -261,7 +261,7 @@ interface NewSession {
   startedAt: number
   entered: ObservedCall | undefined
   kept: KeptChoices
-  microphone: CallMicrophone | undefined
+  microphone: LocalStreamHandle | undefined
 }
 
 function openSession(state: CallState, { kept, ...call }: NewSession): CallSession {
@@ -295,7 +295,7 @@ function prepareConnections({ deps }: CallState, chatId: string): ConnectionPart
 async function openMicrophone(
   state: CallState,
   { listenOnly, isMuted, hasCamera }: KeptChoices,
-): Promise<CallMicrophone | undefined> {
+): Promise<LocalStreamHandle | undefined> {
   if (listenOnly) return undefined
   const { deps } = state
   const microphone = await deps.openMicrophone({

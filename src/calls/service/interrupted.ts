@@ -4,7 +4,7 @@ import { RECONNECT_WINDOW_MS } from './call-timing'
 import type { CallState } from './state'
 
 /** Ends the attempts to restore a call that was cut off, and logs the call's summary. */
-export function finishInterrupted(state: CallState): void {
+export function finishInterruptedCall(state: CallState): void {
   const { interrupted, deps } = state
   if (!interrupted) return
   state.interrupted = undefined

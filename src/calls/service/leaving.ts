@@ -7,7 +7,7 @@ import {
   buildCallRejectEnvelope,
 } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
-import { finishInterrupted, isReturningPeer, secondsBetween } from './interrupted'
+import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
@@ -49,7 +49,7 @@ export async function leave(
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
   if (reason === 'unanswered' && redialOf) redialOf.lastAttemptAt = now
   else if (reason === 'interrupted') rememberInterrupted(state, session, now)
-  else if (reason !== 'switched') finishInterrupted(state)
+  else if (reason !== 'switched') finishInterruptedCall(state)
 
   const others = session.others.map(({ spot }) => spot)
   close(state, session)
@@ -88,7 +88,7 @@ async function announceExit(
 }
 
 function rememberInterrupted(state: CallState, session: CallSession, now: number): void {
-  finishInterrupted(state)
+  finishInterruptedCall(state)
   const { chatId, cid, media, did, startedAt, everyone, choices, others } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
@@ -165,7 +165,7 @@ function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reas
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
   // Declining the automatic redial after a lost connection ends the call for good.
-  if (isReturningPeer(state, chatId, from)) finishInterrupted(state)
+  if (isReturningPeer(state, chatId, from)) finishInterruptedCall(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })
   deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, reason, device), chatId)
   deps

@@ -44,7 +44,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
 
     getUserMedia: captureMedia,
     openMicrophone,
-    loadMesh: async () => (await import('../mesh/mesh-session')).createMesh,
+    loadMesh: async () => (await import('../mesh/mesh-session')).createMeshSession,
     tabs: createCallTabs(),
   }
 }

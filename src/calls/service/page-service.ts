@@ -7,8 +7,8 @@ const current = shallowRef<CallService | null>(null)
  * Returns the call service of this page, reactively. It is null until the chat service has started,
  * and stays null if a local node runs the calls.
  */
-export const pageCallService = (): CallService | null => current.value
+export const callService = (): CallService | null => current.value
 
-export function setPageCallService(service: CallService | null): void {
+export function setCallService(service: CallService | null): void {
   current.value = service
 }

@@ -14,9 +14,9 @@ import {
   PEER_RECOVERY_MS,
   RECONNECT_WINDOW_MS,
 } from './call-timing'
-import type { CreateMesh } from '../mesh/types'
+import type { CreateMeshSession } from '../mesh/types'
 import type { CallDeps } from './call-deps'
-import { finishInterrupted } from './interrupted'
+import { finishInterruptedCall } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallParticipant } from './types'
@@ -25,7 +25,7 @@ import type { CallParticipant } from './types'
 export const preloadMesh = (deps: CallDeps): void => void deps.loadMesh().catch(() => {})
 
 /** The code for connections, and the servers that help to establish them. */
-export type ConnectionParts = Promise<[CreateMesh, RTCIceServer[]]>
+export type ConnectionParts = Promise<[CreateMeshSession, RTCIceServer[]]>
 
 /** Connects a call to its participants, now and as they come and go. */
 export async function openMesh(
@@ -33,13 +33,13 @@ export async function openMesh(
   session: CallSession,
   connecting: ConnectionParts,
 ): Promise<void> {
-  const [createMesh, iceServers] = await connecting
+  const [createMeshSession, iceServers] = await connecting
   if (session.isClosed) return
   const { chatId, cid, did, device } = session
   const update = (spot: string, patch: Partial<CallParticipant>) => {
     if (!session.isClosed && session.update(spot, patch)) state.notify()
   }
-  session.mesh = createMesh({
+  session.mesh = createMeshSession({
     selfSpot: session.spot,
     iceServers,
     receiveOnly: session.listenOnly,
@@ -183,7 +183,7 @@ function welcomeCompany(state: CallState, session: CallSession): void {
   session.hadCompany = true
   const { redialOf } = session
   session.redialOf = undefined
-  if (redialOf && state.interrupted === redialOf) finishInterrupted(state)
+  if (redialOf && state.interrupted === redialOf) finishInterruptedCall(state)
 }
 
 function noteReturn({ departed, on }: CallState, chatId: string, spot: string): void {
@@ -194,7 +194,10 @@ function noteReturn({ departed, on }: CallState, chatId: string, spot: string): 
 }
 
 /** Whether a participant is lost: without a heartbeat, or without a connection for too long. */
-export function isExpired({ state, lastSeen, stateSince }: CallParticipant, now: number): boolean {
+export function participantExpired(
+  { state, lastSeen, stateSince }: CallParticipant,
+  now: number,
+): boolean {
   if (state === 'connected') return false
   if (state === 'new' || state === 'connecting') return now - lastSeen > PARTICIPANT_EXPIRY_MS
   return now - stateSince > (state === 'disconnected' ? PEER_RECOVERY_MS : PEER_FAILED_GRACE_MS)

@@ -1,6 +1,6 @@
 import { spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { CallMicrophone } from '../audio/types'
+import type { LocalStreamHandle } from '../audio/types'
 import type { Mesh } from '../mesh/types'
 import type { CallMedia, CallParticipant, KeptChoices, ObservedCall } from './types'
 
@@ -47,7 +47,7 @@ export interface SessionOptions {
   entered: ObservedCall | undefined
   listenOnly: boolean
   isMuted: boolean
-  microphone: CallMicrophone | undefined
+  microphone: LocalStreamHandle | undefined
   /** The call that this one continues. */
   redialOf: InterruptedCall | undefined
 }
@@ -86,7 +86,7 @@ export class CallSession {
   fullSince: number | undefined
   isClosed = false
 
-  #microphone: CallMicrophone | undefined
+  #microphone: LocalStreamHandle | undefined
   readonly #timers = new Set<ReturnType<typeof setTimeout>>()
 
   constructor(options: SessionOptions) {
@@ -106,7 +106,7 @@ export class CallSession {
     this.#microphone = options.microphone
   }
 
-  get microphone(): CallMicrophone | undefined {
+  get microphone(): LocalStreamHandle | undefined {
     return this.#microphone
   }
 
@@ -136,7 +136,7 @@ export class CallSession {
   }
 
   /** Hands the open microphone over to the call that takes this one's place. */
-  takeMicrophone(): CallMicrophone | undefined {
+  takeMicrophone(): LocalStreamHandle | undefined {
     const microphone = this.#microphone
     this.#microphone = undefined
     return microphone

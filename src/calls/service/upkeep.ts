@@ -9,10 +9,10 @@ import {
   RECONNECT_WINDOW_MS,
 } from './call-timing'
 import { replaceEndedCall, startCall } from './entering'
-import { finishInterrupted, secondsBetween } from './interrupted'
+import { finishInterruptedCall, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import { summarizeLeftCall } from './left-call'
-import { isExpired, reconcile } from './participants'
+import { participantExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 
@@ -54,7 +54,7 @@ function checkSession(state: CallState, session: CallSession, now: number): void
 
   const gone = session.others.filter((person) => {
     const isRemoved = state.deps.isSeated(session.chatId, person.did) === false
-    return isRemoved || isExpired(person, now)
+    return isRemoved || participantExpired(person, now)
   })
   for (const { spot } of gone) {
     session.remove(spot)
@@ -106,7 +106,7 @@ function redial(state: CallState, now: number): void {
   const { chatId, did, at, peers, media } = interrupted
   const waited = now - at
   if (waited > RECONNECT_WINDOW_MS && !session) {
-    finishInterrupted(state)
+    finishInterruptedCall(state)
     return state.notify()
   }
   // Do not dial while something rings, or while the user talks elsewhere. The calls that others hold in

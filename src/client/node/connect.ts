@@ -4,7 +4,7 @@ import { type NodeEndpoint, type NodeTransport, nodeTransport } from './link/tra
 import { MirrorClient } from './mirror/mirror-client'
 import { facadeKeyStore } from './session/client-keys'
 import { deviceKeyAccess, facadeClientName, serviceIsIn, vouchForService } from './session/device'
-import { FacadeSession } from './session/facade-session'
+import { NodeSession } from './session/node-session'
 import { type NodeGate, nodeGate } from './session/gate'
 
 const LINK_CHECK_INTERVAL_MS = 25_000
@@ -38,8 +38,8 @@ export function connectToNode(findEndpoint: () => Promise<NodeEndpoint>): Connec
   }
 }
 
-const createNodeSession = (inner: NodeTransport): FacadeSession =>
-  new FacadeSession({
+const createNodeSession = (inner: NodeTransport): NodeSession =>
+  new NodeSession({
     inner,
     keys: facadeKeyStore,
     gate: nodeGate,

@@ -6,7 +6,7 @@ import { DeviceKey } from '@dev/node/vault/device-key'
 import { connectPage, memoryKeys, type PageOptions } from '@test/support/node-page'
 import { until } from '@test/support/until'
 import type { ChatRow } from '../contract/views'
-import type { GateAnswer, GateState } from './session/gate'
+import type { NodeGateAnswer, NodeGateState } from './session/gate'
 
 // The page's side of the link meets a node that was written separately, from the same description.
 
@@ -30,13 +30,13 @@ function openPage(node: LocalNode, options?: PageOptions) {
   const connected = connectPage(node, options)
   onTestFinished(connected.close)
   const { gate, client } = connected
-  const states: GateState[] = []
+  const states: NodeGateState[] = []
   gate.onChange((state) => states.push(state))
   const titles: string[][] = []
   client.onAnnounced(() => {
     client.watch('chats', {}, (chats: ChatRow[]) => titles.push(chats.map(({ title }) => title)))
   })
-  const isAt = async (state: Partial<GateState> & { refusal?: object }) => {
+  const isAt = async (state: Partial<NodeGateState> & { refusal?: object }) => {
     await until(() => expect(gate.state()).toMatchObject(state))
   }
   const page = {
@@ -46,7 +46,7 @@ function openPage(node: LocalNode, options?: PageOptions) {
     isAt,
     send: (text: string) => client.command('send', { chat: 'a', text }),
     /** Waits for the question, and answers it. */
-    async answer(kind: GateState['kind'], answer: GateAnswer) {
+    async answer(kind: NodeGateState['kind'], answer: NodeGateAnswer) {
       await isAt({ kind })
       gate.supply(answer)
     },
@@ -56,7 +56,7 @@ function openPage(node: LocalNode, options?: PageOptions) {
       await until(() => expect(titles.at(-1)).toEqual(['chat a', 'chat b']))
     },
     /** Tries to open the node, and returns the state after the attempt. */
-    async attempt(answer: GateAnswer) {
+    async attempt(answer: NodeGateAnswer) {
       const asked = gate.state()
       gate.supply(answer)
       return until(() => {

@@ -47,7 +47,7 @@ export function nowPlayingInfo(source: NowPlayingDescription): NowPlayingInfo | 
   }
 }
 
-export const POSITION_STEP_MS = 1000
+export const SESSION_POSITION_STEP_MS = 1000
 
 /** The position alone is worth telling only once a second. */
 export function nowPlayingChanged(
@@ -61,7 +61,7 @@ export function nowPlayingChanged(
     durationMs !== next.durationMs ||
     canSkip !== next.canSkip ||
     rate !== next.rate ||
-    Math.abs(positionMs - next.positionMs) >= POSITION_STEP_MS
+    Math.abs(positionMs - next.positionMs) >= SESSION_POSITION_STEP_MS
   )
 }
 

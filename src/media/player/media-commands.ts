@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { announceTrack } from '../now-playing/announce-track'
 import { mediaSessionOf, setMediaControlActions } from '../now-playing/media-session'
-import { POSITION_STEP_MS } from '../now-playing/now-playing-info'
+import { SESSION_POSITION_STEP_MS } from '../now-playing/now-playing-info'
 import {
   canSkip,
   currentChapters,
@@ -36,7 +36,10 @@ export function followMediaControls(player: Player): void {
   )
   // The position changes with every frame, and this tells only when it has moved on by a second.
   watch(
-    () => Math.trunc((playerState.currentTime * 1000 - publishedPositionMs()) / POSITION_STEP_MS),
+    () =>
+      Math.trunc(
+        (playerState.currentTime * 1000 - publishedPositionMs()) / SESSION_POSITION_STEP_MS,
+      ),
     (steps) => steps && publishNowPlaying(),
   )
   const route = (command: string, seekMs?: number) => routeWidgetCommand(player, command, seekMs)

@@ -66,7 +66,7 @@ function displayNames(language: string): Intl.DisplayNames | undefined {
 }
 
 /** Also accepts an abbreviation, such as "eng", and an inflected form, such as "русские". */
-const nameMatches = (word: string, name: string): boolean =>
+const nameMatchesLanguage = (word: string, name: string): boolean =>
   word === name ||
   (word.length >= 3 && name.startsWith(word)) ||
   (name.length >= 6 && word.startsWith(name.slice(0, -2)))
@@ -78,7 +78,7 @@ export function languageFromText(text: string | undefined): string | undefined {
     const code = languageCodeOf(word, words.length === 1)
     if (code) return code
     const lower = word.toLowerCase()
-    const known = languageNames().find(({ name }) => nameMatches(lower, name))
+    const known = languageNames().find(({ name }) => nameMatchesLanguage(lower, name))
     if (known) return known.code
   }
   return undefined

@@ -1,12 +1,12 @@
 import { MIN_LOCK_PASSWORD_LENGTH, passwordTooShort } from '@/client/node/lock-password'
 import { currentNodeGate } from '@/client/node/current-node'
-import type { GateState, NodeGate } from '@/client/node/session/gate'
+import type { NodeGateState, NodeGate } from '@/client/node/session/gate'
 import { translate } from '@/locales'
 import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
 import { showOutcome } from '../dialogs/toast'
 import { gateRefusalText } from '../node/gate-refusal-text'
 
-type GateKind = GateState['kind']
+type GateKind = NodeGateState['kind']
 
 /**
  * Gives an empty local node a lock password, so that an account can be imported into it. Resolves

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import type { GateState } from '@/client/node/session/gate'
+import type { NodeGateState } from '@/client/node/session/gate'
 import { gateAnswer, gateQuestion } from './gate-question'
 
-const locked: GateState = { kind: 'locked', pin: true, pinClosed: false }
+const locked: NodeGateState = { kind: 'locked', pin: true, pinClosed: false }
 
-it.each<[string, GateState, object]>([
+it.each<[string, NodeGateState, object]>([
   ['a locked node', locked, { hasPin: true, hasPassword: true, canStartOver: true }],
   ['a closed PIN', { ...locked, pinClosed: true }, { hasPin: false }],
   [
@@ -17,7 +17,7 @@ it.each<[string, GateState, object]>([
   expect(gateQuestion(state)).toMatchObject(question)
 })
 
-it.each<[GateState['kind'], { pin: string } | { password: string }, string | undefined]>([
+it.each<[NodeGateState['kind'], { pin: string } | { password: string }, string | undefined]>([
   ['locked', { pin: '123' }, undefined],
   ['locked', { pin: '12a4' }, undefined],
   ['locked', { pin: '1234' }, 'pin'],
@@ -27,5 +27,5 @@ it.each<[GateState['kind'], { pin: string } | { password: string }, string | und
   ['needs-password', { password: '🍵'.repeat(4) }, undefined],
   ['needs-password', { password: '🍵'.repeat(8) }, 'set-password'],
 ])('at a gate that is "%s", takes %j as %s', (kind, typed, answer) => {
-  expect(gateAnswer({ ...locked, kind } as GateState, typed)?.kind).toBe(answer)
+  expect(gateAnswer({ ...locked, kind } as NodeGateState, typed)?.kind).toBe(answer)
 })

@@ -1,5 +1,5 @@
 import { passwordTooShort } from '@/client/node/lock-password'
-import type { GateAnswer, GateState } from '@/client/node/session/gate'
+import type { NodeGateAnswer, NodeGateState } from '@/client/node/session/gate'
 
 /** What the user can do about a closed gate. */
 export interface GateQuestion {
@@ -10,7 +10,7 @@ export interface GateQuestion {
   canStartOver: boolean
 }
 
-const PROMPTS: readonly GateState['kind'][] = [
+const PROMPTS: readonly NodeGateState['kind'][] = [
   'sealed',
   'locked',
   'unknown-client',
@@ -19,9 +19,9 @@ const PROMPTS: readonly GateState['kind'][] = [
 ]
 
 /** An empty node gets no prompt: its password is chosen together with the first identity. */
-export const isPrompting = ({ kind }: GateState): boolean => PROMPTS.includes(kind)
+export const isPrompting = ({ kind }: NodeGateState): boolean => PROMPTS.includes(kind)
 
-export function gateQuestion(state: GateState): GateQuestion {
+export function gateQuestion(state: NodeGateState): GateQuestion {
   const { kind } = state
   const hasPassword = kind !== 'sealed' || state.methods.includes('password')
   return {
@@ -34,9 +34,9 @@ export function gateQuestion(state: GateState): GateQuestion {
 
 /** Returns the answer to supply, or undefined while what was typed cannot be right. */
 export function gateAnswer(
-  { kind }: GateState,
+  { kind }: NodeGateState,
   typed: { pin: string } | { password: string },
-): GateAnswer | undefined {
+): NodeGateAnswer | undefined {
   if ('pin' in typed) return /^[0-9]{4}$/.test(typed.pin) ? { kind: 'pin', ...typed } : undefined
   const { password } = typed
   if (kind === 'needs-password')

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { unavailableCallView } from '@/calls/service/idle-view'
-import { pageCallService } from '@/calls/service/page-service'
+import { callService } from '@/calls/service/page-service'
 import type {
   CallOverview,
   CallPhase,
@@ -12,7 +12,7 @@ import { nodeFacade } from '@/client/node/current-node'
 
 // The calls of this device, wherever they run: in this page, or in a local node.
 
-export { pageCallService }
+export { callService }
 
 type NodeCalls = typeof import('./node-calls')
 
@@ -27,20 +27,19 @@ const NO_CALLS: CallOverview = { active: null, incoming: [], reconnecting: null 
 
 /** Returns the state of a chat's call, reactively. */
 export const callViewFor = (chatId: string): CallView =>
-  (nodeFacade() ? nodeCalls.value?.viewFor(chatId) : pageCallService()?.viewFor(chatId)) ??
+  (nodeFacade() ? nodeCalls.value?.viewFor(chatId) : callService()?.viewFor(chatId)) ??
   unavailableCallView(chatId, 'no-signalling')
 
 /** Returns the phase of a chat's call. Changes only with that phase, so a long list can read it. */
 export const callPhaseOf = (chatId: string): CallPhase =>
-  (nodeFacade() ? nodeCalls.value?.viewFor(chatId).phase : pageCallService()?.phaseOf(chatId)) ??
-  'idle'
+  (nodeFacade() ? nodeCalls.value?.viewFor(chatId).phase : callService()?.phaseOf(chatId)) ?? 'idle'
 
 export const callOverview = (): CallOverview =>
-  (nodeFacade() ? nodeCalls.value?.overview() : pageCallService()?.overview()) ?? NO_CALLS
+  (nodeFacade() ? nodeCalls.value?.overview() : callService()?.overview()) ?? NO_CALLS
 
 /** Reads the node's calls of exactly these chats from now on. Does nothing without a node. */
 export const watchNodeCalls = (chatIds: readonly string[]): void =>
-  nodeCalls.value?.watchOnly(chatIds)
+  nodeCalls.value?.watchNodeCallViews(chatIds)
 
 /** What the user can do with calls. Each command rejects with an error that says what failed. */
 export const callCommands = {
@@ -87,7 +86,7 @@ async function run(
   inPage: (calls: CallService) => Promise<void> | void,
 ): Promise<void> {
   if (nodeFacade()) return inNode(await import('./node-calls'))
-  const calls = pageCallService()
+  const calls = callService()
   if (!calls) throw new Error('CallService not initialized')
   await inPage(calls)
 }

@@ -35,7 +35,7 @@ export function overview(): CallOverview {
 }
 
 /** Watches exactly these chats. */
-export function watchOnly(chatIds: readonly string[]): void {
+export function watchNodeCallViews(chatIds: readonly string[]): void {
   const node = nodeFacade()
   if (!node?.supports('call')) return
   const wanted = new Set(chatIds)

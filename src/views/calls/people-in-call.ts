@@ -1,11 +1,11 @@
 import type { CallParticipant } from '@/calls/service/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { pageCallService } from '@/stores/calls'
+import { callService } from '@/stores/calls'
 import { useDisplayName } from '../people/display-name'
 
 /** Whether a participant is this device. A local node leaves the own spot empty. */
 export const isOwnSpot = ({ spot }: CallParticipant): boolean =>
-  spot === (pageCallService()?.selfSpot ?? '')
+  spot === (callService()?.selfSpot ?? '')
 
 /** Names the people in the call of a chat. */
 export function useCallNames(chatId: () => string) {
@@ -18,7 +18,7 @@ export function useCallNames(chatId: () => string) {
   return {
     personName,
     participantName(person: CallParticipant): string {
-      if (person.did !== pageCallService()?.selfDid) return personName(person.did, person.name)
+      if (person.did !== callService()?.selfDid) return personName(person.did, person.name)
       return t(isOwnSpot(person) ? 'call.you' : 'call.you_other_device')
     },
   }

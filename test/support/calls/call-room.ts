@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { CallMicrophone } from '@/calls/audio/types'
+import type { LocalStreamHandle } from '@/calls/audio/types'
 import type { Mesh, MeshOptions } from '@/calls/mesh/types'
 import type { CallTabMessage } from '@/calls/service/call-tabs'
 import { PageCallService } from '@/calls/service/call-service'
@@ -11,7 +11,7 @@ const LATENCY_MS = 20
 /** How long a connection takes to notice that the other side is gone. */
 const LINK_FAILS_AFTER_MS = 16_000
 
-export interface FakeMicrophone extends CallMicrophone {
+export interface FakeMicrophone extends LocalStreamHandle {
   owner: string
   isOpen: boolean
   isMuted: boolean

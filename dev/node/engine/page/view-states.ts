@@ -1,5 +1,5 @@
 import { currentIdentity } from '@/account/current-user'
-import { pageCallService } from '@/calls/service/page-service'
+import { callService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { TechnicalData } from '@/protocol/types'
@@ -120,7 +120,7 @@ export const VIEW_STATES = {
   call({ chatId, callerDid, phase, participants, ...call }) {
     // The engine's view does not tell who is muted or only listens. It lists the same people in the
     // same order.
-    const service = pageCallService()?.viewFor(chatId)
+    const service = callService()?.viewFor(chatId)
     return {
       listenOnly: service?.listenOnly,
       ...call,

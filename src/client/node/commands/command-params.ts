@@ -67,7 +67,7 @@ const nothing = (): NodeParams => ({})
 const isFlag = (value: unknown): boolean => typeof value === 'boolean'
 
 /** Turns the page's parameters into the node's. Throws `CommandRefused` if one is missing. */
-export const COMMAND_PARAMS: ParamsTable = {
+export const commandParams: ParamsTable = {
   send(params) {
     const { chat, text, replyTo, quote, format } = params
     needChat(params)

@@ -35,7 +35,7 @@ const ticketOf = ({ url, token, expiresAt }: NodeRecord) => ({
 const selfOf = (result: NodeRecord) => ({ self: nodeProfileValue(result).self as ProfileSelf })
 
 /** Turns the node's result of a command into the command's value. */
-export const COMMAND_VALUES: {
+export const commandValue: {
   readonly [Name in CommandName]: (result: NodeRecord) => CommandValues[Name]
 } = {
   send: messageIdOf,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ChatRow } from '../../contract/types'
-import { type NodeNotice, startNodeMessageNotices } from './message-notices'
+import { type NodeNotice, startNodeInAppNotice } from './in-app-notice'
 
 const START = 1_000_000
 
@@ -27,7 +27,7 @@ const unread = (unreadCount: number, changes: Partial<ChatRow> = {}): ChatRow =>
 it('announces each new message of a local node once, but none of a muted or left chat', () => {
   const shown: string[] = []
   let show = (_rows: readonly ChatRow[]): void => {}
-  startNodeMessageNotices({
+  startNodeInAppNotice({
     watchChats(onRows) {
       show = onRows
       return () => {}

@@ -12,7 +12,7 @@ export interface NodeNotice {
   key: string
 }
 
-export interface MessageNoticesDeps {
+export interface NodeInAppNoticeDeps {
   watchChats: (onRows: (rows: readonly ChatRow[]) => void) => StopWatch
   /** Shows the notice if the settings and what is on screen allow it. Returns whether it was shown. */
   show: (notice: NodeNotice, chatType: string | undefined) => boolean
@@ -20,7 +20,7 @@ export interface MessageNoticesDeps {
 }
 
 /** Announces new messages of a local node, which the page learns of from its chat list. */
-export function startNodeMessageNotices(deps: MessageNoticesDeps): StopWatch {
+export function startNodeInAppNotice(deps: NodeInAppNoticeDeps): StopWatch {
   const { watchChats, show, now = Date.now } = deps
   const startedAt = now() * 1000
   const unread = new Map<string, number>()

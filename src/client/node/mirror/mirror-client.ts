@@ -18,8 +18,8 @@ import { Listeners } from '@/base/listeners'
 import { errorMessageOf } from '@/base/errors'
 import { fieldsOf } from '@/protocol/encoding'
 import { CommandRefused, type NodeParams } from '../commands/command-outcome'
-import { COMMAND_PARAMS } from '../commands/command-params'
-import { COMMAND_VALUES } from '../commands/command-values'
+import { commandParams } from '../commands/command-params'
+import { commandValue } from '../commands/command-values'
 import { type NodeRecord, textOf } from '../readers'
 import { type NodeAnnouncement, parseNodeHello } from './announcement'
 import { refusalOf } from './error-codes'
@@ -114,7 +114,7 @@ export class MirrorClient implements NodeClient {
       return { ok: false, code: 'unsupported', message: `Узел не умеет ${name}` }
     let nodeParams: NodeParams
     try {
-      nodeParams = COMMAND_PARAMS[name](params, this.supportsOption)
+      nodeParams = commandParams[name](params, this.supportsOption)
     } catch (error) {
       const code = error instanceof CommandRefused ? error.code : 'bad-params'
       return { ok: false, code, message: errorMessageOf(error) ?? '' }
@@ -127,7 +127,7 @@ export class MirrorClient implements NodeClient {
     if (!answer) return timeout(limitMs)
     return 'err' in answer
       ? refusalOf(answer)
-      : { ok: true, value: COMMAND_VALUES[name](fieldsOf(answer.result)) }
+      : { ok: true, value: commandValue[name](fieldsOf(answer.result)) }
   }
 
   /** Asks the node for a sign of life, and reconnects if there is none. */

@@ -22,19 +22,19 @@ interface PinState {
 }
 
 /** How far the page has got with its local node. */
-export type GateState =
+export type NodeGateState =
   | { kind: 'connecting' | 'open' | 'node-changed' }
   | ({ kind: 'uninitialized' | 'needs-password' } & Refused)
   | ({ kind: 'unknown-client' | 'locked' } & PinState & Refused)
   | ({ kind: 'sealed'; methods: readonly string[] } & Refused)
 
-export type GateAnswer =
+export type NodeGateAnswer =
   | { kind: 'init' | 'password' | 'set-password'; password: string }
   | { kind: 'pin'; pin: string }
   | { kind: 'forget' | 'reconnect' | 'wipe' }
 
 /** The states in which the node waits for the user. */
-export const PROMPT_KINDS: ReadonlySet<GateState['kind']> = new Set([
+export const PROMPT_KINDS: ReadonlySet<NodeGateState['kind']> = new Set([
   'uninitialized',
   'sealed',
   'locked',
@@ -45,13 +45,13 @@ export const PROMPT_KINDS: ReadonlySet<GateState['kind']> = new Set([
 
 /** The state of the link to the local node, and the question that the node asks the user. */
 export class NodeGate {
-  #current: GateState = { kind: 'connecting' }
-  #waiting: ((answer: GateAnswer | undefined) => void) | undefined
+  #current: NodeGateState = { kind: 'connecting' }
+  #waiting: ((answer: NodeGateAnswer | undefined) => void) | undefined
   #profilePresent: boolean | undefined
   readonly #profileRemembered = readLocalStorage(PROFILE_SEEN_KEY) === '1'
-  readonly #listeners = new Listeners<[state: GateState]>('[nodeGate] A listener failed:')
+  readonly #listeners = new Listeners<[state: NodeGateState]>('[nodeGate] A listener failed:')
 
-  state = (): GateState => this.#current
+  state = (): NodeGateState => this.#current
   isAsking = (): boolean => PROMPT_KINDS.has(this.#current.kind)
 
   /** Undefined until the node has said whether it holds an identity. */
@@ -67,26 +67,26 @@ export class NodeGate {
   }
 
   /** Calls the listener now and after each change, also of `hasProfile`. */
-  onChange(listener: (state: GateState) => void): () => void {
+  onChange(listener: (state: NodeGateState) => void): () => void {
     const stop = this.#listeners.add(listener)
     listener(this.#current)
     return stop
   }
 
-  set(state: GateState): void {
+  set(state: NodeGateState): void {
     this.#current = state
     this.#listeners.emit(state)
   }
 
   /** Asks the user, and resolves with undefined if the question is withdrawn. */
-  ask(state: GateState): Promise<GateAnswer | undefined> {
+  ask(state: NodeGateState): Promise<NodeGateAnswer | undefined> {
     this.cancel()
-    const answer = new Promise<GateAnswer | undefined>((resolve) => (this.#waiting = resolve))
+    const answer = new Promise<NodeGateAnswer | undefined>((resolve) => (this.#waiting = resolve))
     this.set(state)
     return answer
   }
 
-  supply = (answer: GateAnswer): void => this.#settle(answer)
+  supply = (answer: NodeGateAnswer): void => this.#settle(answer)
   cancel = (): void => this.#settle(undefined)
 
   /** Sets the empty node up under a lock password. Resolves with the reason if that fails. */
@@ -116,7 +116,7 @@ export class NodeGate {
     })
   }
 
-  #settle(answer: GateAnswer | undefined): void {
+  #settle(answer: NodeGateAnswer | undefined): void {
     const resolve = this.#waiting
     this.#waiting = undefined
     resolve?.(answer)

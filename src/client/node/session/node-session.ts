@@ -43,7 +43,7 @@ class ChannelGone extends Error {
  * An authenticated, encrypted session with the local node. It lives as long as the page: while the
  * link is down or the node is locked, frames wait here.
  */
-export class FacadeSession {
+export class NodeSession {
   readonly #frames = new Listeners<[frame: Frame]>('[nodeFacade] A frame listener failed:')
   readonly #opens = new Listeners('[nodeFacade] An open listener failed:')
   readonly #marks = new SentMarks()

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
 import type { Frame } from '../link/frames'
-import type { GateAnswer, GateRefusal } from './gate'
+import type { NodeGateAnswer, GateRefusal } from './gate'
 import { type Handshake, HandshakeSuperseded, type NodeAnswer } from './session-types'
 
 /** A refusal with one of these codes names the state that the vault is in. */
@@ -116,7 +116,7 @@ async function askUntilOpen(
 }
 
 /** Returns undefined for an answer that does not fit the question. */
-function attemptFrame(state: 'sealed' | 'locked', answer: GateAnswer): Frame | undefined {
+function attemptFrame(state: 'sealed' | 'locked', answer: NodeGateAnswer): Frame | undefined {
   const attempt = state === 'sealed' ? 'vault.unseal' : 'vault.unlock'
   if (answer.kind === 'wipe') return { do: 'vault.wipe' }
   if (answer.kind === 'password') return { do: attempt, password: answer.password }

@@ -3,7 +3,7 @@ import type { SealedChannel } from '../link/sealed-channel'
 import type { NodeTransport } from '../link/transport'
 import type { ClientKeyStore } from './client-keys'
 import type { DeviceKeyAccess, ServiceCard } from './device'
-import type { GateAnswer, GateRefusal, GateState, NodeGate } from './gate'
+import type { NodeGateAnswer, GateRefusal, NodeGateState, NodeGate } from './gate'
 
 export interface SessionDeps {
   inner: NodeTransport
@@ -31,7 +31,7 @@ export interface Handshake extends Pick<SessionDeps, 'gate' | 'keys' | 'device' 
   /** Throws if a newer handshake has begun. */
   check: () => void
   /** Asks the user. Rejects if the question is withdrawn. */
-  ask: (question: GateState) => Promise<GateAnswer>
+  ask: (question: NodeGateState) => Promise<NodeGateAnswer>
   /** Sends a sealed request of the session and waits for its answer. */
   request: (frame: Frame, origin?: 'user' | 'auto') => Promise<NodeAnswer>
   /** Sends the opening of a session, which travels in the open, and waits for its answer. */

@@ -165,7 +165,7 @@ export const routeValue = (state: NodeRecord, context: ViewContext): ViewValues[
   ...omitNullish({ reason: oneOf(['no-pool', 'no-server'], state.reason) }),
 })
 
-const CALL_PHASES = new Map<unknown, CallValue['phase']>([
+const NODE_CALL_PHASES = new Map<unknown, CallValue['phase']>([
   ['ringing_out', 'ringing-out'],
   ['ringing_in', 'ringing-in'],
   ['answering', 'answering'],
@@ -178,7 +178,7 @@ export function callViewFromNode(state: NodeRecord, context: ViewContext): CallV
   const answering = givenRecord(state.answering)
   return {
     chatId: chatOf(context),
-    phase: CALL_PHASES.get(state.phase) ?? 'idle',
+    phase: NODE_CALL_PHASES.get(state.phase) ?? 'idle',
     joinable: state.joinable === true,
     muted: state.muted === true,
     participants: recordsIn(state.participants).map((participant) => ({

@@ -36,7 +36,7 @@ export function drawFitted(
 }
 
 /** A frame that has not been decoded yet is drawn as black or transparent. */
-export function isBlack(drawing: CanvasRenderingContext2D): boolean {
+export function isBlackFrame(drawing: CanvasRenderingContext2D): boolean {
   try {
     const { data } = drawing.getImageData(0, 0, drawing.canvas.width, drawing.canvas.height)
     return data.every((value, index) => value === 0 || index % 4 === 3)

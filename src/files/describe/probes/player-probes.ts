@@ -2,7 +2,7 @@ import { sleep } from '@/base/sleep'
 import {
   drawFitted,
   drawPoster,
-  isBlack,
+  isBlackFrame,
   type PosterPictures,
   type Size,
   THUMB_MAX_SIDE,
@@ -45,7 +45,7 @@ export function captureVideoPoster(source: MediaSource): Promise<VideoPoster | u
     await showPosterFrame(player)
     const size = frameSizeOf(player)
     if (!size) return undefined
-    while (isBlack(drawFitted(player, size, THUMB_MAX_SIDE))) {
+    while (isBlackFrame(drawFitted(player, size, THUMB_MAX_SIDE))) {
       if (performance.now() >= redrawUntil) return undefined
       // A timer, because a hidden tab gets no animation frames.
       await sleep(REDRAW_PAUSE_MS)

@@ -10,7 +10,7 @@ import {
   showMessageNotification,
 } from '@/platform/notifications'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { pageCallService } from '@/stores/calls'
+import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
@@ -35,7 +35,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
   }
 
   watchEffect((onCleanup) => {
-    const calls = pageCallService()
+    const calls = callService()
     if (!calls) return
     const stops = [
       calls.onIncoming(notify),
@@ -56,7 +56,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
   })
 
   // The overlay loads with the first call, which has rung by then.
-  const calls = pageCallService()
+  const calls = callService()
   for (const view of calls?.overview().incoming ?? []) {
     // A call without a heartbeat yet is announced by the event when that arrives.
     const hasRung = isAnnounced(view) && view.live !== false

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, shallowReactive, watch } from 'vue'
 import { logError } from '@/base/errors'
 import type { CallView } from '@/calls/service/types'
-import { pageCallService } from '@/stores/calls'
+import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { waitForMember } from '@/stores/member-waits'
 import { shortDidLabel } from '@/protocol/crypto/did'
@@ -32,7 +32,7 @@ export function useCallerName(call: () => CallView | undefined): ComputedRef<str
   return computed(() => {
     const shown = call()
     if (!shown) return ''
-    const fromOffer = pageCallService()?.observedCall(shown.chatId)?.fromName
+    const fromOffer = callService()?.observedCall(shown.chatId)?.fromName
     return knownName(shown) || fromOffer || shortDidLabel(shown.caller?.did ?? '')
   })
 }

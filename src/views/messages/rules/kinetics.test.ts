@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { AT_REST, kineticImpulse, type Kinetics, kineticStep } from './kinetics'
+import { idleGlide, glideImpulse, type GlideState, kineticStep } from './kinetics'
 
 /** Steps through `ms` milliseconds in frames of 16 ms. */
-function run(start: Kinetics, ms: number) {
+function run(start: GlideState, ms: number) {
   let [state, distance] = [start, 0]
   for (let time = 0; time < ms; time += 16) {
     const next = kineticStep(state, 16)
@@ -13,7 +13,7 @@ function run(start: Kinetics, ms: number) {
 }
 
 it('scrolls about 64 px for one key press, and comes to rest within a second', () => {
-  const { velocity, distance } = run(kineticImpulse(AT_REST, 1), 1000)
+  const { velocity, distance } = run(glideImpulse(idleGlide, 1), 1000)
   expect(velocity).toBe(0)
   expect(Math.abs(distance - 64)).toBeLessThan(1)
 })
@@ -24,8 +24,8 @@ it('reaches 1,200 px/s within 320 ms while a key is held, and does not slow a fa
 })
 
 it('brakes twice as hard against the movement, which also ends a hold', () => {
-  const push = kineticImpulse(AT_REST, 1).velocity
-  expect(kineticImpulse({ velocity: -1200, held: -1 }, 1)).toEqual({
+  const push = glideImpulse(idleGlide, 1).velocity
+  expect(glideImpulse({ velocity: -1200, held: -1 }, 1)).toEqual({
     velocity: -1200 + 2 * push,
     held: 0,
   })

@@ -4,14 +4,14 @@ import { clamp } from '@vueuse/core'
 export type Direction = -1 | 1
 
 /** The state of scrolling with the arrow keys. */
-export interface Kinetics {
+export interface GlideState {
   /** In pixels per second. */
   velocity: number
   /** The direction of the key that is held down, or 0 while coasting. */
   held: Direction | 0
 }
 
-export const AT_REST: Kinetics = { velocity: 0, held: 0 }
+export const idleGlide: GlideState = { velocity: 0, held: 0 }
 
 /** How far a single key press scrolls, in pixels. */
 export const TAP_DISTANCE = 64
@@ -25,7 +25,7 @@ const MAX_SPEED = 2400
 const REST_SPEED = 3
 
 /** Returns the state after a key press. A press against the movement brakes twice as hard. */
-export function kineticImpulse({ velocity, held }: Kinetics, direction: Direction): Kinetics {
+export function glideImpulse({ velocity, held }: GlideState, direction: Direction): GlideState {
   const push = (velocity * direction < 0 ? 2 : 1) * IMPULSE * direction
   return {
     velocity: clamp(velocity + push, -MAX_SPEED, MAX_SPEED),
@@ -34,14 +34,14 @@ export function kineticImpulse({ velocity, held }: Kinetics, direction: Directio
 }
 
 /** Advances the state by `dtMs`. Returns the new state and the distance covered, in pixels. */
-export function kineticStep(state: Kinetics, dtMs: number): { state: Kinetics; delta: number } {
+export function kineticStep(state: GlideState, dtMs: number): { state: GlideState; delta: number } {
   const ms = Math.max(0, dtMs)
   const velocity = state.held ? rampedUp(state, ms) : decayed(state.velocity, ms)
   return { state: { ...state, velocity }, delta: (((state.velocity + velocity) / 2) * ms) / 1000 }
 }
 
 /** Holding a key accelerates to the held speed, but never slows down a faster movement. */
-function rampedUp({ velocity, held }: Kinetics, ms: number): number {
+function rampedUp({ velocity, held }: GlideState, ms: number): number {
   const speed = velocity * held
   return held * Math.max(speed, Math.min(speed + (HELD_SPEED * ms) / RAMP_MS, HELD_SPEED))
 }

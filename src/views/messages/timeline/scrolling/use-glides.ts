@@ -1,9 +1,9 @@
 import { usePreferredReducedMotion } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 import {
-  AT_REST,
+  idleGlide,
   type Direction,
-  kineticImpulse,
+  glideImpulse,
   kineticStep,
   TAP_DISTANCE,
 } from '../../rules/kinetics'
@@ -23,7 +23,7 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
   const motion = usePreferredReducedMotion()
   /** Frames do not run in a hidden tab, so an animation would never end there. */
   const isInstant = (): boolean => motion.value === 'reduce' || document.hidden
-  let kinetics = AT_REST
+  let kinetics = idleGlide
   /** The distance that a glide by pages has left to cover. */
   let pageDistance = 0
   /** The part of a pixel that the scroll offset could not take. */
@@ -77,7 +77,7 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
 
   /** Glides by a distance, which adds to what an unfinished glide has left. */
   function glideBy(distance: number): void {
-    kinetics = AT_REST
+    kinetics = idleGlide
     pageDistance += distance
     void glideTo(
       () => pageDistance,
@@ -91,23 +91,23 @@ export function useGlides({ scroller }: Pick<Timeline, 'scroller'>) {
   /** Pushes the view as an arrow key does. `isRepeat` means that the key is held down. */
   function push(direction: Direction, isRepeat: boolean): void {
     if (isInstant()) return void scrollBy(direction * TAP_DISTANCE)
-    const isMoving = kinetics !== AT_REST
+    const isMoving = kinetics !== idleGlide
     if (!isMoving) finishGlides()
     // Repeats add no impulse, or the keyboard's repeat rate would decide the speed.
-    kinetics = isRepeat ? { ...kinetics, held: direction } : kineticImpulse(kinetics, direction)
+    kinetics = isRepeat ? { ...kinetics, held: direction } : glideImpulse(kinetics, direction)
     if (!isMoving) void animate(coast)
   }
 
   function coast(dtMs: number): boolean {
     const { state, delta } = kineticStep(kinetics, dtMs)
     const hasMoved = scrollBy(delta)
-    kinetics = state.held || (state.velocity && hasMoved) ? state : AT_REST
-    return kinetics !== AT_REST
+    kinetics = state.held || (state.velocity && hasMoved) ? state : idleGlide
+    return kinetics !== idleGlide
   }
 
   function stopGlides(): void {
     cancel?.()
-    kinetics = AT_REST
+    kinetics = idleGlide
     pageDistance = 0
   }
 
