@@ -28,7 +28,7 @@ it('connects every pool on the first call, and only unserved pools on later call
   )
   await client.db.savePool(dev!)
   await adapter.connect(CHAT)
-  expect([adapter.isConnected(), adapter.currentChatId]).toEqual([true, CHAT])
+  expect(adapter.isConnected()).toBe(true)
   await adapter.sendTransportEnvelope(testEnvelope(CHAT))
 
   await router.addPool(other!)
@@ -42,7 +42,7 @@ it('connects every pool on the first call, and only unserved pools on later call
   expect(adapter.isSubscribed(CHAT)).toBe(false)
   await adapter.connect(CHAT)
   expect(subscribe).toHaveBeenCalledTimes(2)
-  expect(adapter.isSubscribed(CHAT)).toBe(true)
+  await expect.poll(() => adapter.isSubscribed(CHAT)).toBe(true)
 })
 
 it('forwards connection, status and envelope events even if another listener throws', async () => {

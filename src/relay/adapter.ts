@@ -8,25 +8,14 @@ const DRAIN_POLL_MS = 20
 
 /** The chat service's view of the relays: a single transport for all chats. */
 export class WebSocketAdapter {
-  currentChatId = ''
-  /** Chats already subscribed by `connect`. */
-  readonly #subscribedChats = new Set<string>()
-
   constructor(private readonly router: PoolRouter) {}
 
-  /**
-   * Connects any pools that are not connected yet, and subscribes to the chat on the first call for
-   * it.
-   */
+  /** Connects any pools that are not connected yet, and subscribes to the chat. */
   async connect(chatId: string): Promise<void> {
-    this.currentChatId = chatId
     if (!this.router.isInitialized) await this.router.initialize()
     if (this.router.getConnections().length) await this.router.attachUnservedPools()
     else if (this.router.getPools().length) await this.router.connectAll()
-
-    if (this.#subscribedChats.has(chatId)) return
-    this.#subscribedChats.add(chatId)
-    this.router.subscribe(chatId)
+    if (!this.isSubscribed(chatId)) this.router.subscribe(chatId)
   }
 
   disconnect = (): void => this.router.disconnectAll()
@@ -35,14 +24,9 @@ export class WebSocketAdapter {
     this.router.getConnections().some(({ status }) => status === 'connected')
 
   subscribe = (chatId: string): void => this.router.subscribe(chatId)
-
-  unsubscribe(chatId: string): void {
-    this.#subscribedChats.delete(chatId)
-    this.router.unsubscribe(chatId)
-  }
-
-  isSubscribed = (chatId: string): boolean =>
-    this.#subscribedChats.has(chatId) || this.router.isSubscribed(chatId)
+  unsubscribe = (chatId: string): void => this.router.unsubscribe(chatId)
+  /** Whether a relay has confirmed the chat's subscription. */
+  isSubscribed = (chatId: string): boolean => this.router.isSubscribed(chatId)
 
   /** Resolves when the relay has acknowledged the envelope. */
   sendTransportEnvelope = (envelope: TransportEnvelope): Promise<void> =>
@@ -90,10 +74,6 @@ export class WebSocketAdapter {
     this.router.onEnvelopeState((id, _, state) => {
       if (state === 'acked') guarded('Status', () => listener(id, 'sent'))
     })
-
-  setCurrentChatId(id: string): void {
-    this.currentChatId = id
-  }
 
   requestIceServers = (chatId: string): Promise<ServerFrames['ice_servers']> =>
     this.router.requestIceServers(chatId)

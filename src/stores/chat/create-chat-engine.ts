@@ -92,7 +92,6 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     focus(chatId) {
       chats.currentChatId = chatId
-      wsAdapter.setCurrentChatId(chatId)
       opening.focusChat(chatId)
     },
 
