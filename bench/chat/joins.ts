@@ -1,4 +1,3 @@
-import { getMembershipProcessor } from '@/chat/membership/processor'
 import { didOwnershipPayload, resetDidOwnershipMemo } from '@/protocol/crypto/did'
 import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, decodeUtf8, utf8 } from '@/protocol/encoding'
@@ -59,9 +58,8 @@ export default bench({
       },
       async ours() {
         const start = await emptyChat()
-        const processor = getMembershipProcessor(device.db)
         for (const { message } of newcomers) {
-          const { accepted, reason } = await processor.processMessage(message)
+          const { accepted, reason } = await device.processor.processMessage(message)
           if (!accepted) throw new Error(`A good join was refused: ${reason}`)
         }
         return performance.now() - start

@@ -3,7 +3,7 @@
 
 import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { omitNullish } from '@/base/values'
-import { getSignatureVerifier, mayDeleteAny } from '@/chat/membership/membership-sources'
+import { mayDeleteAny } from '@/chat/membership/may-delete-any'
 import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { logError } from '@/base/errors'
@@ -49,7 +49,7 @@ chatPorts.fill({
 })
 
 keyPorts.fill({
-  keysAt: (chatId, did, ts) => getSignatureVerifier(db).resolver.keysAt(chatId, did, ts),
+  keysAt: (chatId, did, ts) => sharedChatService.verifier.resolver.keysAt(chatId, did, ts),
   lockhold: getLockhold,
 })
 

@@ -20,6 +20,7 @@ import type { RawEventRow } from '@/storage/schema'
 import type { ChatLocks } from './locks'
 import type { MembershipChanges } from './membership/membership-changed'
 import type { MembershipVerdict } from './membership/membership-context'
+import type { MembershipSources } from './membership/membership-sources'
 import type { KeyRotationSettler } from './rotation/debt'
 import type { MembershipProcessor } from './membership/processor'
 import type { OwnIdentities } from './own-identities'
@@ -47,6 +48,8 @@ export interface ClientKeys {
   readonly avatarKeys: AvatarKeyCache
   readonly hotKeyPending: HotKeyPending
   readonly keyStore: KeyStore
+  /** The rights and keys of a chat's members. `envelopes` finds the senders' keys here. */
+  readonly sources: MembershipSources
 }
 
 /** A locally created event that is saved in the log and ready to send. */

@@ -22,8 +22,7 @@ import * as epochs from './rotation/epochs'
 import * as gate from './membership/join-validation'
 import * as keyask from './rotation/key-requests'
 import { MembershipChanges } from './membership/membership-changed'
-import { getMembershipProcessor, type MembershipProcessor } from './membership/processor'
-import { getSignatureVerifier, permissionCheckerFor } from './membership/membership-sources'
+import { MembershipProcessor } from './membership/processor'
 import { createCollections } from './start/collections'
 import { purgeChatData } from './participation/erase-chat-data'
 import { evaluateParticipation } from './participation/evaluate-participation'
@@ -172,12 +171,9 @@ export class ChatService implements ChatContext {
       budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
       pinned: (hash) => this.fileService?.isPinned(hash) ?? false,
     })
-    const { chatKeys, hotKeyPending: pending } = keys
-    this.membership = getMembershipProcessor(db, {
-      eventStore: state.eventStore,
-      chatKeys,
-      pending,
-    })
+    const { chatKeys, hotKeyPending: pending, sources } = keys
+    const { eventStore } = state
+    this.membership = new MembershipProcessor({ db, sources, chatKeys, eventStore, pending })
 
     this.settleKeyRotation = createKeyRotationSettler(
       {
@@ -235,11 +231,11 @@ export class ChatService implements ChatContext {
   }
 
   get permissions() {
-    return permissionCheckerFor(this.db)
+    return this.keys.sources.permissions
   }
 
   get verifier() {
-    return getSignatureVerifier(this.db)
+    return this.keys.sources.verifier
   }
 
   get servicesUp(): boolean {

@@ -1,5 +1,4 @@
 import { afterAll, afterEach, describe, it, onTestFinished, vi } from 'vitest'
-import { resetMembershipProcessor } from './membership/processor'
 import { OPERATIONS, REMOVALS } from '@test/support/scenario/operations'
 import { playRound } from '@test/support/scenario/play-round'
 import { SHARED_DATA } from '@test/support/scenario/shared-data'
@@ -17,7 +16,6 @@ vi.mock(import('@/storage/db/watch-table'), async (importOriginal) => {
 })
 
 afterEach(() => {
-  resetMembershipProcessor()
   vi.clearAllMocks()
 })
 

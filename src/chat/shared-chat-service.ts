@@ -10,6 +10,7 @@ import type { ClientKeys } from './chat-context'
 import { ChatService } from './chat-service'
 import type { ChatLifecycleManager } from './start/chat-lifecycle-manager'
 import { chatState } from './chat-state'
+import { MembershipSources } from './membership/membership-sources'
 
 // Importing this file creates the page's chat service. No other file in this folder does that on
 // import.
@@ -30,6 +31,7 @@ const keys: ClientKeys = {
   avatarKeys: avatarKeyCache,
   hotKeyPending,
   keyStore: getKeyStore(),
+  sources: new MembershipSources(db, ChatKeyManager.getInstance()),
 }
 
 /** The page's chat service. Created on import, so that it exists before any relay responds. */

@@ -1,5 +1,5 @@
 import type { ClientKeys } from '@/chat/chat-context'
-import { getSignatureVerifier } from '@/chat/membership/membership-sources'
+import { MembershipSources } from '@/chat/membership/membership-sources'
 import { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
@@ -14,15 +14,17 @@ export function createClientKeys(db: ChatDatabase, keyStore: KeyStore): ClientKe
   const hotKeys = createLocalHotKeySigner(db, keyStore)
   const chatKeys = new ChatKeyManager(db)
   const hotKeyPending = new HotKeyPending()
+  const sources = new MembershipSources(db, chatKeys)
   const envelopes = new EnvelopeEncryptionService(chatKeys, hotKeys, {
     pending: hotKeyPending,
-    keysAt: (...sender) => getSignatureVerifier(db).resolver.keysAt(...sender),
+    keysAt: (...sender) => sources.verifier.resolver.keysAt(...sender),
   })
   return {
     hotKeys,
     chatKeys,
     hotKeyPending,
     envelopes,
+    sources,
     keyStore,
     coldKeys: createLocalColdKeySigner(db, keyStore),
     avatarKeys: new AvatarKeyCache(),

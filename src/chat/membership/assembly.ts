@@ -13,9 +13,9 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { materializeBacklog } from '../receive/backlog'
 import { toRawEventRow } from '../receive/event-log'
+import { anySeatOf } from './any-seat-of'
 import { type GenesisFacts, invalidateChatFacts } from './processor'
 import type { ChatFeature } from './chat-promises'
-import { membershipSources } from './membership-sources'
 import { storedEventOf } from './membership-storage'
 import { readPackChat } from './pack-chat'
 import { verifyGenesis } from './verify-genesis'
@@ -66,14 +66,12 @@ async function dropFalsePack(context: ChatContext, { id, metadata }: ChatRow): P
 }
 
 async function missingPartOf(
-  { db }: ChatContext,
+  context: ChatContext,
   chatId: string,
   facts: GenesisFacts | undefined,
 ): Promise<'genesis' | 'creator_join' | undefined> {
   if (!facts) return 'genesis'
-  const { storage } = membershipSources(db)
-  const creator = await storage.findIntroductionByDid(chatId, facts.creatorDid)
-  return creator ? undefined : 'creator_join'
+  return (await anySeatOf(context, chatId, facts.creatorDid)) ? undefined : 'creator_join'
 }
 
 async function updateClassFromGenesis(

@@ -4,7 +4,6 @@ import { decodePayload, encodePayload, type EventContent } from '@/protocol/even
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { acceptByChatForm, acceptOpenChannelEnvelope, chatFormRule } from './channels'
-import { getSignatureVerifier, permissionCheckerFor } from './membership-sources'
 
 let anna: Author
 let boris: Author
@@ -19,8 +18,8 @@ beforeEach(async () => {
     ['Anna', 'Boris', 'Clara'].map((name) => Author.named(name)),
   )) as [Author, Author, Author]
   device = new ChatDevice()
-  const { db, processor: membership } = device
-  const [permissions, verifier] = [permissionCheckerFor(db), getSignatureVerifier(db)]
+  const { db, processor: membership, sources } = device
+  const { permissions, verifier } = sources
   context = { db, membership, permissions, verifier }
 })
 

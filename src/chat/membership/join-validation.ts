@@ -10,7 +10,7 @@ import type { ChatContext } from '../chat-context'
 import { defer, type MembershipVerdict } from './membership-context'
 import { resolveJoinRightWithInviter, wasSeatedAt } from './joins'
 import type { Seat } from './seats'
-import { anySeatOf, membershipSources } from './membership-sources'
+import { anySeatOf } from './any-seat-of'
 import { storedEventOf } from './membership-storage'
 
 type OwnEventContext = Pick<
@@ -129,10 +129,7 @@ async function judgeRight(
     genesis,
     activeSeat: seat,
   }
-  return verdictOf(
-    await resolveJoinRightWithInviter(membershipSources(context.db).facts, known, inviter),
-    join,
-  )
+  return verdictOf(await resolveJoinRightWithInviter(context.membership, known, inviter), join)
 }
 
 function verdictOf(right: JoinRight, join: SignedJoin): JoinVerdict {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author, ChatDevice } from '@test/support/chat/chat'
-import { mayDeleteAny, permissionCheckerFor } from './membership-sources'
+import { mayDeleteAny } from './may-delete-any'
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
@@ -55,7 +55,7 @@ it('grants permissions only to current members, and checks past roles by timesta
     await clara.invite(chatId, 15, boris, { role: 'viewer' }),
     await anna.invite(chatId, 20, boris, { role: 'member' }),
   ])
-  const { canSendMessage } = permissionCheckerFor(device.db)
+  const { canSendMessage } = device.sources.permissions
   expect(await canSendMessage(chatId, boris.did)).toMatchObject({ allowed: true })
   await device.take(await boris.leave(chatId, 30))
   expect(await canSendMessage(chatId, boris.did)).toMatchObject({

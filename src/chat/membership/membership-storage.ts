@@ -1,5 +1,5 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
-import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
+import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { decodePayload, readEvent } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -8,23 +8,17 @@ import type { RawEventRow } from '@/storage/schema'
 import type { MembershipStorage } from './membership-context'
 import { recordKeyRotationDebt, removalDebtReason } from '../rotation/debt'
 import type { LoggedProof } from './facts'
+import { anySeatOf } from './any-seat-of'
 import { introductionRecord } from './introduction-record'
 import type { Seat } from './seats'
 
 /** Decrypts data that was encrypted with any of a chat's epoch keys. */
 export type EpochKeys = Pick<ChatKeyManager, 'openUnderAnyEpoch'>
 
-/**
- * Implements `MembershipStorage` on the local database.
- *
- * @param keys defaults to the page's key manager
- */
-export function createMembershipStorage(db: ChatDatabase, keys?: EpochKeys): MembershipStorage {
+/** Implements `MembershipStorage` on the local database. */
+export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): MembershipStorage {
   return {
-    async findIntroductionByDid(chatId, did) {
-      const seat = await db.getIntroductionByDid(chatId, did)
-      return seat && introductionRecord(seat)
-    },
+    findIntroductionByDid: (chatId, did) => anySeatOf({ db }, chatId, did),
 
     async findActiveIntroductionByAvatarId(chatId, id) {
       const seat = await db.getIntroductionByAvatarId(chatId, id, id)
@@ -114,7 +108,7 @@ const PROVING_TYPES = ['G', 'J', 'CM', 'K', '']
 
 async function readLogged(
   { id, chatId, envelopeType, envelope }: RawEventRow,
-  keys: EpochKeys | undefined,
+  keys: EpochKeys,
 ): Promise<LoggedProof | undefined> {
   if (!PROVING_TYPES.includes(envelopeType ?? '')) return { id }
   const event = await storedEventOf(chatId, envelope, keys)
@@ -128,7 +122,7 @@ async function readLogged(
 export async function storedEventOf(
   chatId: string,
   envelope: string,
-  keys: EpochKeys = ChatKeyManager.getInstance(),
+  keys: EpochKeys,
 ): Promise<ProtocolEvent | undefined> {
   try {
     const stored = safeJsonParse(envelope)

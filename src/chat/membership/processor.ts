@@ -1,5 +1,5 @@
 import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
-import { type HotKeyPending, hotKeyPending } from '@/keys/identity/hot-key-pending'
+import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { JoinRight } from '@/protocol/contact/invites'
@@ -8,14 +8,14 @@ import type { EncryptionMode, InviteMode, MessageView, ProtocolEvent } from '@/p
 import type { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
-import { type EventStore, getEventStore, type StoreEventPayloads } from '../event-store'
+import type { EventStore, StoreEventPayloads } from '../event-store'
 import type { MembershipCallbacks, MembershipResult } from './membership-context'
 import { MembershipEngine } from './membership-engine'
 import type { ClaimedKeys } from './facts'
 import type { JoinCandidate } from './joins'
 import { type ChatPromises, chatPromisesOf } from './chat-promises'
 import type { Seat } from './seats'
-import { membershipSources } from './membership-sources'
+import type { MembershipSources } from './membership-sources'
 import { type EpochKeys, storedEventOf } from './membership-storage'
 
 export { invalidateChatFacts }
@@ -36,25 +36,22 @@ export interface GenesisFacts {
   promises: ChatPromises
 }
 
-/** Services of the client that owns the database. Each defaults to the page's shared instance. */
 export interface MembershipProcessorDeps {
-  eventStore?: EventStore | undefined
-  chatKeys?: EpochKeys | undefined
-  pending?: HotKeyPending | undefined
+  db: ChatDatabase
+  sources: MembershipSources
+  chatKeys: EpochKeys
+  eventStore: EventStore
+  pending: HotKeyPending
 }
 
 /** The entry point for applying membership messages and querying who belongs to a chat. */
 export class MembershipProcessor {
   readonly #engine: MembershipEngine
-  readonly #stopWatching: () => void
 
-  constructor(
-    private readonly db: ChatDatabase,
-    private readonly deps: MembershipProcessorDeps = {},
-  ) {
-    const { cache, storage, facts } = membershipSources(db, deps.chatKeys)
-    this.#engine = new MembershipEngine(storage, facts, membershipCallbacks(db, deps))
-    this.#stopWatching = watchTable('chats', (chatIds) => {
+  constructor(private readonly deps: MembershipProcessorDeps) {
+    const { cache, storage, facts } = deps.sources
+    this.#engine = new MembershipEngine(storage, facts, membershipCallbacks(deps))
+    watchTable('chats', (chatIds) => {
       if (chatIds) for (const chatId of chatIds) cache.forgetClassDeclarations(chatId)
       else cache.forgetClassDeclarations()
     })
@@ -115,6 +112,11 @@ export class MembershipProcessor {
     return this.#engine.facts.findKeyProof(chatId, did, hotPublicKey)
   }
 
+  /** Returns the hot keys that the DID has proven to own, including replaced ones. */
+  provenKeys(chatId: string, did: string): Promise<string[]> {
+    return this.#engine.facts.provenKeys(chatId, did)
+  }
+
   joinRightFor(chatId: string, candidate: JoinCandidate): Promise<JoinRight> {
     return this.#engine.joinRightFor(chatId, candidate)
   }
@@ -162,7 +164,7 @@ export class MembershipProcessor {
     { pending = false } = {},
   ): Promise<{ row: RawEventRow; event: ProtocolEvent }[]> {
     const found: { row: RawEventRow; event: ProtocolEvent }[] = []
-    for await (const page of this.db.eventPages(chatId, 'membership'))
+    for await (const page of this.deps.db.eventPages(chatId, 'membership'))
       for (const row of page) {
         const { envelopeType, envelope, materialized } = row
         if ((envelopeType && !types.includes(envelopeType)) || (pending && materialized)) continue
@@ -170,11 +172,6 @@ export class MembershipProcessor {
         if (event?.S === did && types.includes(event.T)) found.push({ row, event })
       }
     return found.sort((a, b) => b.row.timestamp - a.row.timestamp)
-  }
-
-  /** Stops watching the database. Used by tests and when the database is discarded. */
-  stop(): void {
-    this.#stopWatching()
   }
 
   async #joinsOf(
@@ -192,15 +189,16 @@ type ParticipantEventName = `PARTICIPANT_${'INVITED' | 'RETURNED' | 'LEFT' | 'RE
  * Creates the callbacks that publish seat changes to the event store and invalidate the affected
  * caches.
  */
-export function membershipCallbacks(
-  db: ChatDatabase,
-  { eventStore = getEventStore(), pending = hotKeyPending }: MembershipProcessorDeps = {},
-): MembershipCallbacks {
+export function membershipCallbacks({
+  sources: { permissions, verifier },
+  eventStore,
+  pending,
+}: Pick<MembershipProcessorDeps, 'eventStore' | 'pending' | 'sources'>): MembershipCallbacks {
   const emitter =
     <Name extends ParticipantEventName>(name: Name) =>
     (chatId: string, payload: StoreEventPayloads[Name]): void => {
       // Invalidate first: a listener may check the member's permissions synchronously.
-      membershipSources(db).permissions.invalidateParticipant(chatId, payload.participantDid)
+      permissions.invalidateParticipant(chatId, payload.participantDid)
       eventStore.emit(name, chatId, payload)
     }
   return {
@@ -209,36 +207,12 @@ export function membershipCallbacks(
     onParticipantLeft: emitter('PARTICIPANT_LEFT'),
     onParticipantRemoved: emitter('PARTICIPANT_REMOVED'),
     onSeatKeyChanged(chatId, did) {
-      membershipSources(db).verifier.invalidateDid(chatId, did)
+      verifier.invalidateDid(chatId, did)
       try {
         pending.notifySeatKeyChanged(chatId, did)
       } catch (error) {
         console.warn('[Членство] Переход на новый ключ места не выполнен:', error)
       }
     },
-  }
-}
-
-const processors = new Map<ChatDatabase, MembershipProcessor>()
-
-/**
- * Returns the database's processor, creating it on first use. Only the first call's dependencies
- * are used.
- */
-export function getMembershipProcessor(
-  db: ChatDatabase,
-  deps?: MembershipProcessorDeps,
-): MembershipProcessor {
-  const processor = processors.get(db) ?? new MembershipProcessor(db, deps)
-  processors.set(db, processor)
-  return processor
-}
-
-/** Stops and discards the processor of one database, or of all if none is given. */
-export function resetMembershipProcessor(db?: ChatDatabase): void {
-  for (const [database, processor] of processors) {
-    if (db && database !== db) continue
-    processor.stop()
-    processors.delete(database)
   }
 }

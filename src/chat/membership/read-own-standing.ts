@@ -1,6 +1,6 @@
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from './membership-sources'
+import { anySeatOf } from './any-seat-of'
 import { type OwnStanding, ownStanding } from './own-standing'
 
 /** Reads the standing of a local identity in a chat from the database. */

@@ -18,7 +18,7 @@ import {
   membershipEventFromMessage,
   ownLeaveOf,
 } from '../rosters/periods'
-import { anySeatOf, membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import type { Seat } from '../membership/seats'
 import { type ErasingContext, purgeChatData, retireLocalChatData } from './erase-chat-data'
 import { markUnapplied } from './mark-unapplied'
@@ -77,12 +77,11 @@ async function moveToSeatedIdentity(
 ): Promise<void> {
   // With a token, the identity is joining at this moment.
   if (!participantAvatarId || inviteToken || isSystem) return
-  const { storage } = membershipSources(db)
   const avatars = await db.avatars.toArray()
   const listed = avatars.find(({ id }) => id === participantAvatarId)
   for (const { id, did } of avatars) {
     if (id === participantAvatarId || !did) continue
-    if (!(await storage.findIntroductionByDid(chatId, did))?.isActive) continue
+    if (!(await anySeatOf({ db }, chatId, did))?.isActive) continue
     const cursor = listed && (await getReadCursor(db, chatId, listed.did))
     if (cursor) await advanceReadCursor(db, chatId, did, cursor.lastReadTs, cursor.lastReadMsgId)
     await db.chats.update(chatId, { participantAvatarId: id })

@@ -3,7 +3,7 @@ import { participationOf } from '@/sync/participation'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { holdsChatKeys } from '../send/encryption-mode'
-import { anySeatOf } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 
 export type RejoinRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 

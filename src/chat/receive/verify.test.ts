@@ -8,7 +8,6 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { testContext } from '@test/support/chat/test-context'
 import type { ChatContext } from '../chat-context'
 import type { JoinVerdict } from '../membership/join-validation'
-import { getSignatureVerifier } from '../membership/membership-sources'
 import { chatPorts } from '../ports'
 import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
@@ -71,20 +70,20 @@ beforeEach(async () => {
   })
 })
 
-function contextOf({ db, state, processor }: ChatDevice): ChatContext {
+function contextOf({ db, state, processor, sources }: ChatDevice): ChatContext {
   const quarantine = new Quarantine(db)
   return testContext({
     db,
     state,
     quarantine,
     membership: processor,
-    verifier: getSignatureVerifier(db),
+    verifier: sources.verifier,
     ports: chatPorts.create(testPorts(null)),
     seatWaits: new SeatWait({
       store: quarantine,
       sweepLog: vi.fn(),
       reroute: ({ transport }) => take(transport, 'quarantine'),
-      beforeRecheck: (chat) => getSignatureVerifier(db).invalidateChat(chat),
+      beforeRecheck: (chat) => sources.verifier.invalidateChat(chat),
       endWait: (id, reason) => quarantine.reject(id, reason),
     }),
   })

@@ -2,7 +2,7 @@ import { parseTransport, seatHolderOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
 
 type ResendContext = Pick<ChatContext, 'db' | 'keys' | 'wsAdapter'>

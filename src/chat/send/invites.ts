@@ -5,7 +5,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import { getSigningKeys } from './signing-keys'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 

@@ -1,7 +1,7 @@
 import type { AvatarRow } from '@/keys/rows'
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import { newSystemMessage, publishMembershipEvent, signedAfter } from './membership'
 
 export interface HotKeyRotation {

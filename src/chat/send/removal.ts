@@ -23,7 +23,7 @@ import { retractAfterExit } from '../receive/apply/retract-after-exit'
 import { toRawEventRow } from '../receive/event-log'
 import { noteKeyEpochAt } from '../rotation/debt'
 import { findRotatingAvatar, mayRotateChatKey } from '../rotation/epochs'
-import { membershipSources } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import { seatTimeOf } from '../membership/seats'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
@@ -76,10 +76,9 @@ async function publishRemoval(
   participantDid: string,
   removedBy: string,
 ): Promise<void> {
-  const { db, state, permissions } = context
-  const { storage } = membershipSources(db)
+  const { keys, state, permissions } = context
   const type = 'participant_removed'
-  const seat = await storage.findIntroductionByDid(chatId, participantDid)
+  const seat = await anySeatOf(context, chatId, participantDid)
   const afterJoin = datedAfter(
     context,
     newSystemMessage(context, chatId, removedBy, {
@@ -103,7 +102,7 @@ async function publishRemoval(
 
   await publishOwnEvent(context, removal, async () => {
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
-    await storage.deactivateIntroduction(chatId, participantDid, closing)
+    await keys.sources.storage.deactivateIntroduction(chatId, participantDid, closing)
     await retractAfterExit(context, removal)
     await addToTimeline(context, removal)
 
@@ -114,7 +113,7 @@ async function publishRemoval(
     state.membershipPeriods.invalidate(chatId)
     return ACCEPTED
   })
-  if ((await storage.findIntroductionByDid(chatId, participantDid))?.isActive)
+  if ((await anySeatOf(context, chatId, participantDid))?.isActive)
     throw new Error(`Participant ${participantDid} is still a member after the removal`)
 }
 

@@ -7,7 +7,7 @@ import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from '../membership/membership-sources'
+import { anySeatOf } from '../membership/any-seat-of'
 import { decodePlainEnvelope, isEncryptedEnvelope, openSealed } from '../receive/decrypt'
 import { sealEvent, sealOwnTransport } from './sealing'
 

@@ -4,7 +4,6 @@ import { ChatDatabase } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import { storageFull } from '@/storage/cleanup/quota'
 import { seatIdOf } from '@/storage/user/identities'
-import { permissionCheckerFor } from '../membership/membership-sources'
 import { MembershipChanges } from '../membership/membership-changed'
 import type { SeatWait } from '../receive/seat-wait'
 import { createChatState } from '../chat-state'
@@ -105,9 +104,9 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   const settleKeyRotationLater = vi.fn()
   const membershipChanges = new MembershipChanges()
   membershipChanges.onKeyDue(settleKeyRotationLater)
-  const permissions = permissionCheckerFor(db)
   const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
   const keys = createClientKeys(db, new KeyStore())
+  const { permissions } = keys.sources
   const context = { db, keys, state, permissions, membershipChanges, seatWaits }
   setupEventStore(context)
   const seat = (did: string, introducedAt: Date) => ({

@@ -1,7 +1,7 @@
 import { getAvatarForChat } from '@/account/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
-import { anySeatOf } from '@/chat/membership/membership-sources'
+import { anySeatOf } from '@/chat/membership/any-seat-of'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'

@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { logError } from '@/base/errors'
-import { mayDeleteAny } from '@/chat/membership/membership-sources'
+import { mayDeleteAny } from '@/chat/membership/may-delete-any'
 import { ChatService } from '@/chat/chat-service'
 import { createChatState } from '@/chat/chat-state'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'

@@ -1,7 +1,7 @@
 import { createChatState, type ChatState } from '@/chat/chat-state'
 import type { MembershipResult } from '@/chat/membership/membership-context'
-import { getMembershipProcessor, type MembershipProcessor } from '@/chat/membership/processor'
-import { getSignatureVerifier } from '@/chat/membership/membership-sources'
+import { MembershipProcessor } from '@/chat/membership/processor'
+import { MembershipSources } from '@/chat/membership/membership-sources'
 import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import * as build from '@/protocol/events/builders'
@@ -224,12 +224,13 @@ export class ChatDevice {
   readonly chatKeys = new ChatKeyManager(this.db)
   readonly pending = new HotKeyPending()
   readonly state: ChatState = createChatState()
+  readonly sources = new MembershipSources(this.db, this.chatKeys)
   readonly processor: MembershipProcessor
 
   constructor() {
-    const { chatKeys, pending, state } = this
+    const { db, sources, chatKeys, pending, state } = this
     const { eventStore } = state
-    this.processor = getMembershipProcessor(this.db, { eventStore, chatKeys, pending })
+    this.processor = new MembershipProcessor({ db, sources, chatKeys, eventStore, pending })
   }
 
   /** Creates the chat's row, which must exist before its first event is processed. */
@@ -269,7 +270,7 @@ export class ChatDevice {
   }
 
   judge(envelope: TransportEnvelope): Promise<TrustVerdict> {
-    return getSignatureVerifier(this.db).verify(decodeEvent(envelope), envelope)
+    return this.sources.verifier.verify(decodeEvent(envelope), envelope)
   }
 
   async seat(chatId: string, { did }: { did: string }) {

@@ -6,7 +6,7 @@ import { buildReactionId } from '@/storage/messages/reactions'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { retractEvents } from '@/storage/messages/retract-events'
 import type { ChatContext } from '../../chat-context'
-import { mayDeleteAny } from '../../membership/membership-sources'
+import { mayDeleteAny } from '../../membership/may-delete-any'
 import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 

@@ -10,7 +10,7 @@ import type { AvatarRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
-import { anySeatOf } from '../../membership/membership-sources'
+import { anySeatOf } from '../../membership/any-seat-of'
 import { avatarImageFileFor } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 

@@ -3,7 +3,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { auditChatClasses, type ClassAuditReport } from '../../membership/audit'
-import { anySeatOf } from '../../membership/membership-sources'
+import { anySeatOf } from '../../membership/any-seat-of'
 import { observedEncryption, sendClassDeclaration } from '../chat-metadata'
 import { ensureIntroduced } from './introduction'
 

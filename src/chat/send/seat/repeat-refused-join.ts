@@ -3,7 +3,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
-import { anySeatOf } from '../../membership/membership-sources'
+import { anySeatOf } from '../../membership/any-seat-of'
 import { seatTimeOf } from '../../membership/seats'
 import { ensureIntroduced } from './introduction'
 
