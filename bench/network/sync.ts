@@ -40,7 +40,7 @@ function message(at: number): RawEventRow {
 if (!(await db.chats.get(CHAT))) {
   for (let day = 0; day < DAYS; day++) {
     const start = START + day * DAY_MS
-    await storage.saveRawEvents(
+    await db.saveRawEventsTracked(
       Array.from({ length: A_DAY }, (_, at) => message(start + at * 60_000)),
     )
   }

@@ -1,91 +1,25 @@
 import { Dexie } from 'dexie'
 import { STREAM_TYPES } from '@/protocol/codes'
 import { pinnedAccessState } from '@/protocol/events/genesis'
-import { parseChunkId } from '@/protocol/time'
 import type { StreamType } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { getEventsInGroups } from '@/storage/log/events'
-import type { ChunkCacheRow, ChunkRow, RawEventRow, SeatRow } from '@/storage/schema'
-import { getUTCDateString } from '../chunks/chunks'
+import type { ChunkCacheRow, ChunkRow } from '@/storage/schema'
 import { participationOf } from '../participation'
-import { type ChunkView, spanOfDays, type SyncStorage, type TimeSpan } from './sync-storage'
-import { type AuxiliaryStorage, createAuxiliaryStorage } from './auxiliary-storage'
+import type { ChunkView, SyncStorage, TimeSpan } from './sync-storage'
 
-export interface RawEventQuery {
-  streamType?: StreamType
-  /** The start of an inclusive range ending at `until`, in microseconds. */
-  since?: number
-  until?: number
-  /** Set to false to omit events that belong to a chunk. */
-  includeChunked?: boolean
-  offset?: number
-  limit?: number
-}
-
-/** `SyncStorage` plus further queries and writes that the coordinator itself does not need. */
-export interface SyncStorageAdapter extends SyncStorage, AuxiliaryStorage {
-  /** Signals that every write also updates the per-day chunk cache. */
-  readonly chunkCacheMaintained: true
-  initialize(): Promise<void>
-  close(): Promise<void>
-
-  saveRawEvent(row: RawEventRow): Promise<void>
-  saveRawEvents(rows: readonly RawEventRow[]): Promise<void>
-  /** Logs the events that are new, and returns all given events that still need to be applied. */
-  logRawEvents(rows: readonly RawEventRow[]): Promise<RawEventRow[]>
-  deleteRawEvents(ids: readonly string[]): Promise<void>
-  getRawEvent(id: string): Promise<RawEventRow | undefined>
-  getRawEvents(chatId: string, query?: RawEventQuery): Promise<RawEventRow[]>
-  getRawEventsByStream(chatId: string, streamType: StreamType): Promise<RawEventRow[]>
-  getRawEventsByChunk(chunkId: string): Promise<RawEventRow[]>
-  /** Returns a stream's events from `firstDay` to `lastDay` inclusive, oldest first. */
-  getRawEventsByDateRange(
-    chatId: string,
-    streamType: StreamType,
-    firstDay: string,
-    lastDay: string,
-  ): Promise<RawEventRow[]>
-  /** Returns the days (YYYY-MM-DD) on which a stream has events, sorted. */
-  getEventDates(chatId: string, streamType: StreamType): Promise<string[]>
-  getAllEventDates(chatId: string): Promise<string[]>
-  getUnmaterializedEvents(chatId: string, limit?: number): Promise<RawEventRow[]>
-  getUnmaterializedEventCounts(): Promise<Record<string, number>>
-  markEventMaterialized(id: string): Promise<void>
-
-  getChunksForChat(chatId: string): Promise<ChunkView[]>
-  getChunksForStream(chatId: string, streamType: StreamType): Promise<ChunkView[]>
-  /** Returns the highest-numbered chunk of a stream's latest day. */
-  getLatestChunk(chatId: string, streamType: StreamType): Promise<ChunkView | undefined>
-  updateChunkStatus(id: string, status: string): Promise<void>
-  deleteChunk(id: string): Promise<void>
-  getChunkCache(id: string): Promise<ChunkCacheRow | undefined>
-  putChunkCache(row: ChunkCacheRow): Promise<void>
-  invalidateChunkCache(id: string): Promise<void>
-  getChatIntroductions(chatId: string): Promise<SeatRow[]>
-}
-
-export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
-  const { rawEvents, chunks, chunkCache, chats, chatIntroductions } = db
+/** Gives history sync the storage that it needs, on the given database. */
+export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
+  const { rawEvents, chunks, chunkCache, chats } = db
   const { mayServe, isMissing, isRefused } = db.unverifiedEvents
-  const logOf = (chatId: string, streamType?: StreamType) =>
-    streamType
-      ? rawEvents.where('[chatId+streamType]').equals([chatId, streamType])
-      : rawEvents.where({ chatId })
   const eventsIn = ({ from, to }: TimeSpan, chatId: string, streamType?: StreamType) =>
     streamType
       ? rawEvents
           .where('[chatId+streamType+wallClockTime]')
           .between([chatId, streamType, from], [chatId, streamType, to], true, true)
       : rawEvents.where('[chatId+wallClockTime]').between([chatId, from], [chatId, to], true, true)
-  const chunksOf = async (chatId: string, streamType: StreamType) =>
-    (await chunks.where('[chatId+streamType]').equals([chatId, streamType]).toArray()).map(viewOf)
 
   return {
-    ...createAuxiliaryStorage(db),
-    chunkCacheMaintained: true,
-    initialize: async () => {},
-    close: async () => {},
-
     // ── The log ──
     unverified: db.unverifiedEvents,
     readSpans: (chatId, spans) =>
@@ -113,7 +47,7 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
       }),
 
     countEvents: (chatId, from) =>
-      from ? eventsIn({ ...ALWAYS, from }, chatId).count() : logOf(chatId).count(),
+      (from ? eventsIn({ from, to: LATEST }, chatId) : rawEvents.where({ chatId })).count(),
 
     async getRawEventsByIds(chatId, ids) {
       const rows = await rawEvents.bulkGet([...new Set(ids)])
@@ -122,17 +56,8 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
         .sort((a, b) => Number(a.wallClockTime) - Number(b.wallClockTime))
     },
 
-    async getRawEventsByChunk(chunkId) {
-      const place = parseChunkId(chunkId)
-      if (!place) return []
-      const { chatId, streamType, date } = place
-      const ofDay = await eventsIn(spanOfDays(date), chatId, streamType).toArray()
-      return ofDay.filter((row) => row.chunkId === chunkId)
-    },
     getRawEventsIn: (chatId, span, limit = LARGEST_LIMIT) =>
       eventsIn(span, chatId, span.streamType).filter(mayServe).limit(limit).toArray(),
-    getRawEventsByDateRange: (chatId, streamType, firstDay, lastDay) =>
-      eventsIn(spanOfDays(firstDay, lastDay), chatId, streamType).toArray(),
 
     getEventsSince: (chatId, since, limit = LARGEST_LIMIT) =>
       eventsIn(untilNow(since), chatId).filter(mayServe).limit(limit).toArray(),
@@ -152,38 +77,13 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
       return logged
     },
 
-    logRawEvents: (rows) => db.logRawEventsIfAbsent(rows),
     receiveRawEvents: (rows) => db.receiveRawEvents(rows),
 
     async updateRawEvents(rows) {
       await rawEvents.bulkUpdate(rows.map(({ id: key, ...changes }) => ({ key, changes })))
     },
 
-    saveRawEvent: (row) => db.saveRawEvent(row),
-    saveRawEvents: (rows) => db.saveRawEventsTracked(rows),
     deleteRawEvents: (ids) => db.deleteRawEventsTracked(ids),
-    getRawEvent: (id) => rawEvents.get(id),
-    getRawEventsByStream: (chatId, streamType) => logOf(chatId, streamType).toArray(),
-
-    async getRawEvents(chatId, query = {}) {
-      const { streamType, since = -Infinity, until = Infinity, includeChunked = true } = query
-      const { offset = 0, limit = Infinity } = query
-      const rows = await logOf(chatId, streamType)
-        .filter(({ timestamp: at }) => at >= since && at <= until)
-        .and(({ chunkId }) => includeChunked || !chunkId)
-        .sortBy('timestamp')
-      return rows.slice(offset, offset + limit)
-    },
-
-    getEventDates: async (chatId, streamType) =>
-      daysIn(await eventsIn(ALWAYS, chatId, streamType).uniqueKeys()),
-    getAllEventDates: async (chatId) => daysIn(await eventsIn(ALWAYS, chatId).uniqueKeys()),
-
-    getUnmaterializedEvents: async (chatId, limit) =>
-      (await db.pendingRawEvents(chatId)).slice(0, limit),
-    getUnmaterializedEventCounts: async () =>
-      Object.fromEntries(await db.getUnmaterializedEventCounts()),
-    markEventMaterialized: (id) => db.markEventsMaterialized([id]),
 
     // ── Chunks ──
     async getChunk(id) {
@@ -197,13 +97,6 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
       const content = { eventIds: [], eventsCount, merkleRoot, hash, previousChunkHash }
       await chunks.put({ ...place, ...content, createdAt, status })
     },
-
-    getChunksForChat: async (chatId) => (await chunks.where({ chatId }).toArray()).map(viewOf),
-    getChunksForStream: chunksOf,
-    getLatestChunk: async (chatId, streamType) =>
-      findLatestChunk(await chunksOf(chatId, streamType)),
-    updateChunkStatus: (id, status) => db.updateChunkStatus(id, status),
-    deleteChunk: (id) => chunks.delete(id),
 
     // ── Per-day digests ──
     getChunkCachesForChat: (chatId) => chunkCache.where({ chatId }).toArray(),
@@ -222,8 +115,6 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
         })
         return (await Promise.all(ofStreams)).flat()
       }),
-    getChunkCache: (id) => chunkCache.get(id),
-
     async replaceChunkCaches(read, next) {
       const before = new Map(read.map((row) => [row.id, row]))
       await db.transaction('rw', chunkCache, async () => {
@@ -231,14 +122,6 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
         const same = next.filter(({ id }, at) => isSameDay(stored[at], before.get(id)))
         await chunkCache.bulkPut(same)
       })
-    },
-
-    async putChunkCache(row) {
-      await chunkCache.put(row)
-    },
-
-    async invalidateChunkCache(id) {
-      await chunkCache.update(id, { dirty: true, hash: '' })
     },
 
     // ── The chat ──
@@ -249,8 +132,6 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorageAdapter {
 
     getChatParticipation: async (chatId) =>
       participationOf((await chats.get(chatId))?.participation),
-
-    getChatIntroductions: (chatId) => chatIntroductions.where({ chatId }).toArray(),
 
     getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),
   }
@@ -266,7 +147,8 @@ const isSameDay = (one: ChunkCacheRow | undefined, other: ChunkCacheRow | undefi
 /** The largest count that an IndexedDB request accepts. */
 const LARGEST_LIMIT = 2 ** 32 - 1
 
-const ALWAYS: TimeSpan = { from: new Date(-8.64e15), to: new Date(8.64e15) }
+/** The latest time that a date can hold. */
+const LATEST = new Date(8.64e15)
 
 /**
  * A span that ends now. Events dated in the future are excluded, since other members' clocks may
@@ -279,10 +161,6 @@ const untilNow = (since = 0): TimeSpan => ({
 
 /** Returns the time from a compound index key, where it is always the last element. */
 const timeIn = (key: unknown): Date => (key as Date[]).at(-1)!
-
-const daysIn = (keys: readonly unknown[]): string[] => [
-  ...new Set(keys.map((key) => getUTCDateString(timeIn(key)))),
-]
 
 // ── Chunks ──
 
@@ -305,20 +183,3 @@ function viewOf(chunk: ChunkRow): ChunkView {
     ...(status === 'confirmed' && { confirmedAt: now }),
   }
 }
-
-interface ChunkPosition {
-  date: string
-  seq: number
-}
-
-/** Returns the latest chunk by date and `seq`. Comparing ids as strings would put 10 before 9. */
-const findLatestChunk = <Chunk extends ChunkPosition>(
-  chunks: readonly Chunk[],
-): Chunk | undefined =>
-  chunks.reduce<Chunk | undefined>(
-    (latest, chunk) => (latest && compare(latest, chunk) >= 0 ? latest : chunk),
-    undefined,
-  )
-
-const compare = (a: ChunkPosition, b: ChunkPosition): number =>
-  a.date === b.date ? a.seq - b.seq : a.date < b.date ? -1 : 1
