@@ -1,25 +1,22 @@
 import { combineStops } from '@/base/combine-stops'
-import type { VaultServiceDeps } from '@/account/snapshot/deps'
 import { applyPendingTheme } from '@/account/snapshot/merge-snapshot'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { VaultService } from '@/account/snapshot/vault-service'
 import { accountPorts } from '@/account/ports'
-import { ensureSyncChat, type SyncChatDeps } from '@/account/sync-chat'
+import { ensureSyncChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
 import type { StorageTarget } from '@/collections/personal/record-store'
-import { getColdKeySource } from '@/keys/identity/key-source'
-import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatService } from '../chat-service'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
-import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { BLOCKED, chatOfBlockKey } from './blocks'
-import { connectRestoredChat, type Identity } from './chat-list-sync'
+import type { Identity } from './chat-list-sync'
 import { CHATS_COLLECTION } from './chat-record'
+import { syncChatDeps, vaultDeps } from './storage-deps'
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
 export class AccountStorage implements AccountPort {
@@ -34,7 +31,7 @@ export class AccountStorage implements AccountPort {
     private readonly chats: ChatService,
     readonly personalState: () => PersonalState | null,
   ) {
-    this.vault = new VaultService(this.#vaultDeps())
+    this.vault = new VaultService(vaultDeps(chats, this))
   }
 
   /** Follows the local user's row, which other tabs change too. Returns a stop function. */
@@ -77,7 +74,7 @@ export class AccountStorage implements AccountPort {
   }
 
   async storageChat(identity: Identity): Promise<string> {
-    const chatId = await ensureSyncChat(this.#syncChatDeps(), identity)
+    const chatId = await ensureSyncChat(syncChatDeps(this.chats), identity)
     if (chatId !== this.#syncChatId) await this.#readUser()
     return chatId
   }
@@ -187,64 +184,6 @@ export class AccountStorage implements AccountPort {
   async #markCaughtUp(caughtUpChatId: string): Promise<void> {
     await this.chats.db.localUsers.toCollection().modify({ caughtUpChatId })
     await this.#readUser()
-  }
-
-  #vaultDeps(): VaultServiceDeps {
-    const { chats } = this
-    const { db, keys, wsAdapter, connectForSync } = chats
-    return {
-      db,
-      importChatKeys: (...exported) => importKeysOfOwnDevice(chats, ...exported),
-      hotKeys: () => keys.hotKeys,
-      openPoolKey: (pool) => openPoolKey(pool, keys.keyStore),
-      pools: wsAdapter.getPoolRouter(),
-      syncEnabled: this.syncEnabled,
-      isCaughtUp: this.isCaughtUp,
-      droppedChats: this.droppedChats,
-      isConnected: (chatId) =>
-        Boolean(chats.fileService) && wsAdapter.isConnected() && wsAdapter.isSubscribed(chatId),
-      connectForSync,
-      connectRestoredChat: (chatId) => connectRestoredChat(chats, chatId),
-      sendFile: (chatId, file) => chats.sendFile(file, { chatId }),
-      async downloadFile(chatId, fileId) {
-        const files = await chats.whenFileService()
-        return files.downloadFile(fileId, chatId, undefined, { background: true })
-      },
-      async dropFileBody(fileId) {
-        const files = await chats.whenFileService()
-        await files.deleteFileBlobs(fileId)
-      },
-    }
-  }
-
-  #syncChatDeps(): SyncChatDeps {
-    const { chats } = this
-    return {
-      db: chats.db,
-      async pullFromKeyHolder() {
-        if (getColdKeySource() !== 'lockhold') return false
-        const { syncIfConnected } = await import('@/account/lockhold/account-sync')
-        return Boolean(await syncIfConnected())
-      },
-      async ensureMailboxPool() {
-        await chats.whenServicesUp()
-        const pool = await chats.ports.mailbox?.ensureMailboxPool()
-        if (pool) return pool
-        throw new Error('[SyncChat] The account has no vault pool')
-      },
-      async createChat(poolSlug, owner) {
-        const { chatId } = await chats.createChatWithGenesis({
-          chatName: 'Sync',
-          chatType: 'group',
-          poolSlug,
-          encryptionMode: 'basic',
-          inviteMode: 'open',
-          creatorAvatarId: owner.id,
-          isSystem: true,
-        })
-        return chatId
-      },
-    }
   }
 
   /** If the identity has no seat in the storage chat, another one on this device lets it in. */
