@@ -1,20 +1,21 @@
 import { sleep } from '@/base/sleep'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import { followChatMembershipPull } from '@/chat/devices/account-watch'
-import { LocalClient } from '@/client/local/local-client'
-import { ChangeQueues } from '@/collections/personal/change-queues'
+import { engineThings } from '@/chat/devices/engine-things'
+import { describeThisDevice } from '@/chat/devices/this-device'
+import { AccountRecords, type SharedThing } from '@/collections/personal/account-records'
 import { PersonalState } from '@/collections/personal/personal-state'
+import { sharedPlayPositions } from '@/collections/personal/shared-positions'
+import { SharedSettings } from '@/collections/personal/shared-settings'
 import { MediaPositionStore } from '@/files/media-position-store'
 import { nowMicroseconds } from '@/protocol/time'
 import { ensureLocalUser } from '@/storage/user/local-user'
-import { personalFacade } from '@/stores/chat/account/personal-facade'
-import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
-import { contractDeps } from '@test/support/chat/contract'
 import { bench } from '../bench'
 import { createGroup, offlineMember, offlineService } from '../support/offline-member'
 import { transactionsDuring } from '../support/transactions-during'
 
 const CHATS = 1000
+const NEVER = () => () => {}
 
 const anna = await offlineMember('anna')
 const { db, avatar } = anna
@@ -62,7 +63,10 @@ async function createAccount(): Promise<string> {
   await db.pools.put({ ...pool, type: 'vault', createdAt: new Date() })
   const { id: userId } = await ensureLocalUser(db)
   await db.localUsers.update(userId, { syncChatId, caughtUpChatId: syncChatId })
-  Object.assign(service.ports, { account: new AccountStorage(service, () => null) })
+  const records = new AccountRecords()
+  const account = new AccountStorage(service, records, () => null, NEVER)
+  Object.assign(service.ports, { account })
+  const disconnect = records.connect(account)
 
   const positions = new MediaPositionStore(db)
   const row = (await db.chats.get(syncChatId))!
@@ -85,6 +89,7 @@ async function createAccount(): Promise<string> {
     await write('video', 'file', `file-${at}`, { s: 100, d: 1000 })
     await positions.save(`file-${at}`, 100, 1000)
   }
+  disconnect()
   service.collections.dispose()
   await untilDatabaseIdle()
   return syncChatId
@@ -100,28 +105,27 @@ async function prepareStart(): Promise<() => Promise<number>> {
   await service.ensureReady(avatar.id)
   await untilDatabaseIdle()
 
-  const account = new AccountStorage(service, () => personal)
+  const records = new AccountRecords()
+  const account: AccountStorage = new AccountStorage(service, records, () => personal, NEVER)
   Object.assign(service.ports, { account })
-  const hooks = engineHooks(service, new ChangeQueues())
-  const marks = observed((owner: string) => hooks.readMarks(owner))
-  const times = observed(() => hooks.positionTimes())
-  const personal: PersonalState = new PersonalState({
-    ...hooks,
-    readMarks: marks.read,
-    positionTimes: times.read,
-    facade: personalFacade(new LocalClient(contractDeps(service, () => avatar)), account),
-    positions: new MediaPositionStore(db),
-    applyRemoteSettings: async () => {},
-  })
+  const things = [
+    ...engineThings(service, records, async () => {}),
+    ...sharedPlayPositions({ db, records, positions: new MediaPositionStore(db) }),
+    new SharedSettings({ db, records, applyRemoteSettings: async () => {} }),
+  ]
+  const isApplied = ['read', 'video'].map((name) => firstApplied(things, name))
+  const personal = new PersonalState(records, () => describeThisDevice(db), things)
   return async () => {
     const start = performance.now()
     const stop = await account.start()
+    const disconnect = records.connect(account)
     personal.bind()
-    await Promise.all([followChatMembershipPull(service, avatar.did), marks.done, times.done])
+    await Promise.all([followChatMembershipPull(service, avatar.did), ...isApplied])
     const taken = performance.now() - start
     await untilDatabaseIdle()
     stop()
     personal.unbind()
+    disconnect()
     service.collections.dispose()
     return taken
   }
@@ -132,9 +136,14 @@ async function untilDatabaseIdle(): Promise<void> {
   while ((await transactionsDuring(() => sleep(1000))).length);
 }
 
-/** Wraps a read. `done` resolves in the task after its first result, once that has been compared. */
-function observed<Args extends unknown[], Result>(original: (...args: Args) => Promise<Result>) {
-  let finish = () => {}
-  const done = new Promise<void>((resolve) => (finish = resolve))
-  return { done, read: (...args: Args) => original(...args).finally(() => setTimeout(finish)) }
+/** Resolves once the first state of a collection has been applied. */
+function firstApplied(things: readonly SharedThing[], name: string): Promise<void> {
+  const thing = things.find((each) => each.name === name)!
+  const apply = thing.apply.bind(thing)
+  return new Promise((resolve) => {
+    thing.apply = async (snapshot) => {
+      await apply(snapshot)
+      resolve()
+    }
+  })
 }

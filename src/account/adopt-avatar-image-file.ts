@@ -1,5 +1,5 @@
+import type { StorageTarget } from '@/collections/personal/record-store'
 import type { ChatDatabase } from '@/storage/database'
-import { currentIdentity } from './current-user'
 import { adoptAvatarImage } from './profile-changes'
 
 export interface AdoptionDeps {
@@ -9,18 +9,18 @@ export interface AdoptionDeps {
 }
 
 /**
- * Gives the current identity the picture that another device published at `ts` (µs). An empty
+ * Gives an identity the picture that another device published at `ts` (µs). An empty
  * `fileId` removes the picture. Returns false if the record has to be tried again.
  */
 export async function adoptAvatarImageFile(
   { db, readPicture }: AdoptionDeps,
   fileId: string,
   ts: number,
-  storageChat: string,
+  { chat, owner }: StorageTarget,
 ): Promise<boolean> {
-  const avatar = currentIdentity()
+  const avatar = await db.avatars.where({ did: owner }).first()
   if (!avatar) return false
-  const image = fileId && storageChat ? await readPicture(storageChat, fileId) : undefined
+  const image = fileId ? await readPicture(chat, fileId) : undefined
   if (fileId && !image) return false
   await adoptAvatarImage(db, avatar.id, image, Math.floor(ts / 1000))
   return true

@@ -1,8 +1,6 @@
 import { definePorts } from '@/base/ports'
-import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import type { StorageTarget } from '@/collections/personal/record-store'
 import type { AvatarRow } from '@/storage/schema'
-
-type Hook<Name extends keyof PersonalStateHooks> = NonNullable<PersonalStateHooks[Name]> | null
 
 /** The themes on this device, and those that the account's devices have shared. */
 export interface AccountThemes {
@@ -23,12 +21,20 @@ export interface NodeIdentity {
 }
 
 /**
- * Hooks that sync pictures and themes between the account's devices. While a hook is
- * null, its data is not synced.
+ * The calls that sync pictures and themes between the account's devices. While one is null, its data is
+ * not synced.
  */
 export interface AccountPorts {
-  announceAvatarImageFile: Hook<'announceAvatarImageFile'>
-  applyRemoteAvatarImage: Hook<'applyRemoteAvatarImage'>
+  /** Sends an identity's picture (base64) into the storage chat, and returns its file id. */
+  announceAvatarImageFile:
+    | ((target: StorageTarget, picture: string) => Promise<string | undefined>)
+    | null
+  /** Resolves to false if the file cannot be read yet. An empty id removes the picture. `ts` is in µs. */
+  applyRemoteAvatarImage:
+    | ((fileId: string, ts: number, target: StorageTarget) => Promise<boolean>)
+    | null
+  /** Calls the listener when the file's description or more of its content arrives. */
+  onFileChanged: ((fileId: string, listener: () => void) => () => void) | null
   themes: AccountThemes | null
   /** Takes over the ringtones that the account's devices have chosen. */
   refreshRingtones: (() => Promise<void>) | null
@@ -39,6 +45,7 @@ export interface AccountPorts {
 export const accountPorts = definePorts<AccountPorts>('account', {
   announceAvatarImageFile: null,
   applyRemoteAvatarImage: null,
+  onFileChanged: null,
   themes: null,
   refreshRingtones: null,
   nodeIdentity: null,

@@ -1,6 +1,5 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { ConcurrencyLimiter } from '@/base/limiter'
-import { publishAvatarImage } from '@/collections/personal/change-queues'
 import { isLanguageTag } from '@/protocol/codes'
 import { microsToDate } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
@@ -11,6 +10,7 @@ import { currentIdentity } from './current-user'
 import { replaceIdentity } from './identities'
 import type { SeatAnnouncer } from './profile-ports'
 import { saveVaultLater } from './save-vault-later'
+import { publishAvatarImage } from './shared-picture'
 
 const CHATS_AT_ONCE = 4
 

@@ -1,22 +1,28 @@
 // Wires the account's storage and personal state to the page's engine.
 
 import { lockholdPorts } from '@/account/lockhold/lockhold-ports'
-import { accountPorts } from '@/account/ports'
+import { sharedPicture } from '@/account/shared-picture'
 import { AccountStorage } from '@/chat/devices/account-storage'
+import { engineThings } from '@/chat/devices/engine-things'
+import { describeThisDevice } from '@/chat/devices/this-device'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { pageIdentitySource } from '@/client/local/backends/sources'
 import { nodeFacade } from '@/client/node/current-node'
-import { changeQueues, publishSettingsChange } from '@/collections/personal/change-queues'
+import { accountRecords } from '@/collections/personal/account-records'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
+import { publishSettingsChange } from '@/collections/personal/shared-settings'
 import { keyPorts } from '@/keys/ports'
 import { storagePorts } from '@/storage/ports'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
-import { personalFacade } from '@/stores/chat/account/personal-facade'
-import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
-import { chatContract } from '@/stores/chat/chat-contract'
-import { pageHooks } from './page-hooks'
+import { sharedThings } from './shared-things'
 
-export const pageAccount = new AccountStorage(sharedChatService, getPersonalState)
+export const pageAccount = new AccountStorage(
+  sharedChatService,
+  accountRecords,
+  getPersonalState,
+  pageIdentitySource.onChanged,
+)
 
 chatPorts.fill({ account: pageAccount })
 keyPorts.fill({ personalState: getPersonalState })
@@ -35,14 +41,10 @@ export async function startAccount(): Promise<void> {
   await pageAccount.start()
   const hotKeys = new HotKeyFollower(sharedChatService)
   hotKeys.start()
-  initPersonalState({
-    ...engineHooks(sharedChatService, changeQueues),
-    ...pageHooks,
-    facade: personalFacade(chatContract(), pageAccount),
-    adoptHotKeys: hotKeys.adopt,
-    announceAvatarImageFile: async (...args) =>
-      accountPorts.get().announceAvatarImageFile?.(...args),
-    applyRemoteAvatarImage: async (...args) =>
-      (await accountPorts.get().applyRemoteAvatarImage?.(...args)) ?? false,
-  })
+  accountRecords.connect(pageAccount)
+  initPersonalState(accountRecords, () => describeThisDevice(db), [
+    ...sharedThings(),
+    ...engineThings(sharedChatService, accountRecords, hotKeys.adopt),
+    sharedPicture,
+  ])
 }

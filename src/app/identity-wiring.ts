@@ -1,7 +1,6 @@
 // Wires pictures, languages and folders to the messaging engine. Loaded with `engine-wiring.ts`.
 
 import { adoptAvatarImageFile } from '@/account/adopt-avatar-image-file'
-import { currentIdentity } from '@/account/current-user'
 import { announceAvatarLanguage } from '@/account/languages'
 import { accountPorts } from '@/account/ports'
 import { logError } from '@/base/errors'
@@ -11,6 +10,7 @@ import { avatarPictures } from '@/chat/rosters/pictures'
 import { avatarImageFileFor } from '@/chat/send/seat/avatar-image-file'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
+import { liveQuery } from '@/storage/db/live-query'
 
 export function wireIdentities(): void {
   avatarPictures().files = pictureFiles(sharedChatService)
@@ -25,11 +25,14 @@ export function wireIdentities(): void {
   })
 
   accountPorts.fill({
-    async announceAvatarImageFile(chatId, picture) {
-      const did = currentIdentity()?.did
-      return did && avatarImageFileFor(sharedChatService, chatId, did, picture)
-    },
+    announceAvatarImageFile: ({ chat, owner }, picture) =>
+      avatarImageFileFor(sharedChatService, chat, owner, picture),
     applyRemoteAvatarImage: (...record) => adoptAvatarImageFile({ db, readPicture }, ...record),
+    onFileChanged: (fileId, listener) =>
+      liveQuery(() => db.fileMetadata.get(fileId)).subscribe({
+        next: listener,
+        error: logError('[Avatars] A picture file is not followed:'),
+      }).unsubscribe,
   })
 }
 

@@ -1,4 +1,6 @@
 import { definePorts, REQUIRED } from '@/base/ports'
+import type { AccountPlace } from '@/collections/personal/account-records'
+import type { PersonalRecordBody } from '@/collections/personal/record-store'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -93,15 +95,7 @@ export interface AccountValue {
   state: unknown
 }
 
-/** Identifies one collection in the account's storage. */
-export interface AccountPlace {
-  /** The id of the storage chat. */
-  chat: string
-  /** The owner's DID. */
-  owner: string
-  /** The name of the collection. */
-  name: string
-}
+export type { AccountPlace }
 
 /** The storage that the account's devices share. */
 export interface AccountPort {
@@ -117,12 +111,12 @@ export interface AccountPort {
   onChanged(listener: () => void): () => void
   /** Returns the id of the identity's storage chat, or null if it has none yet. */
   storageChat(identity: Pick<OwnIdentity, 'id' | 'did'>): Promise<string | null>
-  value(place: AccountPlace, key: string): Promise<AccountValue | null>
+  value(place: AccountPlace, key: string): Promise<AccountValue | undefined>
   values(place: AccountPlace): Promise<AccountValue[]>
   /** Maps each key whose newest record is a removal to that record's time (µs). */
   removals(place: AccountPlace): Promise<Map<string, number>>
   /** An empty body removes the value. */
-  write(place: AccountPlace, key: string, body: object): Promise<void>
+  write(place: AccountPlace, key: string, body: Partial<PersonalRecordBody>): Promise<void>
   onValue(listener: (place: AccountPlace, value: AccountValue) => void): () => void
   /** Schedules a new snapshot for the account's other devices. */
   scheduleVaultUpdate(): void

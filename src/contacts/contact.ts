@@ -1,5 +1,5 @@
 import { omitNullish } from '@/base/values'
-import type { ContactRecord } from '@/collections/personal/records'
+import type { ContactRecord } from '@/collections/personal/shared-contacts'
 import type { ContactKeyRecord, ContactRow } from '@/keys/rows'
 import { secureId } from '@/protocol/encoding'
 

@@ -3,7 +3,8 @@ import { AccountDevice } from '@test/support/chat/account-device'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import type { ContactsWriter, PersonalStateHooks } from '@/collections/personal/hooks'
+import type { AccountRecords } from '@/collections/personal/account-records'
+import { type ContactsWriter, sharedContacts } from '@/collections/personal/shared-contacts'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
 import type { Contact, ContactRecord } from './contact'
@@ -255,31 +256,33 @@ describe("the account's records", () => {
   })
 })
 
-/** Hooks for a device's personal state, and its address book once `open` has been called. */
+/** A device's address book, which takes part in the sync once `open` has been called. */
 function sharedBook() {
   let book: ContactsService | undefined
   let write: ContactsWriter | null = null
-  const hooks: Partial<PersonalStateHooks> = {
-    setContactsWriter(writer) {
-      write = writer
-      book?.setWriter(write)
-    },
-    applyRemoteContacts: async (records, source) =>
-      book?.applyRemote(USER, records, source.removedDids, source),
-  }
+  const things = (records: AccountRecords) => [
+    sharedContacts(records, {
+      setWriter(writer) {
+        write = writer
+        book?.setWriter(write)
+      },
+      applyRemoteContacts: async (contacts, source) =>
+        book?.applyRemote(USER, contacts, source.removedDids, source),
+    }),
+  ]
   function open(database: ChatDatabase): ContactsService {
     book = new ContactsService(database)
     book.setWriter(write)
     return book
   }
-  return { hooks, open }
+  return { things, open }
 }
 
 it("brings additions, edits and removals to the account's other device", async () => {
   const relay = await testRelay()
   const [phoneBook, laptopBook] = [sharedBook(), sharedBook()]
-  const phone = await AccountDevice.named('phone', relay, phoneBook.hooks)
-  const laptop = await phone.device('laptop', relay, laptopBook.hooks)
+  const phone = await AccountDevice.named('phone', relay, phoneBook.things)
+  const laptop = await phone.device('laptop', relay, { things: laptopBook.things })
   const [onPhone, onLaptop] = [phoneBook.open(phone.client.db), laptopBook.open(laptop.client.db)]
   const settled = (check: () => unknown) =>
     until(async () => {
@@ -307,8 +310,8 @@ it('publishes what was changed while the keys were locked, although the page was
   const VERA = 'did:kiv:avatar-vera'
   const relay = await testRelay()
   const [phoneBook, laptopBook] = [sharedBook(), sharedBook()]
-  const phone = await AccountDevice.named('phone', relay, phoneBook.hooks)
-  const laptop = await phone.device('laptop', relay, laptopBook.hooks)
+  const phone = await AccountDevice.named('phone', relay, phoneBook.things)
+  const laptop = await phone.device('laptop', relay, { things: laptopBook.things })
   const [onPhone, onLaptop] = [phoneBook.open(phone.client.db), laptopBook.open(laptop.client.db)]
   const anna = { ...boris, avatarDid: 'did:kiv:avatar-anna', currentName: 'Anna' }
   for (const person of [boris, anna]) await onPhone.addToContacts(USER, person)

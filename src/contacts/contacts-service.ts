@@ -1,7 +1,7 @@
 import type { UpdateSpec } from 'dexie'
 import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
-import type { ContactsWriter, ContactSource } from '@/collections/personal/hooks'
+import type { ContactsWriter, ContactSource } from '@/collections/personal/shared-contacts'
 import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
 import { nowMicroseconds } from '@/protocol/time'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'

@@ -1,7 +1,7 @@
 import { canonicalJson } from '@/protocol/encoding'
 import type { FolderRow } from '@/storage/schema'
 import { incomingWins, type SettingStamps } from '@/storage/settings/stamps'
-import { folderRecordOf } from '../folder-rows'
+import { folderRecordOf } from '@/collections/personal/folder-rows'
 
 export interface SyncedFolders {
   folders: readonly FolderRow[]

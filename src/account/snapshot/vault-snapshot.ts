@@ -1,5 +1,5 @@
 import { asFiniteNumber, isNonEmptyString, omitNullish } from '@/base/values'
-import { folderRecordKey, parseFolderRecord } from '@/collections/personal/records'
+import { folderRecordKey, parseFolderRecord } from '@/collections/personal/shared-folders'
 import { encryptWithECDH, importPublicKeyForECDH } from '@/keys/crypto/did-crypto'
 import { fieldsOf, isRecord, recordsIn, safeJsonParse } from '@/protocol/encoding'
 import { isChatForm, isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
@@ -7,7 +7,7 @@ import type { ChatType, EncryptionMode, InviteMode } from '@/protocol/types'
 import type { FolderRow } from '@/storage/schema'
 import type { SettingStamps } from '@/storage/settings/stamps'
 import type { Settings } from '@/storage/settings/registry'
-import { folderRowOf } from '../folder-rows'
+import { folderRowOf } from '@/collections/personal/folder-rows'
 
 /** The name under which snapshots are sent into the account's sync chat. */
 export const VAULT_FILE = 'kiv-vault-v1.enc'

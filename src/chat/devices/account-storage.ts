@@ -6,20 +6,29 @@ import { accountPorts } from '@/account/ports'
 import { ensureSyncChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
+import { SharedRuns } from '@/base/shared-runs'
+import type {
+  AccountCollections,
+  AccountPlace,
+  AccountRecords,
+  SharedAccount,
+  WriteOptions,
+} from '@/collections/personal/account-records'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
-import type { StorageTarget } from '@/collections/personal/record-store'
+import type { PersonalRecordBody, StorageTarget } from '@/collections/personal/record-store'
 import { liveQuery } from '@/storage/db/live-query'
+import type { CollectionValue } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatService } from '../chat-service'
-import type { AccountPlace, AccountPort, AccountValue } from '../ports'
+import type { AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey } from './blocks'
 import type { Identity } from './chat-list-sync'
 import { CHATS_COLLECTION } from './chat-record'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
-export class AccountStorage implements AccountPort {
+export class AccountStorage implements AccountPort, AccountCollections {
   readonly #switch = new AccountSyncSwitch()
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
@@ -29,7 +38,10 @@ export class AccountStorage implements AccountPort {
 
   constructor(
     private readonly chats: ChatService,
+    private readonly records: AccountRecords,
     readonly personalState: () => PersonalState | null,
+    /** Calls the listener when the user switches to another identity. Returns a stop function. */
+    private readonly onIdentityChanged: (listener: () => void) => () => void,
   ) {
     this.vault = new VaultService(vaultDeps(chats, this))
   }
@@ -97,16 +109,59 @@ export class AccountStorage implements AccountPort {
     if (await accountPorts.get().themes?.pullFromSyncChat()) await applyPendingTheme(this.chats.db)
   }
 
-  value = async ({ chat, owner, name }: AccountPlace, key: string): Promise<AccountValue | null> =>
-    (await this.chats.collections.value(chat, owner, name, key)) ?? null
+  watchAccount(listener: (account: SharedAccount) => void): () => void {
+    const tells = new SharedRuns(async () => {
+      const target = await this.#target()
+      listener({ target, syncing: this.syncEnabled(), isCaughtUp: this.isCaughtUp() })
+    })
+    const tell = () => void tells.run('').catch(logError('[AccountStorage] Account not named:'))
+    tell()
+    return combineStops(this.onIdentityChanged(tell), this.onSyncSwitch(tell), this.onChanged(tell))
+  }
 
-  values = ({ chat, owner, name }: AccountPlace): Promise<AccountValue[]> =>
+  async #target(): Promise<StorageTarget | undefined> {
+    const identity = this.chats.ports.identity.current()
+    if (!identity?.did) return undefined
+    const failed = logError('[AccountStorage] The account has no storage chat yet:')
+    const chat = await this.storageChat(identity).catch(failed)
+    return chat ? { chat, owner: identity.did } : undefined
+  }
+
+  value = (
+    { chat, owner, name }: AccountPlace,
+    key: string,
+  ): Promise<CollectionValue | undefined> => this.chats.collections.value(chat, owner, name, key)
+
+  values = ({ chat, owner, name }: AccountPlace): Promise<CollectionValue[]> =>
     this.chats.collections.values(chat, owner, name)
 
-  async write({ chat, owner, name }: AccountPlace, key: string, body: object): Promise<void> {
+  watch(place: AccountPlace, listener: () => void): () => void {
+    const { chat, owner, name } = place
+    const mayBe = (changed: string | undefined, watched: string) => (changed ?? watched) === watched
+    const stop = this.chats.collections.onChange((change) => {
+      const isHere = mayBe(change.chatId, chat) && mayBe(change.owner, owner)
+      if (isHere && mayBe(change.name, name)) listener()
+    })
+    listener()
+    return stop
+  }
+
+  write = (
+    place: AccountPlace,
+    key: string,
+    { t, s }: Partial<PersonalRecordBody>,
+  ): Promise<void> => this.records.store(place, key, t && s && { t, s })
+
+  async store(
+    { chat, owner, name }: AccountPlace,
+    key: string,
+    body: PersonalRecordBody | undefined,
+    { now, setAt }: WriteOptions,
+  ): Promise<void> {
     const identity = await this.chats.db.avatars.where({ did: owner }).first()
     if (identity) await this.#seat(identity, chat)
-    await this.chats.collections.write(chat, { owner, name, key, body })
+    const record = { owner, name, key, body: { ...body } }
+    await this.chats.collections.write(chat, record, { now, setAt })
   }
 
   onValue = (listener: (place: AccountPlace, value: AccountValue) => void): (() => void) =>
@@ -148,7 +203,7 @@ export class AccountStorage implements AccountPort {
    * Calls the listener when the removed keys or their removal times change. Watching the values is
    * not enough: it misses the removal of a key that had no value here.
    */
-  onRemovals(place: AccountPlace, listener: () => void): () => void {
+  watchRemovals(place: AccountPlace, listener: () => void): () => void {
     let known = '[]'
     return liveQuery(async () => JSON.stringify([...(await this.removals(place))])).subscribe({
       next(removals) {

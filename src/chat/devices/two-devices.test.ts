@@ -6,8 +6,12 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
-import type { FolderRecord } from '@/collections/personal/records'
-import type { FolderSource } from '@/collections/personal/hooks'
+import {
+  type FolderRecord,
+  type FolderSource,
+  publishFolderChange,
+  sharedFolders,
+} from '@/collections/personal/shared-folders'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { unblockJoinedChat } from './chat-list-sync'
 
@@ -43,7 +47,7 @@ async function twoDevicesAndBoris(creation?: Parameters<ChatClient['create']>[0]
 it('syncs chats, pins, read marks, reading positions, used stickers, folders, settings and pools', async () => {
   let seen: [FolderRecord[], FolderSource] | undefined
   const { relay, phone, laptop, both } = await twoDevices({
-    applyRemoteFolders: async (...args) => void (seen = args),
+    things: () => [sharedFolders(async (...args) => void (seen = args))],
   })
   const chat = await phone.client.create()
   const { db } = laptop.client
@@ -56,8 +60,8 @@ it('syncs chats, pins, read marks, reading positions, used stickers, folders, se
   await phone.changeSettings({ enterToSend: false, fontSize: 'huge' })
   phone.personal.writeReadingSpot('msg:1', { y: 'message', i: '1' }, 300)
   phone.personal.writeStickerHit('phone', 'cat.webp', 'cats', 3, readAt)
-  phone.queues.publishFolderChange('work', folder)
-  phone.queues.publishFolderChange('old', null)
+  publishFolderChange('work', folder, phone.records)
+  publishFolderChange('old', null, phone.records)
 
   await both(async () => {
     expect(await laptop.values('pinned')).toMatchObject([{ key: `chat:${chat}` }])

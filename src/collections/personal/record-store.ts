@@ -41,3 +41,9 @@ export interface PersonalRecordBody {
 /** Returns the rest of a record key, or undefined if the prefix differs or nothing follows it. */
 export const stripKeyPrefix = (prefix: string, key: string): string | undefined =>
   key.startsWith(prefix) && key.length > prefix.length ? key.slice(prefix.length) : undefined
+
+/** Maps what was removed from a collection to the time of the removal (µs), given its records' keys. */
+export const removedIds = (
+  removals: ReadonlyMap<string, number>,
+  idOf: (key: string) => string | undefined,
+): Map<string, number> => new Map(Array.from(removals, ([key, ts]) => [idOf(key) ?? key, ts]))

@@ -1,93 +1,108 @@
 import { canonicalJson, fieldsOf } from '@/protocol/encoding'
-import { nowMicroseconds } from '@/protocol/time'
-import { isAccountSetting, type SettingStamps } from '@/storage/settings/stamps'
+import type { ChatDatabase } from '@/storage/database'
 import type { Settings } from '@/storage/settings/registry'
-import type { PersonalStateHooks } from './hooks'
-import type { PersonalWriter } from './personal-writer'
-import { stripKeyPrefix, type PersonalValue } from './record-store'
+import { isAccountSetting, type SettingStamps } from '@/storage/settings/stamps'
+import { firstLocalUser } from '@/storage/user/local-user'
+import {
+  type AccountRecords,
+  accountRecords,
+  type AccountSnapshot,
+  type SharedThing,
+  type WriteOptions,
+} from './account-records'
+import { stripKeyPrefix } from './record-store'
 
-type SettingRecords = Map<string, { value: unknown; ts: number }>
+const SETTINGS = 'settings'
 
-const isSame = (a: unknown, b: unknown) => canonicalJson([a ?? null]) === canonicalJson([b ?? null])
+interface SettingRecord {
+  /** Undefined if the setting was removed. */
+  value: unknown
+  /** In microseconds. */
+  ts: number
+}
 
-/** Publishes the account's settings, and applies those of the other devices. */
-export class SharedSettings {
-  /** When each setting was last published here (µs). An older record must not undo that change. */
-  readonly #ownSettingAt = new Map<string, number>()
+interface SharedSettingsDeps {
+  db: ChatDatabase
+  records: AccountRecords
+  /** Merges settings into this device's. An undefined value removes the setting. */
+  applyRemoteSettings(values: Settings, stamps: SettingStamps): Promise<void>
+}
 
-  constructor(
-    private readonly hooks: Pick<PersonalStateHooks, 'applyRemoteSettings' | 'localSettings'>,
-    private readonly writer: PersonalWriter,
-  ) {}
+/** Publishes those of the changed settings that belong to the account. */
+export function publishSettingsChange(changes: Settings, records = accountRecords): void {
+  for (const [key, value] of Object.entries(changes))
+    if (isAccountSetting(key)) void writeSetting(records, key, value)
+}
 
-  publish = (changes: Settings): void => {
-    const now = nowMicroseconds()
-    for (const [key, value] of Object.entries(changes)) {
-      if (!isAccountSetting(key)) continue
-      this.#ownSettingAt.set(key, now)
-      this.#write(key, value)
-    }
+function writeSetting(
+  records: AccountRecords,
+  key: string,
+  v: unknown,
+  options?: WriteOptions,
+): Promise<void> {
+  const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
+  return records.write(SETTINGS, `set:${key}`, v === undefined ? undefined : body, options)
+}
+
+/** Keeps this device's settings in step with the account's. */
+export class SharedSettings implements SharedThing {
+  readonly name = SETTINGS
+  readonly followsRemovals = true
+  /** The records of the last snapshot. */
+  #seen: ReadonlyMap<string, SettingRecord> = new Map()
+
+  constructor(private readonly deps: SharedSettingsDeps) {}
+
+  async apply({ values, removals, isFirst, isCaughtUp }: AccountSnapshot): Promise<void> {
+    const removed = Array.from(await removals(), ([key, ts]) => ({ key, ts, state: undefined }))
+    const records = new Map(
+      [...values, ...removed].flatMap(({ key, state, ts }) => {
+        const setting = stripKeyPrefix('set:', key)
+        const isShared = setting && isAccountSetting(setting)
+        return isShared ? [[setting, { value: fieldsOf(state).v, ts }] as const] : []
+      }),
+    )
+    if (isFirst) this.#seen = new Map()
+    await this.#adopt(records)
+    this.#seen = records
+    if (isFirst && isCaughtUp) await this.#publishNewer(records)
   }
 
-  /**
-   * Returns a listener for one subscription to the account's settings. Each call receives all the
-   * settings records and applies those that changed since the previous call.
-   */
-  follow(mayPublishMissing: boolean): (values: readonly PersonalValue[]) => Promise<void> {
-    let seen: SettingRecords = new Map()
-    let isReconciled = !mayPublishMissing
-    return async (values) => {
-      const records = settingRecordsIn(values)
-      await this.#apply(records, seen)
-      seen = records
-      if (!isReconciled) await this.#reconcile(records)
-      isReconciled = true
-    }
-  }
-
-  #write(key: string, v: unknown, time: { setAt?: number } = {}): void {
-    const body = (owner: string) => ({ t: { y: 'account', i: owner }, s: { v } })
-    const write = { name: 'settings', key: `set:${key}`, origin: 'user', ...time } as const
-    this.writer.write({ ...write, body: v === undefined ? undefined : body })
-  }
-
-  async #apply(records: SettingRecords, seen: SettingRecords): Promise<void> {
-    const local = await this.hooks.localSettings()
+  async #adopt(records: ReadonlyMap<string, SettingRecord>): Promise<void> {
+    const local = await this.#local()
     const values: Settings = {}
     const stamps: SettingStamps = {}
     for (const [key, { value, ts }] of records) {
-      if (ts < (this.#ownSettingAt.get(key) ?? 0) || ts === seen.get(key)?.ts) continue
-      const stamp = Math.floor(ts / 1000)
-      // Stamps are in ms but records are in µs, so different values can share a stamp. The
-      // collection has already picked the winner, so raise its stamp to override the local value.
-      const isTie = stamp === local.stamps[key] && !isSame(value, local.values[key])
+      const seen = this.#seen.get(key)
+      if (ts === seen?.ts) continue
+      const [stamp, ownStamp = 0] = [Math.floor(ts / 1000), local.stamps[key]]
+      // Stamps are in ms and records in µs, so a record can be newer than its stamp tells, above all
+      // after one from a device whose clock is ahead. The collection has picked the winner already.
+      const isUnchangedHere = seen && isSame(seen.value, local.values[key])
+      const wins = stamp === ownStamp || (stamp < ownStamp && isUnchangedHere)
       values[key] = value
-      stamps[key] = isTie ? stamp + 1 : stamp
+      stamps[key] = wins && !isSame(value, local.values[key]) ? ownStamp + 1 : stamp
     }
-    for (const key of seen.keys()) if (!records.has(key)) values[key] = undefined
-    if (Object.keys(values).length) await this.hooks.applyRemoteSettings(values, stamps)
+    if (Object.keys(values).length) await this.deps.applyRemoteSettings(values, stamps)
   }
 
   /**
-   * Publishes the local settings that the collection lacks or holds an older value of. They keep the
-   * time of their change: another device may have changed them since, and its record may be late.
+   * Publishes the local settings that the account lacks or holds an older value of. They keep the time
+   * of their change: another device may have changed them since, and its record may be late.
    */
-  async #reconcile(records: SettingRecords): Promise<void> {
-    const { values, stamps } = await this.hooks.localSettings()
+  async #publishNewer(records: ReadonlyMap<string, SettingRecord>): Promise<void> {
+    const { values, stamps } = await this.#local()
     for (const [key, stamp] of Object.entries(stamps)) {
       const { value, ts = 0 } = records.get(key) ?? {}
       if (!isAccountSetting(key) || stamp * 1000 <= ts || isSame(value, values[key])) continue
-      this.#write(key, values[key], { setAt: stamp * 1000 })
+      void writeSetting(this.deps.records, key, values[key], { setAt: stamp * 1000 })
     }
+  }
+
+  async #local(): Promise<{ values: Settings; stamps: SettingStamps }> {
+    const user = await firstLocalUser(this.deps.db)
+    return { values: user?.settings ?? {}, stamps: user?.settingsStamps ?? {} }
   }
 }
 
-const settingRecordsIn = (values: readonly PersonalValue[]): SettingRecords =>
-  new Map(
-    values.flatMap(({ key, state, ts }) => {
-      const setting = stripKeyPrefix('set:', key)
-      return setting && isAccountSetting(setting)
-        ? [[setting, { value: fieldsOf(state).v, ts }]]
-        : []
-    }),
-  )
+const isSame = (a: unknown, b: unknown) => canonicalJson([a ?? null]) === canonicalJson([b ?? null])

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import type { StickerHit } from '@/collections/personal/records'
+import type { StickerHit } from '@/collections/personal/shared-stickers'
 import { StickerHitWriter } from './hit-writer'
 import { HALF_LIFE_MS, topHits } from './scores'
 

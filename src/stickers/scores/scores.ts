@@ -1,4 +1,4 @@
-import type { StickerHit } from '@/collections/personal/records'
+import type { StickerHit } from '@/collections/personal/shared-stickers'
 
 // How often a sticker was used lately. Each device keeps one score for each sticker's file, which
 // halves every week.

@@ -1,8 +1,11 @@
-import { folderRecordOf, folderRowOf } from '@/account/folder-rows'
-import type { FolderSource } from '@/collections/personal/hooks'
-import type { FolderRecord } from '@/collections/personal/records'
+import { folderRecordOf, folderRowOf } from '@/collections/personal/folder-rows'
+import type { FolderSource } from '@/collections/personal/shared-folders'
+import type { FolderRecord } from '@/collections/personal/shared-folders'
 import type { ChatDatabase } from '@/storage/database'
 import { mergeAccountFolders } from '@/storage/user/merge-account-folders'
+
+/** Publishes a folder, or its deletion if it is null. */
+export type FolderPublisher = (id: string, folder: FolderRecord | null) => void
 
 /** Keeps the user's folders in step with the account's collection "folders". */
 export class AccountFolders {
@@ -11,7 +14,7 @@ export class AccountFolders {
 
   constructor(
     private readonly db: ChatDatabase,
-    private readonly publish: (id: string, folder: FolderRecord | null) => void,
+    private readonly publish: FolderPublisher,
   ) {}
 
   /** Publishes a folder as it is stored now, or its removal if it is gone. */

@@ -4,13 +4,13 @@ import { saveVaultLater } from '@/account/save-vault-later'
 import { logError } from '@/base/errors'
 import { plainCopy } from '@/base/plain-copy'
 import type { ChatRow } from '@/client/contract/types'
-import { publishFolderChange } from '@/collections/personal/change-queues'
+import { publishFolderChange } from '@/collections/personal/shared-folders'
 import { secureId } from '@/protocol/encoding'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { FolderRow } from '@/storage/schema'
 import type { FolderPatch } from '@/storage/user/folders'
-import { AccountFolders } from './account-folders'
+import { AccountFolders, type FolderPublisher } from './account-folders'
 import { chatsInFolder, unreadChatsInFolder } from './folder-rules'
 import { ensureSystemFolders } from './system-folders'
 
@@ -26,7 +26,7 @@ export const useFolderStore = defineStore('folders', () =>
   setUpFolderStore(pageDatabase, publishFolderChange),
 )
 
-export function setUpFolderStore(db: ChatDatabase, publish: typeof publishFolderChange) {
+export function setUpFolderStore(db: ChatDatabase, publish: FolderPublisher) {
   const account = new AccountFolders(db, publish)
   const folders = shallowRef<readonly FolderRow[]>([])
   const userFolders = computed(() => folders.value.filter(({ isSystem }) => !isSystem))

@@ -3,25 +3,26 @@ import type { Relay } from '@dev/relay/relay'
 import { accountVaultPool } from '@/account/vault-pool'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import type { CommandName, CommandParams } from '@/client/contract/types'
+import { describeThisDevice } from '@/chat/devices/this-device'
+import { engineThings } from '@/chat/devices/engine-things'
 import { accountCommands, blockedSource } from '@/client/local/backends/account'
 import { LocalClient } from '@/client/local/local-client'
-import { ChangeQueues } from '@/collections/personal/change-queues'
-import type { PersonalStateHooks } from '@/collections/personal/hooks'
+import { AccountRecords, type SharedThing } from '@/collections/personal/account-records'
+import { SharedSettings, publishSettingsChange } from '@/collections/personal/shared-settings'
 import { PersonalState } from '@/collections/personal/personal-state'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { HotKeyFollower } from '@/stores/chat/account/hot-key-follower'
-import { personalFacade } from '@/stores/chat/account/personal-facade'
-import { engineHooks } from '@/stores/chat/account/personal-state-hooks'
 import { addressFor } from '../relay/relay-client'
 import { ChatClient } from './chat-client'
 import { contractDeps } from './contract'
 import { addVaultPool, connectVaultPool, mailboxPorts } from './mailbox'
 
-type Hooks = Partial<PersonalStateHooks>
+/** Builds what a device shares beside its settings, pools, hot keys and read marks. */
+type MakeThings = (records: AccountRecords) => SharedThing[]
 
 /** A client with the real account storage and personal state, wired as in the app. */
 export class AccountDevice {
-  readonly queues = new ChangeQueues()
+  readonly records = new AccountRecords()
   readonly account: AccountStorage
   readonly contract: LocalClient
   readonly personal: PersonalState
@@ -29,10 +30,15 @@ export class AccountDevice {
 
   private constructor(
     readonly client: ChatClient,
-    private readonly hooks: Hooks,
+    private readonly makeThings: MakeThings,
   ) {
     const { service, avatar, db } = client
-    this.account = new AccountStorage(service, () => this.personal)
+    this.account = new AccountStorage(
+      service,
+      this.records,
+      () => this.personal,
+      () => () => {},
+    )
     Object.assign(service.ports, { account: this.account, ...mailboxPorts(service) })
     const deps = contractDeps(service, () => avatar)
     this.contract = new LocalClient({
@@ -41,22 +47,28 @@ export class AccountDevice {
       commands: { ...deps.commands, ...accountCommands(service, this.account) },
     })
     this.#hotKeys = new HotKeyFollower(service)
-    this.personal = new PersonalState({
-      ...engineHooks(service, this.queues),
-      facade: personalFacade(this.contract, this.account),
-      adoptHotKeys: this.#hotKeys.adopt,
-      async applyRemoteSettings(values, stamps) {
-        await db.mergeLocalUserSettings((await ensureLocalUser(db)).id, values, stamps)
-      },
-      ...hooks,
-    })
+    this.personal = new PersonalState(this.records, () => describeThisDevice(db), [
+      ...engineThings(service, this.records, this.#hotKeys.adopt),
+      new SharedSettings({
+        db,
+        records: this.records,
+        async applyRemoteSettings(values, stamps) {
+          await db.mergeLocalUserSettings((await ensureLocalUser(db)).id, values, stamps)
+        },
+      }),
+      ...makeThings(this.records),
+    ])
   }
 
   /** Creates a new account, and waits until it has made its storage chat. */
-  static async named(name: string, relay: Relay, hooks: Hooks = {}): Promise<AccountDevice> {
+  static async named(
+    name: string,
+    relay: Relay,
+    things: MakeThings = () => [],
+  ): Promise<AccountDevice> {
     const client = await ChatClient.named(name, relay)
     await addVaultPool(client.service, client.avatar, addressFor(relay, name))
-    const device = await new AccountDevice(client, hooks).#start()
+    const device = await new AccountDevice(client, things).#start()
     await device.storageChat()
     return device
   }
@@ -68,7 +80,10 @@ export class AccountDevice {
   async device(
     name: string,
     relay: Relay,
-    { prepare, ...hooks }: Hooks & { prepare?: (client: ChatClient) => Promise<unknown> } = {},
+    {
+      prepare,
+      things = () => [],
+    }: { prepare?: (client: ChatClient) => Promise<unknown>; things?: MakeThings } = {},
   ): Promise<AccountDevice> {
     const { db } = this.client
     const client = await this.client.device(name, relay)
@@ -79,14 +94,14 @@ export class AccountDevice {
     await client.db.chats.put({ ...(await db.chats.get(chatId))!, assemblyMissing: 'genesis' })
     await client.db.localUsers.toCollection().modify({ syncChatId: chatId, vaultPoolId: pool.id })
     await prepare?.(client)
-    const device = await new AccountDevice(client, hooks).#start()
+    const device = await new AccountDevice(client, things).#start()
     await connectVaultPool(client.service, pool)
     return device
   }
 
   /** Closes this device's page if it is open, and opens it again on its stored data. */
   restart = async (): Promise<AccountDevice> =>
-    new AccountDevice(await this.client.restart(), this.hooks).#start()
+    new AccountDevice(await this.client.restart(), this.makeThings).#start()
 
   storageChat = (): Promise<string> => this.account.storageChat(this.client.avatar)
 
@@ -108,13 +123,14 @@ export class AccountDevice {
   async changeSettings(patch: Record<string, unknown>): Promise<void> {
     const { db } = this.client
     await db.updateLocalUserSettings((await ensureLocalUser(db)).id, patch)
-    this.queues.publishSettingsChange(patch)
+    publishSettingsChange(patch, this.records)
   }
 
   async #start(): Promise<this> {
     const { service, avatar, db, fuse } = this.client
     await ensureLocalUser(db)
     const stops = [await this.account.start(), this.#hotKeys.start(), () => this.personal.unbind()]
+    stops.push(this.records.connect(this.account))
     const stop = () => stops.splice(0).forEach((each) => each())
     void fuse.blown.then(stop)
     onTestFinished(stop)

@@ -42,9 +42,9 @@ export class SharedAccount {
         return () => void switches.delete(listener)
       },
       storageChat: async (identity) => SharedAccount.storageOf(identity),
-      value: async (place, key) => valuesIn(place).find((value) => value.key === key) ?? null,
+      value: async (place, key) => valuesIn(place).find((value) => value.key === key),
       values: async (place) => valuesIn(place),
-      write: async (place, key, body) => this.put(place, key, (body as { s?: unknown }).s),
+      write: async (place, key, body) => this.put(place, key, body.s),
       onValue: (listener) => {
         this.#listeners.add(listener)
         return () => void this.#listeners.delete(listener)

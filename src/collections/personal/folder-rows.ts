@@ -1,5 +1,5 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
-import type { FolderRecord } from '@/collections/personal/records'
+import type { FolderRecord } from './shared-folders'
 import { isRecord } from '@/protocol/encoding'
 import type { FolderCondition, FolderRow } from '@/storage/schema'
 

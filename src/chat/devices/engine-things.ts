@@ -1,0 +1,37 @@
+import type { AccountRecords, SharedThing } from '@/collections/personal/account-records'
+import { sharedHotKeys } from '@/collections/personal/shared-devices'
+import { SharedPools } from '@/collections/personal/shared-pools'
+import { SharedReadMarks } from '@/collections/personal/shared-positions'
+import type { HotKeyEntry } from '@/keys/ports'
+import type { ChatService } from '../chat-service'
+
+/** Lists what the page's engine shares with the account's other devices. A local node does so itself. */
+export function engineThings(
+  chats: ChatService,
+  records: AccountRecords,
+  adoptHotKeys: (entries: HotKeyEntry[]) => Promise<void>,
+): SharedThing[] {
+  const { db, state, wsAdapter } = chats
+  return [
+    sharedHotKeys(adoptHotKeys),
+    new SharedPools({ db, records, router: wsAdapter.getPoolRouter() }),
+    new SharedReadMarks({
+      records,
+      setReadWriter: (writer) => state.readPosition.setCollectionWriter(writer),
+      advanceReadCursor: (chatId, readAt) => remoteReadAdvance(chats, chatId, readAt),
+      async readMarks(owner) {
+        const own = (await db.readCursors.toArray()).filter(({ avatarDid }) => avatarDid === owner)
+        return new Map(own.map(({ chatId, lastReadTs }) => [chatId, lastReadTs]))
+      },
+    }),
+  ]
+}
+
+/** Applies a read mark of another device. In an open chat, the "new messages" divider follows. */
+async function remoteReadAdvance(chats: ChatService, chatId: string, readAt: number) {
+  await chats.whenServicesUp()
+  const { readCursors } = chats.state
+  if (readCursors.getOpenedAt(chatId) && readAt > readCursors.position(chatId))
+    readCursors.moveOpenSnapshot(chatId, readAt)
+  await readCursors.advanceCursor(chatId, readAt, `read-collection-${readAt}`, 'remote')
+}

@@ -1,0 +1,113 @@
+import { errorMessageOf, logError } from '@/base/errors'
+import { SharedRuns } from '@/base/shared-runs'
+import { asNonEmptyString as text, omitNullish } from '@/base/values'
+import { computePoolId } from '@/protocol/crypto/pool-proofs'
+import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
+import { canonicalJson, fieldsOf } from '@/protocol/encoding'
+import type { PoolRouter } from '@/relay/router'
+import type { ChatDatabase } from '@/storage/database'
+import type { PoolConfig } from '@/storage/schema'
+import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
+
+export interface PoolRecord {
+  slug: string
+  serverUrl?: string | undefined
+  name?: string | undefined
+  poolKey?: string | undefined
+  vaultPublicKey?: string | undefined
+  vaultPrivateKey?: string | undefined
+}
+
+interface SharedPoolsDeps {
+  db: ChatDatabase
+  router: PoolRouter
+  records: AccountRecords
+}
+
+/** Publishes this device's pools, and adds those of the account's other devices. */
+export class SharedPools implements SharedThing {
+  readonly name = 'pools'
+
+  readonly #runs = new SharedRuns(() => this.#publish())
+
+  constructor(private readonly deps: SharedPoolsDeps) {}
+
+  start = (): (() => void) =>
+    this.deps.router.onPoolsChanged(
+      () => void this.publish().catch(logError('[AccountRecords] Pools not published:')),
+    )
+
+  /** Writes the pools of which the account holds no record, or another one. */
+  publish = (): Promise<void> => this.#runs.run('')
+
+  async #publish(): Promise<void> {
+    const { router, records } = this.deps
+    const storageChat = records.target?.chat
+    if (!storageChat) return
+    await router.initialize()
+    for (const pool of router.getPools()) {
+      const s = poolToState(pool)
+      // Whoever reads the records has the storage chat's pool already, and publishing it would
+      // leave its private key unsealed in the collection tables.
+      if (storageChat.startsWith(`${pool.slug}:`) || !poolFromState(s)) continue
+      const key = `pool:${pool.slug}`
+      const published = await records.read(this.name, key)
+      if (published && canonicalJson(published.state) === canonicalJson(s)) continue
+      const body = (owner: string) => ({ t: { y: 'account', i: owner }, s })
+      await records.write(this.name, key, body, { origin: 'auto' })
+    }
+  }
+
+  async apply({ values }: AccountSnapshot): Promise<void> {
+    const pools = values.flatMap(({ state }) => poolFromState(state) ?? [])
+    if (!pools.length) return
+    await this.deps.router.initialize()
+    for (const pool of pools)
+      await this.#adopt(pool).catch((error: unknown) =>
+        console.warn(`[AccountRecords] Pool ${pool.slug} not added:`, errorMessageOf(error)),
+      )
+  }
+
+  async #adopt(record: PoolRecord): Promise<void> {
+    const { db, router } = this.deps
+    const pool = await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? '')
+    if (router.getPool(pool.id) || (await db.forgottenPools.get(pool.id))) return
+    await router.addPool(pool)
+    console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
+    if (pool.serverUrl)
+      router
+        .connectToServer(pool.serverUrl, [pool.id])
+        .catch(logError('[AccountRecords] New pool:'))
+  }
+}
+
+async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<PoolConfig> {
+  const { slug, name = slug, serverUrl = fallbackUrl, poolKey = '' } = record
+  const { vaultPublicKey, vaultPrivateKey } = record
+  const pool = { slug, name, serverUrl, poolKey, origin: 'user', createdAt: new Date() } as const
+  if (!vaultPublicKey || !vaultPrivateKey)
+    return { ...pool, id: await computePoolId(slug, poolKey), type: 'regular' }
+  const id = computeVaultPoolId(vaultPublicKey)
+  return { ...pool, id, type: 'vault', vaultPublicKey, vaultPrivateKey }
+}
+
+// ── The record ──
+
+export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
+  omitNullish({
+    sl: pool.slug,
+    url: text(pool.serverUrl),
+    nm: text(pool.name),
+    pk: text(pool.poolKey),
+    vpub: text(pool.vaultPublicKey),
+    vpriv: text(pool.vaultPrivateKey),
+  })
+
+/** Returns undefined for a record that cannot be used. */
+export function poolFromState(state: unknown): PoolRecord | undefined {
+  const { sl, url, nm, pk, vpub, vpriv } = fieldsOf(state)
+  const slug = text(sl)
+  const keys = { poolKey: text(pk), vaultPublicKey: text(vpub), vaultPrivateKey: text(vpriv) }
+  if (!slug || !(keys.poolKey || (keys.vaultPublicKey && keys.vaultPrivateKey))) return undefined
+  return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys }) }
+}
