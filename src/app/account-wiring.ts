@@ -21,7 +21,7 @@ export const pageAccount = new AccountStorage(
   sharedChatService,
   accountRecords,
   getPersonalState,
-  pageIdentitySource.onChanged,
+  (listener) => pageIdentitySource.onChanged(listener),
 )
 
 chatPorts.fill({ account: pageAccount })

@@ -1,12 +1,9 @@
 import type { UpdateSpec } from 'dexie'
 import { logError } from '@/base/errors'
-import { KeyedQueue } from '@/base/keyed-queue'
-import type { ContactsWriter, ContactSource } from '@/collections/personal/shared-contacts'
+import type { ContactsWriter } from '@/collections/personal/shared-contacts'
 import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
-import { nowMicroseconds } from '@/protocol/time'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
-import { applyRemoteContacts } from './apply-remote-contacts'
 import { getCommonChats, syncContactsWithSeats } from './common-chats'
 import {
   type Contact,
@@ -15,15 +12,12 @@ import {
   type ContactGroup,
   type ContactKey,
   ContactKeyError,
-  type ContactRecord,
-  contactRecordOf,
   currentKeyOf,
   newContact,
 } from './contact'
+import { ContactsExchange } from './contacts-exchange'
 import { withCurrentKey } from './key-history'
-import { contactsPublished, markContactsPublished } from './published-flag'
 import { repairBook } from './repair-book'
-import { noteContactChanges, unpublishedContactChanges } from './unpublished-changes'
 
 export { ContactKeyError }
 export type { ContactDetails }
@@ -42,12 +36,6 @@ type ContactsDatabase = Pick<
   'contacts' | 'chatIntroductions' | 'localUsers' | 'transaction' | 'name'
 >
 
-interface SeenRecords {
-  storageChat: string
-  /** When each contact's record was written (µs), by DID. */
-  writtenAt: ReadonlyMap<string, number>
-}
-
 /**
  * The address book. Each of the user's avatars has its own, named by `localUserId`, the avatar's id.
  * A failed write rejects and changes nothing.
@@ -56,12 +44,10 @@ export class ContactsService {
   /** The books read so far. They are dropped whenever the table changes, in any tab. */
   readonly #books = new Map<string, Promise<Contact[]>>()
   readonly #repaired = new Set<string>()
-  readonly #applying = new KeyedQueue()
-  /** The newest snapshot of each local user's records. */
-  readonly #seenInCollection = new Map<string, SeenRecords>()
-  #writer: ContactsWriter | null = null
+  readonly #exchange: ContactsExchange
 
   constructor(private readonly db: ContactsDatabase = pageDatabase) {
+    this.#exchange = new ContactsExchange(db)
     watchTable('contacts', () => this.clearCache(), db.name)
   }
 
@@ -193,14 +179,14 @@ export class ContactsService {
       const known = await this.#stored(localUserId, avatarDid)
       if (!known) {
         await contacts.add(contact)
-        await this.#noteChange(localUserId, avatarDid)
+        await this.#exchange.noteChange(localUserId, avatarDid)
         return { contact, isNew: true, isChanged: true }
       }
       const changes = gaps(known)
       const isChanged = Object.keys(changes).length > 0
       if (isChanged) {
         await contacts.update(known.id, changes)
-        await this.#noteChange(localUserId, avatarDid)
+        await this.#exchange.noteChange(localUserId, avatarDid)
       }
       return { contact: { ...known, ...changes }, isNew: false, isChanged }
     })
@@ -215,7 +201,7 @@ export class ContactsService {
         ...(note !== undefined && { note: note.trim() || undefined }),
         ...(group && { group }),
       }))
-      if (changed) await this.#noteChange(localUserId, did)
+      if (changed) await this.#exchange.noteChange(localUserId, did)
       return changed
     })
     if (contact) this.announce(contact)
@@ -225,18 +211,10 @@ export class ContactsService {
     const { contacts, localUsers } = this.db
     const removed = await this.db.transaction('rw', contacts, localUsers, async () => {
       const count = await contacts.where({ localUserId, avatarDid: did }).delete()
-      if (count) await this.#noteChange(localUserId, did)
+      if (count) await this.#exchange.noteChange(localUserId, did)
       return count
     })
     if (removed) this.forget(did)
-  }
-
-  /** Keeps a change that the writer may not be able to publish before the page closes. */
-  #noteChange(localUserId: string, did: string): Promise<void> {
-    // The record may come from a device whose clock is ahead of ours.
-    const afterRecord = (this.#seenInCollection.get(localUserId)?.writtenAt.get(did) ?? 0) + 1
-    const at = Math.max(nowMicroseconds(), afterRecord)
-    return noteContactChanges(this.db, localUserId, { [did]: at })
   }
 
   // Changes that only this device keeps
@@ -298,86 +276,11 @@ export class ContactsService {
 
   // The account's other devices
 
-  setWriter(writer: ContactsWriter | null): void {
-    this.#writer = writer
-  }
-
-  announce(contact: Contact): void {
-    this.#writer?.(contact.avatarDid, contactRecordOf(contact))
-  }
-
-  forget(did: string): void {
-    this.#writer?.(did, null)
-  }
-
-  /**
-   * Applies the account's records to the book, one snapshot at a time. `removedDids` maps the contacts
-   * that were removed, perhaps while this device was off, to the time of their removal (µs).
-   */
-  applyRemote(
-    localUserId: string,
-    records: readonly ContactRecord[],
-    removedDids: ReadonlyMap<string, number> = new Map(),
-    source: Partial<ContactSource> = {},
-  ): Promise<void> {
-    return this.#applying.run(localUserId, () =>
-      this.#applyRemoteNow(localUserId, records, removedDids, source),
-    )
-  }
-
-  async #applyRemoteNow(
-    localUserId: string,
-    records: readonly ContactRecord[],
-    removedDids: ReadonlyMap<string, number>,
-    { storageChat = '', mayPublishMissing = true }: Partial<ContactSource>,
-  ): Promise<void> {
-    const writtenAt = new Map(records.map(({ did, writtenAt = 0 }) => [did, writtenAt]))
-    const recordedAt = new Map([...removedDids, ...writtenAt])
-    const unpublished = await unpublishedContactChanges(this.db, localUserId, recordedAt)
-    // Being missing from the records proves nothing: the storage chat may be new, or still syncing.
-    const isGone = ({ avatarDid: did, addedAt }: Contact) =>
-      !writtenAt.has(did) &&
-      !unpublished.has(did) &&
-      (removedDids.get(did) ?? 0) > Number(addedAt) * 1000
-    const news = records.filter(({ did }) => !unpublished.has(did))
-    await applyRemoteContacts(this.db, localUserId, news, isGone)
-    const isFirst = this.#seenInCollection.get(localUserId)?.storageChat !== storageChat
-    this.#seenInCollection.set(localUserId, { storageChat, writtenAt })
-    // Later changes are with the writer already.
-    if (isFirst) await this.#publishAgain(localUserId, unpublished)
-    if (!mayPublishMissing) return
-    await this.#publishMissing(
-      localUserId,
-      storageChat,
-      new Set([...writtenAt.keys(), ...unpublished.keys()]),
-    )
-  }
-
-  /** Publishes the changes that an earlier page could not publish, with the times of the changes. */
-  async #publishAgain(localUserId: string, changes: ReadonlyMap<string, number>): Promise<void> {
-    for (const [did, at] of changes) {
-      const contact = await this.#stored(localUserId, did)
-      this.#writer?.(did, contact ? contactRecordOf(contact) : null, at)
-    }
-  }
-
-  /** Publishes, once for each storage chat, the contacts that the account's records lack. */
-  async #publishMissing(
-    localUserId: string,
-    storageChat: string,
-    dids: ReadonlySet<string>,
-  ): Promise<void> {
-    if (!this.#writer || contactsPublished(localUserId, storageChat)) return
-    // `ensureLoaded` hides a failed read, after which the contacts would never be published.
-    const contacts = await this.db.contacts.where({ localUserId }).toArray()
-    const missing = contacts.filter(({ avatarDid }) => !dids.has(avatarDid))
-    // The page may close before they are written.
-    const changes = missing.map(({ avatarDid, addedAt }) => [avatarDid, Number(addedAt) * 1000])
-    await noteContactChanges(this.db, localUserId, Object.fromEntries(changes))
-    for (const contact of missing) this.announce(contact)
-    markContactsPublished(localUserId, storageChat)
-    if (missing.length) console.log(`[Contacts] ${missing.length} contacts were published`)
-  }
+  setWriter = (writer: ContactsWriter | null): void => this.#exchange.setWriter(writer)
+  announce = (contact: Contact): void => this.#exchange.announce(contact)
+  forget = (did: string): void => this.#exchange.forget(did)
+  applyRemote = (...snapshot: Parameters<ContactsExchange['applyRemote']>): Promise<void> =>
+    this.#exchange.applyRemote(...snapshot)
 
   // The table
 

@@ -66,7 +66,7 @@ export interface AccountSnapshot extends Omit<SharedAccount, 'target' | 'syncing
   /** Whether it is the first since this device began to follow the collection. */
   isFirst: boolean
   values: readonly PersonalValue[]
-  removals(): Promise<Map<string, number>>
+  removals: () => Promise<Map<string, number>>
 }
 
 /** One kind of thing that an account's devices share through a collection of its own. */

@@ -92,7 +92,7 @@ export function sharedPlayPositions(deps: SharedPlayPositionsDeps): SharedThing[
 
 interface SharedReadMarksDeps {
   records: AccountRecords
-  setReadWriter(writer: ((chatId: string, readAt: number) => void) | null): void
+  setReadWriter: (writer: ((chatId: string, readAt: number) => void) | null) => void
   /** Returns the owner's stored read position in each chat. */
   readMarks(owner: string): Promise<Map<string, number>>
   advanceReadCursor(chatId: string, readAt: number): Promise<void>

@@ -16,7 +16,7 @@ import { watchView } from '../watch-view'
 
 interface NodeCollectionsDeps {
   client: NodeClient
-  isOpen(): boolean
+  isOpen: () => boolean
   /** Whether what the account lacks may be published from this page. */
   mayPublishMissing: boolean
 }
