@@ -1,6 +1,6 @@
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { sleep } from '@/base/sleep'
-import { type DeviceFilesPlugin, deviceFilesPlugin } from '../shell/phone'
+import { deviceFilesPlugin } from '../shell/phone'
 import { safeFileName } from './safe-file-name'
 import { stageBlob } from './stage-blob'
 
@@ -12,21 +12,10 @@ const DOWNLOAD_GAP_MS = 150
 
 const browserDownloads = new ConcurrencyLimiter(1)
 
-export interface DeviceOptions {
-  /** Forces or forbids use of the phone's plugin. By default it is used on Android only. */
-  isNative?: boolean
-  /** Replaces the phone's plugin. */
-  native?: Pick<DeviceFilesPlugin, 'writeChunk' | 'saveToDownloads' | 'shareFile' | 'discard'>
-}
-
 /** Saves a blob to the user's downloads. `location` is empty if the browser took the download. */
-export async function saveBlobToDevice(
-  blob: Blob,
-  givenName = '',
-  options: DeviceOptions = {},
-): Promise<{ location: string }> {
+export async function saveBlobToDevice(blob: Blob, givenName = ''): Promise<{ location: string }> {
   const name = safeFileName(givenName, DEFAULT_NAME)
-  const plugin = choosePlugin(options)
+  const plugin = deviceFilesPlugin()
   if (!plugin) {
     await browserDownloads.run(() => downloadInBrowser(blob, name))
     return { location: '' }
@@ -41,13 +30,9 @@ export async function saveBlobToDevice(
 }
 
 /** Opens the share sheet. Returns false only if sharing is unavailable, not if the user cancels. */
-export async function shareBlob(
-  blob: Blob,
-  givenName = '',
-  options: DeviceOptions = {},
-): Promise<boolean> {
+export async function shareBlob(blob: Blob, givenName = ''): Promise<boolean> {
   const name = safeFileName(givenName, DEFAULT_NAME)
-  const plugin = choosePlugin(options)
+  const plugin = deviceFilesPlugin()
   if (!plugin) return shareInBrowser(new File([blob], name, { type: mimeOf(blob) }))
   await stageBlob(plugin, name, blob)
   await plugin.shareFile({ name, mime: mimeOf(blob) })
@@ -55,14 +40,6 @@ export async function shareBlob(
 }
 
 const mimeOf = (blob: Blob): string => blob.type || 'application/octet-stream'
-
-function choosePlugin({ isNative, native }: DeviceOptions): DeviceOptions['native'] {
-  const ofShell = deviceFilesPlugin()
-  if (!(isNative ?? ofShell)) return undefined
-  const plugin = native ?? ofShell
-  if (!plugin) throw new Error('This device has no DeviceFiles plugin')
-  return plugin
-}
 
 async function downloadInBrowser(blob: Blob, name: string): Promise<void> {
   const link = document.createElement('a')

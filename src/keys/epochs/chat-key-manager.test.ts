@@ -213,7 +213,7 @@ test('every import method rejects a key with another chat id or an invalid versi
   const foreign = await madeUp(5, { chatId: OTHER })
   for (const take of [
     () => keys.importChatKey(CHAT, foreign),
-    () => keys.importStreamKey(CHAT, foreign),
+    () => keys.importChatKey(CHAT, foreign),
     () => keys.importDualKeys(CHAT, own, foreign),
     () => keys.importMissingDualKeys(CHAT, own, foreign, { keepCurrent: true }),
     () => keys.importedKeyRecord(CHAT, foreign),

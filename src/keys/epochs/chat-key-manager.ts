@@ -135,10 +135,6 @@ export class ChatKeyManager {
     if (cacheSize) console.log(`[ChatKeyManager] Cleared ${cacheSize} cached keys`)
   }
 
-  async clearCache(): Promise<void> {
-    this.forgetAll()
-  }
-
   getCacheStats(): KeyCacheStats & { cacheSize: number } {
     let cacheSize = 0
     for (const { handleCount } of this.keyrings.values()) cacheSize += handleCount
@@ -467,44 +463,6 @@ export class ChatKeyManager {
 
   epochMaterials(chatId: string, keyText: string): Promise<EpochMaterials> {
     return epochMaterials(this.database, chatId, keyText)
-  }
-
-  // ── Aliases ──
-
-  getCurrentChatKey(chatId: string): Promise<ChatKeyRecord | null> {
-    return this.getCurrentMetaKey(chatId)
-  }
-
-  getCurrentKey(chatId: string): Promise<ChatKeyRecord | null> {
-    return this.getCurrentMetaKey(chatId)
-  }
-
-  getCurrentKeyByTypePublic(chatId: string, type: ChatKeyType): Promise<ChatKeyRecord | null> {
-    return this.getCurrentKeyByType(chatId, type)
-  }
-
-  getChatKeyByVersion(chatId: string, version: number): Promise<ChatKeyRecord | null> {
-    return this.getKeyByVersion(chatId, version)
-  }
-
-  importStreamKey(chatId: string, keyText: string): Promise<ChatKeyRecord> {
-    return this.importChatKey(chatId, keyText)
-  }
-
-  importKey(chatId: string, keyText: string): Promise<ChatKeyRecord> {
-    return this.importChatKey(chatId, keyText)
-  }
-
-  importChatKeyWithType(
-    chatId: string,
-    keyText: string,
-    type: ChatKeyType,
-  ): Promise<ChatKeyRecord> {
-    return this.importChatKey(chatId, keyText, type)
-  }
-
-  clearImportedKeyCache(): void {
-    this.invalidateAll()
   }
 
   private keyring(chatId: string): ChatKeyring {
