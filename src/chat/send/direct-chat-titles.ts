@@ -1,48 +1,62 @@
+import { groupBy } from '@/base/group-by'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import type { ChatDatabase } from '@/storage/database'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 
-/** Returns a title for each direct chat: the peer's nickname, or else their name. */
+/**
+ * Returns titles for those of the direct chats whose other participant has a name: the nickname that
+ * the user gave them, or else their own name.
+ */
 export async function resolveDirectChatTitles(
-  { db }: ChatContext,
+  { db }: Pick<ChatContext, 'db'>,
   chatIds: readonly string[],
-  ownDid: string,
+  ownDid: string | undefined,
   nicknames: ReadonlyMap<string, string> = new Map(),
 ): Promise<Map<string, string>> {
-  const titles = new Map<string, string>()
-  if (!chatIds.length) return titles
+  if (!chatIds.length) return new Map()
   const [seats, chats] = await Promise.all([
     db.chatIntroductions.where('chatId').anyOf(chatIds).toArray(),
     db.chats.bulkGet([...chatIds]),
   ])
-  const peers = new Map(
-    chats.flatMap((chat) =>
-      chat && !isForeignDirectChat(chat, ownDid) ? [[chat.id, peerDidOf(chat, ownDid)]] : [],
-    ),
-  )
-  for (const seat of seats) {
-    const { chatId, avatarDid, roles, isActive } = seat
-    if (!isActive || avatarDid === ownDid || titles.has(chatId) || !peers.has(chatId)) continue
-    const title = nicknames.get(avatarDid) || nameInSeat(seat)
-    if (title && (avatarDid === peers.get(chatId) || roles?.includes('creator')))
-      titles.set(chatId, title)
-  }
+  const isOther = ({ isActive, avatarDid }: SeatRow) => isActive && avatarDid !== ownDid
+  const others = groupBy(seats.filter(isOther), ({ chatId }) => chatId)
+  const peers = chats.flatMap((chat) => {
+    if (!chat || isForeignDirectChat(chat, ownDid)) return []
+    const expected = peerDidOf(chat, ownDid)
+    const members = others.get(chat.id) ?? []
+    const seat =
+      members.find(({ avatarDid }) => avatarDid === expected) ??
+      members.find(({ roles }) => roles?.includes('creator'))
+    const did = seat?.avatarDid ?? expected
+    return did ? [{ chatId: chat.id, did, name: seat && nameInSeat(seat) }] : []
+  })
 
   // A peer who has not joined yet may have a name in another chat.
-  const untitled = [...peers].flatMap(([chatId, did]) =>
-    did && !titles.has(chatId) ? [{ chatId, did }] : [],
+  const nameless = peers.filter(({ did, name }) => !name && !nicknames.has(did))
+  const elsewhere = await namesInAnyChat(
+    db,
+    nameless.map(({ did }) => did),
   )
-  const elsewhere = await db.chatIntroductions
-    .where('avatarDid')
-    .anyOf(untitled.map(({ did }) => did))
-    .filter((seat) => seat.isActive && Boolean(nameInSeat(seat)))
-    .toArray()
-  const names = new Map(elsewhere.map(({ avatarDid, avatarName }) => [avatarDid, avatarName]))
-  for (const { chatId, did } of untitled) {
-    const title = nicknames.get(did) || names.get(did)
-    if (title) titles.set(chatId, title)
+  return new Map(
+    peers.flatMap(({ chatId, did, name }): [string, string][] => {
+      const title = nicknames.get(did) || name || elsewhere.get(did)
+      return title ? [[chatId, title]] : []
+    }),
+  )
+}
+
+async function namesInAnyChat(
+  { chatIntroductions }: Pick<ChatDatabase, 'chatIntroductions'>,
+  dids: readonly string[],
+): Promise<Map<string, string>> {
+  const names = new Map<string, string>()
+  if (!dids.length) return names
+  for (const seat of await chatIntroductions.where('avatarDid').anyOf(dids).toArray()) {
+    const name = seat.isActive && !names.has(seat.avatarDid) && nameInSeat(seat)
+    if (name) names.set(seat.avatarDid, name)
   }
-  return titles
+  return names
 }
 
 /** Returns a member's name, or an empty string for somebody who was invited by their DID alone. */

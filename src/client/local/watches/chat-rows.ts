@@ -1,8 +1,7 @@
 import { compareStrings, omitNullish } from '@/base/values'
-import { isForeignDirectChat, nameInSeat, peerDidOf } from '@/chat/send/direct-chat-titles'
+import { peerDidOf } from '@/chat/send/direct-chat-titles'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
-import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import { isPackChatTitle } from '@/stickers/pack-chats'
@@ -22,21 +21,13 @@ export interface ChatFacts {
   /** When each pinned chat was pinned (µs), by chat id. */
   pins: ReadonlyMap<string, number | undefined>
   pools: PoolFacts | undefined
-  /** The other participant of each direct chat, by chat id. */
-  peers: ReadonlyMap<string, DirectChatPeer>
+  /** Returns a direct chat's title after its other participant, or undefined if nobody named them. */
+  directTitleOf: (record: ChatRecord) => string | undefined
 }
 
 export type OwnSeatFacts = Pick<SeatRow, 'id' | 'isActive' | 'leftReason' | 'mutedUntil'>
 
 type PoolFacts = ReturnType<NonNullable<ChatsSource['pools']>>
-
-export interface DirectChatPeer {
-  /** The peer's DID according to the chat record. */
-  expected: string | undefined
-  did: string | undefined
-  /** The peer's self-chosen name, or an empty string if unknown. */
-  name: string
-}
 
 export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const { id, participation, lastMessageId, lastMessagePreview, metadata, promises } = record
@@ -88,13 +79,12 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   }
 }
 
-function titleOf(record: ChatRecord, { nicknames, peers, ownDidOf }: ChatFacts): string {
+function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name
-  const { did = '', name = '' } = peers.get(record.id) ?? {}
   const peer = peerDidOf(record, ownDidOf(record))
   // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.
   const givenName = peer === record.targetDid && record.name
-  return nicknames.get(did) || name || givenName || abbreviateDid(peer ?? '') || record.name
+  return directTitleOf(record) || givenName || abbreviateDid(peer ?? '') || record.name
 }
 
 /**
@@ -105,41 +95,6 @@ function isPoolMissing(chatId: string, pools: PoolFacts | undefined): boolean {
   if (!slug || !pools?.slugs.length || pools.slugs.includes(slug)) return false
   const isHomeless = slug === 'local' && pools.home === undefined
   return !isHomeless
-}
-
-/** Looks up the other participant of each direct chat in the chat's seats. */
-export const findPeers = (
-  db: ChatDatabase,
-  chats: readonly ChatRecord[],
-  ownDidOf: ChatFacts['ownDidOf'],
-): PromiseLike<[chatId: string, peer: DirectChatPeer][]> =>
-  db.transaction('r', db.chatIntroductions, () =>
-    Promise.all(
-      chats.map(async (chat): Promise<[string, DirectChatPeer]> => {
-        const myDid = ownDidOf(chat)
-        const expected = peerDidOf(chat, myDid)
-        if (isForeignDirectChat(chat, myDid))
-          return [chat.id, { expected, did: undefined, name: '' }]
-        const seats = await db.chatIntroductions.where({ chatId: chat.id }).toArray()
-        const others = seats.filter(({ isActive, avatarDid }) => isActive && avatarDid !== myDid)
-        const seat =
-          others.find(({ avatarDid }) => avatarDid === expected) ??
-          others.find(({ roles }) => roles?.includes('creator'))
-        const did = seat?.avatarDid ?? expected
-        const name = (seat && nameInSeat(seat)) || (await nameAnywhere(db, did))
-        return [chat.id, { expected, did, name }]
-      }),
-    ),
-  )
-
-/** Returns the person's name from any chat they are active in, or an empty string. */
-async function nameAnywhere(db: ChatDatabase, avatarDid: string | undefined): Promise<string> {
-  if (!avatarDid) return ''
-  const seat = await db.chatIntroductions
-    .where({ avatarDid })
-    .filter((each) => each.isActive && Boolean(nameInSeat(each)))
-    .first()
-  return seat?.avatarName ?? ''
 }
 
 /** Sorts pinned chats first (most recently pinned on top), then the rest by latest activity. */

@@ -1,6 +1,7 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { isDeepEqual } from '@/chat/lists/chat-message-cache'
-import { peerDidOf } from '@/chat/send/direct-chat-titles'
+import { groupBy } from '@/base/group-by'
+import { peerDidOf, resolveDirectChatTitles } from '@/chat/send/direct-chat-titles'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { LocalAvatars } from '@/storage/user/local-avatars'
@@ -8,14 +9,7 @@ import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 import { PINNED_COLLECTION, pinnedChatTimes } from '@/collections/personal/pins'
 import { createBatchedViewBuilder } from './view-builder'
-import {
-  type ChatFacts,
-  chatListRow,
-  findPeers,
-  type DirectChatPeer,
-  type OwnSeatFacts,
-  sortChatRows,
-} from './chat-rows'
+import { type ChatFacts, chatListRow, type OwnSeatFacts, sortChatRows } from './chat-rows'
 import { requireSource, type ViewWatcher } from './view-watcher'
 import { setIfChanged, ChangedRowTracker } from './database-changes'
 
@@ -72,7 +66,8 @@ class ChatList {
   /** The seats of all local identities, by `seatKey`. */
   readonly #ownSeats = new Map<string, OwnSeatFacts>()
   #avatars: LocalAvatars = new Map()
-  readonly #peers = new Map<string, DirectChatPeer>()
+  /** The titles of direct chats, each with the DID of the peer that it was read for. */
+  readonly #titles = new Map<string, { peer: string | undefined; title: string | undefined }>()
   #nicknames: ChatFacts['nicknames'] = new Map()
   #pinned: ChatFacts['pins'] = new Map()
   #pools: ChatFacts['pools']
@@ -97,7 +92,7 @@ class ChatList {
   }
 
   async #update(): Promise<void> {
-    const { source } = this
+    const nicknames = this.#nicknames
     const [chats, seats, areFactsNew] = await Promise.all([
       this.#readChats(),
       this.#readSeats(),
@@ -107,12 +102,11 @@ class ChatList {
     const areSeatsNew = (record: ChatRecord) =>
       !seats || seats.has(record.id) || seats.has(peerDidOf(record, this.#ownDidOf(record)) ?? '')
     const changed = records.filter((record) => chats.has(record.id) || areSeatsNew(record))
-    const isPeerNew = (record: ChatRecord) =>
+    const isTitleNew = (record: ChatRecord) =>
+      nicknames !== this.#nicknames ||
       areSeatsNew(record) ||
-      this.#peers.get(record.id)?.expected !== peerDidOf(record, this.#ownDidOf(record))
-    const direct = changed.filter((record) => record.type === 'direct' && isPeerNew(record))
-    for (const [id, peer] of await findPeers(source.db, direct, this.#ownDidOf))
-      this.#peers.set(id, peer)
+      this.#titles.get(record.id)?.peer !== peerDidOf(record, this.#ownDidOf(record))
+    await this.#readTitles(records.filter((each) => each.type === 'direct' && isTitleNew(each)))
 
     const facts: ChatFacts = {
       ownDidOf: this.#ownDidOf,
@@ -120,13 +114,25 @@ class ChatList {
       ownSeatIn: (record) => this.#ownSeats.get(seatKey(record.id, this.#ownDidOf(record))),
       pins: this.#pinned,
       pools: this.#pools,
-      peers: this.#peers,
+      directTitleOf: ({ id }) => this.#titles.get(id)?.title,
     }
     for (const record of areFactsNew ? records : changed) {
       const row = chatListRow(record, facts)
       // Keep the previous `returnable` value until it has been recomputed.
       const returnable = row.leftAt && this.#rows.get(record.id)?.returnable
       setIfChanged(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
+    }
+  }
+
+  async #readTitles(direct: readonly ChatRecord[]): Promise<void> {
+    for (const [ownDid, records] of groupBy(direct, this.#ownDidOf)) {
+      const ids = records.map(({ id }) => id)
+      const titles = await resolveDirectChatTitles(this.source, ids, ownDid, this.#nicknames)
+      for (const record of records)
+        this.#titles.set(record.id, {
+          peer: peerDidOf(record, ownDid),
+          title: titles.get(record.id),
+        })
     }
   }
 
@@ -144,7 +150,7 @@ class ChatList {
       if (found.has(id)) continue
       this.#records.delete(id)
       this.#rows.delete(id)
-      this.#peers.delete(id)
+      this.#titles.delete(id)
     }
     for (const [id, row] of found) this.#records.set(id, row)
     return new Set(found.keys())
@@ -186,13 +192,16 @@ class ChatList {
   /** Reads the data shared by all rows (nicknames, pins, pools) and returns whether it changed. */
   async #readFacts(): Promise<boolean> {
     const { source } = this
-    const [nicknames, pinned] = await Promise.all([
-      this.#contacts.take()?.length === 0 ? this.#nicknames : readNicknames(source),
+    const before = this.#nicknames
+    const [read, pinned] = await Promise.all([
+      this.#contacts.take()?.length === 0 ? before : readNicknames(source),
       this.#pins.take()?.length === 0 ? this.#pinned : readPins(source),
     ])
+    // Most changes of contacts are no changes of nicknames.
+    const nicknames = isDeepEqual([...read], [...before]) ? before : read
     const pools = source.pools?.()
     const isSameAsBefore =
-      nicknames === this.#nicknames && pinned === this.#pinned && isDeepEqual(pools, this.#pools)
+      nicknames === before && pinned === this.#pinned && isDeepEqual(pools, this.#pools)
     this.#nicknames = nicknames
     this.#pinned = pinned
     this.#pools = pools
