@@ -8,7 +8,7 @@ import type { EncryptionMode } from '@/protocol/types'
 import { poolRows } from '@/stores/chat/pool-commands'
 import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/knocks/direct-chat-invite'
 import type { NewChatType } from './chat-kind-choices'
-import { createChatBlocker } from './create-chat-form'
+import { canCreateChat, createChatBlocker, type CreateChatForm } from './create-chat-form'
 import { normalizeSlug, randomSlug, validateSlug } from './slug'
 
 export const NAME_MAX_LENGTH = 100
@@ -62,17 +62,17 @@ export function useChatCreation(deps: ChatCreationDeps) {
     () => (form.isSlugTouched && form.slug && validateSlug(form.slug)) || '',
   )
   const recipient = computed(() => form.contact.did || form.typedDid.trim())
-  const blocker = computed(() =>
-    createChatBlocker({
-      name: form.name,
-      slug: form.slug,
-      slugError: slugError.value,
-      poolId: pool.value?.id ?? '',
-      poolCount: offered.value.length,
-      direct: form.type === 'direct',
-      dmDid: recipient.value,
-    }),
-  )
+  const filledIn = computed<CreateChatForm>(() => ({
+    name: form.name,
+    slug: form.slug,
+    slugError: slugError.value,
+    poolId: pool.value?.id ?? '',
+    poolCount: offered.value.length,
+    direct: form.type === 'direct',
+    dmDid: recipient.value,
+  }))
+  const blocker = computed(() => createChatBlocker(filledIn.value))
+  const isReady = computed(() => canCreateChat(filledIn.value) && !isPicking.value)
 
   function begin(): void {
     run++
@@ -123,7 +123,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
   }
 
   async function submit(): Promise<void> {
-    if (isBusy.value || isPicking.value || blocker.value || !pool.value) return
+    if (isBusy.value || !isReady.value || !pool.value) return
     const creatorAvatarId = creator()
     if (form.name.length > NAME_MAX_LENGTH) error.value = t('chat.create.error_name_too_long')
     else if (!creatorAvatarId) error.value = t('chat.create.error_no_avatar')
@@ -189,6 +189,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
     pool,
     slugError,
     blocker,
+    isReady,
     error,
     isBusy,
     isPicking,
