@@ -58,7 +58,7 @@ export default bench({
       async ours() {
         await emptied()
         const cursors = new ReadCursorManager()
-        cursors.init(db, ME, 'avatar')
+        cursors.init(db, { current: () => ({ id: 'avatar', did: ME, name: '' }) })
         await cursors.advanceCursor(CHAT, START * 1000, '')
         const start = performance.now()
         await arriving(async (row) => {

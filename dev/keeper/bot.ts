@@ -139,7 +139,7 @@ function createService(
     keys: createClientKeys(db, store),
     outbox: new Outbox(() => storage),
     ports: chatPorts.create({
-      identity: { current: () => avatar, settings: () => ({}) },
+      identity: { current: () => avatar, onChanged: () => () => {}, settings: () => ({}) },
       screens: { chatsOnScreen: () => [], text: (key) => key, noteChatOpeningStep() {} },
     }),
   })

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { Listeners } from '@/base/listeners'
 import type { AvatarRow, LocalUserRow } from '@/storage/schema'
 
 // The current user and their identities. The refs are shallow: replace rows, never mutate them.
@@ -7,6 +8,7 @@ const user = shallowRef<LocalUserRow | null>(null)
 const identities = shallowRef<readonly AvatarRow[]>([])
 const current = shallowRef<AvatarRow | null>(null)
 const isPending = shallowRef(false)
+const switched = new Listeners('[CurrentUser] A listener failed:')
 
 /** The user who owns this device, or null until `initialize` has loaded them. */
 export const localUser = (): LocalUserRow | null => user.value
@@ -19,4 +21,12 @@ export const identityPending = (): boolean => isPending.value
 export const setIdentityPending = (on: boolean): void => void (isPending.value = on)
 export const setLocalUser = (row: LocalUserRow | null): void => void (user.value = row)
 export const setOwnIdentities = (rows: readonly AvatarRow[]): void => void (identities.value = rows)
-export const setCurrentIdentity = (row: AvatarRow | null): void => void (current.value = row)
+
+export function setCurrentIdentity(row: AvatarRow | null): void {
+  const before = current.value
+  current.value = row
+  if (row?.id !== before?.id || row?.did !== before?.did) switched.emit()
+}
+
+/** Calls the listener when the user switches to another identity, but not on profile edits. */
+export const onIdentitySwitched = (listener: () => void): (() => void) => switched.add(listener)

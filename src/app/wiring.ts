@@ -1,4 +1,4 @@
-import { currentIdentity, localUser } from '@/account/current-user'
+import { currentIdentity, localUser, onIdentitySwitched } from '@/account/current-user'
 import { adoptSettings } from '@/account/device-owner'
 import { profilePorts } from '@/account/profile-ports'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
@@ -114,7 +114,11 @@ function fillStoragePorts(): void {
 
 function fillChatPorts(): void {
   chatPorts.fill({
-    identity: { current: currentIdentity, settings: () => localUser()?.settings ?? null },
+    identity: {
+      current: currentIdentity,
+      onChanged: onIdentitySwitched,
+      settings: () => localUser()?.settings ?? null,
+    },
     nickname: (_, id) => useChatStore().contactNickname(id),
     mailbox: {
       ensureMailboxPool: async () => (await loadMailbox()).ensureMailboxPool(),

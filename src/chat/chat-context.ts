@@ -134,7 +134,7 @@ export interface ChatContext {
   // ── Start-up ──
   readonly lifetime: ChatServiceStartup
   readonly servicesUp: boolean
-  /** The identity for which the services were last started. */
-  readonly servedAvatarId: string | undefined
+  /** Whether the services have been started for the identity that is selected now. */
+  readonly servesCurrentIdentity: boolean
   readonly poolsReadyBeforeServices: PoolChats
 }

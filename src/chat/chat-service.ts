@@ -120,7 +120,7 @@ export class ChatService implements ChatContext {
   readonly locks = new ChatLocks()
   readonly settleKeyRotation: KeyRotationSettler
   readonly lifetime: ChatServiceStartup = new ChatServiceStartup({
-    currentAvatarId: () => this.identities.current()?.id,
+    onIdentityChanged: (listener) => void this.identities.onChanged(listener),
     initialize: () => initialize(this),
     startServices: async () => {
       // History sync and files are a large part of the engine, and the chat list does not need them.
@@ -159,6 +159,7 @@ export class ChatService implements ChatContext {
     state.eventStore.setActors(this.identities)
     this.opening = new ChatLifecycleManager({
       db,
+      identities: this.identities,
       state,
       poolRouter: adapter.getPoolRouter(),
       ports: () => this.ports,
@@ -242,8 +243,8 @@ export class ChatService implements ChatContext {
     return this.lifetime.servicesUp
   }
 
-  get servedAvatarId(): string | undefined {
-    return this.lifetime.servedAvatarId
+  get servesCurrentIdentity(): boolean {
+    return this.lifetime.servesCurrentIdentity
   }
 
   get poolsReadyBeforeServices(): PoolChats {

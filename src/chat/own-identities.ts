@@ -30,6 +30,8 @@ export class OwnIdentities {
 
   /** Returns the identity selected on screen, or null if there is none yet. */
   current = (): OwnIdentity | null => this.deps.ports.identity.current()
+  /** Calls the listener when another identity has been selected. Returns an unsubscribe function. */
+  onChanged = (listener: () => void): (() => void) => this.deps.ports.identity.onChanged(listener)
 
   byId(id: string): OwnIdentity | undefined {
     const current = this.current()

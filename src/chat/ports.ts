@@ -17,6 +17,8 @@ export interface OwnIdentity {
 export interface IdentityPort {
   /** Returns the identity selected in the UI, or null if there is none. */
   current(): OwnIdentity | null
+  /** Calls the listener when another identity has been selected. Returns an unsubscribe function. */
+  onChanged(listener: () => void): () => void
   /** Returns the user's current settings, or null if they are not loaded. */
   settings(): Record<string, unknown> | null
 }

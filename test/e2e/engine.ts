@@ -46,7 +46,7 @@ const notices: object[] = []
 
 chatPorts.fill({
   account: null,
-  identity: { current: () => current, settings: () => settings },
+  identity: { current: () => current, onChanged: () => () => {}, settings: () => settings },
   screens: { ...NO_SCREENS, chatsOnScreen: () => chatsOnScreen },
   showNotice: (notice) => void notices.push(notice),
 })

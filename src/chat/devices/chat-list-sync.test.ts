@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { newChatRow } from '@/storage/new-chat-row'
 import { SharedAccount } from '@test/support/fakes/account'
+import { testPorts } from '@test/support/fakes/chat-ports'
 import { ChatDevice } from '@test/support/chat/chat'
 import { testContext } from '@test/support/chat/test-context'
 import type { ChatContext } from '../chat-context'
@@ -46,10 +47,7 @@ async function newDevice(): Promise<TestDevice> {
     {
       db,
       state,
-      ports: chatPorts.create({
-        account: port,
-        identity: { current: () => ANNA, settings: () => ({}) },
-      }),
+      ports: chatPorts.create(testPorts(ANNA, { account: port })),
     },
     { chatKeys },
   )

@@ -5,11 +5,14 @@ import { ChatDatabase } from '@/storage/database'
 import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
+import { SelectedIdentity } from '@test/support/fakes/chat-ports'
 import { ReadCursorManager } from './cursors'
 import { ReadPositionService } from './read-position'
 
 const CHAT = 'dev:tea:1'
 const [ME, OTHER_ME, ANNA] = ['did:kiv:me', 'did:kiv:other-me', 'did:kiv:anna']
+const ME_NOW = new SelectedIdentity({ id: 'avatar-me', did: ME, name: 'Me' })
+const OTHER_ME_NOW = new SelectedIdentity({ id: 'avatar-other', did: OTHER_ME, name: 'Me' })
 const YEAR = 366 * 86_400_000
 const START = Date.now() - 3_600_000
 const at = (second: number) => (START + second * 1000) * 1000
@@ -57,7 +60,7 @@ const unread = async () => (await db.chats.get(CHAT))?.unreadCount
 
 test("a cursor only moves forward, and the chat's unread count follows it", async () => {
   expect(await read(1)).toBe(false)
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   const heard: number[] = []
   cursors.onLocalAdvance((_, key) => heard.push(key))
   await db.persistMessages([1, 2, 3, 4].map((second) => ({ message: message(second) })))
@@ -71,9 +74,9 @@ test("a cursor only moves forward, and the chat's unread count follows it", asyn
   expect([await unread(), cursors.getCursor(CHAT)?.lastReadMsgId]).toEqual([0, 'm5'])
 
   // Each identity has its own cursor.
-  cursors.init(db, OTHER_ME, 'avatar-other')
+  cursors.init(db, OTHER_ME_NOW)
   expect(cursors.position(CHAT)).toBe(0)
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   expect(cursors.position(CHAT)).toBe(at(5))
 })
 
@@ -82,9 +85,9 @@ test('a chat is read by the identity that it belongs to, also while another one 
   const keys = { coldKeyId: '', currentHotKeyId: '', createdAt: new Date(), isDefault: false }
   await db.avatars.add({ ...identity('avatar-me', ME), ...keys })
   await db.chats.update(CHAT, { participantAvatarId: 'avatar-me' })
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await read(1)
-  cursors.init(db, OTHER_ME, 'avatar-other')
+  cursors.init(db, OTHER_ME_NOW)
   const service = new ReadPositionService(cursors)
   const sendEnvelope = vi.fn(() => Promise.resolve())
   const writer = vi.fn()
@@ -102,13 +105,13 @@ test('a chat is read by the identity that it belongs to, also while another one 
 
   // After a reload, the other identity is the current one.
   cursors = new ReadCursorManager()
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   expect(await cursors.recountChat(CHAT)).toBe(0)
   expect((await cursors.loadCursor(CHAT))?.lastReadTs).toBe(at(4))
 })
 
 test('handleNewMessage returns whether a message makes its chat unread', async () => {
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await read(10)
   expect(await arrive(11)).toBe(true)
   expect(await arrive(12, { senderAvatarId: ME })).toBe(false)
@@ -127,12 +130,12 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
 
   // After a reload the stored cursor still applies.
   cursors = new ReadCursorManager()
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   expect(await arrive(8)).toBe(false)
 })
 
 test('a message dated next year neither moves the cursor into the future nor stays unread', async () => {
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await read(1)
   await arrive(YEAR / 1000)
   await cursors.markChatFullyRead(CHAT)
@@ -152,7 +155,7 @@ test.each([
   const sample = { t1: t2 + 60_000_000, t2, t3: t2, t4: t2 + 60_000_000 }
   clockOffsets.noteRelaySample(sample, 'relay', [CHAT.split(':')[0]!])
   const early = cursors.markJoinRead(CHAT, options)
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await early
   await expect.poll(() => cursors.position(CHAT)).toBeGreaterThan(0)
   const now = nowMicroseconds() - 60_000_000
@@ -167,7 +170,7 @@ test('queued recounts run once per chat, most recent first, and survive a reload
   vi.spyOn(console, 'error').mockReturnValue()
   await db.chats.bulkPut([chatRow('a'), chatRow('b'), chatRow('log', { isSystem: true })])
   cursors.queueRecount('a')
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   const counts = vi.spyOn(db, 'countUnread')
   for (const chatId of ['b', 'a', 'log', CHAT, 'b']) cursors.queueRecount(chatId)
   counts.mockRejectedValueOnce(new Error('closed'))
@@ -184,14 +187,14 @@ test('queued recounts run once per chat, most recent first, and survive a reload
 
   cursors.clear()
   cursors = new ReadCursorManager()
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await cursors.resumeRecounts()
   await cursors.flushRecounts()
   expect(await marks()).toEqual([])
 })
 
 test('a recount interrupted after the cursor moved is finished on the next start', async () => {
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await read(1)
   await arrive(2)
   await expect.poll(unread).toBe(1)
@@ -201,7 +204,7 @@ test('a recount interrupted after the cursor moved is finished on the next start
   vi.restoreAllMocks()
 
   const afterReload = new ReadCursorManager()
-  afterReload.init(db, ME, 'avatar-me')
+  afterReload.init(db, ME_NOW)
   await afterReload.resumeRecounts()
   await afterReload.flushRecounts()
   expect(await unread()).toBe(0)
@@ -209,7 +212,7 @@ test('a recount interrupted after the cursor moved is finished on the next start
 })
 
 test('the read position saved at opening ignores later reads and never goes back', async () => {
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   await read(1)
   expect([cursors.getOpenSnapshot(CHAT), cursors.getOpenedAt(CHAT)]).toEqual([0, 0])
   cursors.snapshotForChat(CHAT)
@@ -223,7 +226,7 @@ test('the read position saved at opening ignores later reads and never goes back
 
 test("sends the read position to the current identity's other devices, and applies theirs", async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  cursors.init(db, ME, 'avatar-me')
+  cursors.init(db, ME_NOW)
   const service = new ReadPositionService(cursors)
   let did = ME
   let isEnabled = true
@@ -258,7 +261,7 @@ test("sends the read position to the current identity's other devices, and appli
 
   did = OTHER_ME
   isEnabled = true
-  cursors.init(db, did, 'avatar-other')
+  cursors.init(db, OTHER_ME_NOW)
   await read(1)
   await service.sendAndClear(CHAT)
   expect(sendEnvelope).toHaveBeenLastCalledWith({ T: 'RP', S: OTHER_ME, lrt: at(1) }, CHAT)

@@ -6,6 +6,7 @@ import { applyClockOffset } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import type { ReadCursorRow } from '@/storage/schema'
+import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { Listeners } from '@/base/listeners'
 import { readerOf, type UnreadCountOwner, UnreadRecounts } from './recounts'
@@ -30,10 +31,13 @@ export type ReadOrigin = 'local' | 'remote'
  */
 export class ReadCursorManager {
   readonly #cursors = new Map<string, ReadCursor>()
-  /** Whose read position counts in each chat, as last looked up for the current identity. */
+  /** Whose read position counts, by current identity and chat, as last looked up. */
   readonly #readers = new Map<string, UnreadCountOwner>()
   readonly #versions = new VersionCounters()
-  readonly #recounts = new UnreadRecounts((chatId) => this.#versions.increment(chatId))
+  readonly #recounts = new UnreadRecounts(
+    () => this.#current(),
+    (chatId) => this.#versions.increment(chatId),
+  )
   readonly #snapshots = shallowReactive(new Map<string, number>())
   readonly #openedAt = shallowReactive(new Map<string, number>())
   /** Runs each chat's tasks one at a time. */
@@ -43,14 +47,13 @@ export class ReadCursorManager {
   )
   /** Chats that were joined before `init` was called. */
   readonly #earlyJoins = new Map<string, JoinOptions>()
-  #reader: UnreadCountOwner | undefined
+  #source: { db: ChatDatabase; identities: Pick<OwnIdentities, 'current'> } | undefined
 
-  /** Sets the current identity. Call it again whenever the identity changes. */
-  init(db: ChatDatabase, did: string, avatarId: string): void {
-    if (did !== this.#reader?.did) this.#readers.clear()
-    this.#reader = did ? { db, did, avatarId } : undefined
-    if (!this.#reader) return
-    this.#recounts.start(this.#reader)
+  /** Runs at each start of the services, which follows a switch to another identity. */
+  init(db: ChatDatabase, identities: Pick<OwnIdentities, 'current'>): void {
+    this.#source = { db, identities }
+    this.#readers.clear()
+    this.#recounts.start()
     for (const [chatId, options] of this.#earlyJoins)
       this.markJoinRead(chatId, options).catch((error) =>
         console.error('[ReadCursorManager] отметка присоединения не поставлена:', chatId, error),
@@ -60,7 +63,7 @@ export class ReadCursorManager {
 
   clear(): void {
     const chatIds = [...this.#cursors.values()].map(({ chatId }) => chatId)
-    this.#reader = undefined
+    this.#source = undefined
     this.#recounts.stop()
     this.#earlyJoins.clear()
     this.#cursors.clear()
@@ -105,7 +108,7 @@ export class ReadCursorManager {
   }
 
   async markChatFullyRead(chatId: string): Promise<void> {
-    const newest = await this.#reader?.db.messagesView
+    const newest = await this.#source?.db.messagesView
       .where('[chatId+pos]')
       .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
       .last()
@@ -116,7 +119,7 @@ export class ReadCursorManager {
    * Marks a newly joined chat as read up to the time of the invite, or up to now if there is none.
    */
   async markJoinRead(chatId: string, options: JoinOptions = {}): Promise<void> {
-    if (!this.#reader) return void this.#earlyJoins.set(chatId, options)
+    if (!this.#source) return void this.#earlyJoins.set(chatId, options)
     const { invitedAtKey = 0 } = options
     await this.#turns.run(chatId, async () => {
       const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
@@ -141,7 +144,7 @@ export class ReadCursorManager {
     type: string,
     clockOffset?: number,
   ): Promise<boolean> {
-    const reader = this.#readers.get(chatId) ?? (await this.#findReader(chatId))
+    const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
     if (!reader || [reader.did, reader.avatarId].includes(senderAvatarId)) return false
     if (type === 'call') {
       const chat = await reader.db.chats.get(chatId)
@@ -186,15 +189,24 @@ export class ReadCursorManager {
     (await this.#findReader(chatId))?.did
 
   async #findReader(chatId: string): Promise<UnreadCountOwner | undefined> {
-    const current = this.#reader
+    const current = this.#current()
     if (!current) return undefined
     const reader = await readerOf(current, await current.db.chats.get(chatId))
-    if (current === this.#reader) this.#readers.set(chatId, reader)
+    this.#readers.set(`${current.did}:${chatId}`, reader)
     return reader
   }
 
+  #knownReader = (chatId: string): UnreadCountOwner | undefined =>
+    this.#readers.get(`${this.#current()?.did}:${chatId}`)
+
+  #current(): UnreadCountOwner | undefined {
+    const identity = this.#source?.identities.current()
+    if (!this.#source || !identity) return undefined
+    return { db: this.#source.db, did: didOrAvatarId(identity), avatarId: identity.id }
+  }
+
   #idOf = (chatId: string): string =>
-    `${chatId}:${(this.#readers.get(chatId) ?? this.#reader)?.did}`
+    `${chatId}:${(this.#knownReader(chatId) ?? this.#current())?.did}`
 
   #keep(cursor: ReadCursor): void {
     const known = this.#cursors.get(cursor.id)

@@ -54,7 +54,8 @@ export class DidHashTable {
 export class PoolWatch {
   /** The DIDs that the relay has last reported as online. */
   readonly online = new Set<string>()
-  ownDid = ''
+  /** The hash under which pings show the user online. Empty if there is none. */
+  #ownHash = ''
   readonly #people = new DidHashTable()
   /** Times (µs) of the last updates, by DID. */
   readonly #updates = new Map<string, number>()
@@ -77,9 +78,9 @@ export class PoolWatch {
     const turn = this.#turn.then(async () => {
       if (update !== this.#newest) return
       await this.#people.compute(poolKey, ownDid ? [ownDid, ...dids] : dids)
-      this.ownDid = ownDid
+      this.#ownHash = this.#people.getHash(ownDid) ?? ''
       const hashes = new Set(this.#people.allHashes())
-      hashes.delete(this.#people.getHash(ownDid) ?? '')
+      hashes.delete(this.#ownHash)
       const isSame =
         hashes.size === this.#watched.length && this.#watched.every((hash) => hashes.has(hash))
       if (!isSame) this.#watched = [...hashes]
@@ -93,14 +94,18 @@ export class PoolWatch {
     return this.#sent?.to
   }
 
+  isOwn = (did: string): boolean => this.#people.getHash(did) === this.#ownHash
+
   /** Returns those who are shown as online but no longer watched. */
   strangers = (): string[] => [...this.online].filter((did) => !this.#people.getHash(did))
 
   pingPayload(mode: 'full' | 'hidden', link: PresenceLink) {
     // Nothing has been hashed yet.
     if (!this.#people.size) return undefined
-    const ownHash = this.#people.getHash(this.ownDid)
-    const payload = { p: this.poolId, ...(mode === 'full' && ownHash && { h: ownHash }) }
+    const payload = {
+      p: this.poolId,
+      ...(mode === 'full' && this.#ownHash && { h: this.#ownHash }),
+    }
     if (!link.carries) return payload
     if (this.#sent?.list === this.#watched && this.#sent.to === link.id) return payload
     this.#sent = { list: this.#watched, to: link.id }

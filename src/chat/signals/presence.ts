@@ -172,7 +172,7 @@ export class PresenceStore implements Presence {
       if (isOnline) this.lastSeen.note(did, Date.now())
       if (watch.online.has(did) === isOnline) continue
       isChanged = true
-      if (isOnline && did !== watch.ownDid && !this.#isSeen(did)) came.push(did)
+      if (isOnline && !watch.isOwn(did) && !this.#isSeen(did)) came.push(did)
       if (isOnline) watch.online.add(did)
       else watch.online.delete(did)
     }

@@ -80,16 +80,18 @@ export class UnreadRecounts {
   readonly #early = new Set<string>()
   /** True while a count started by `soon` is running. */
   #running = false
-  #reader: UnreadCountOwner | undefined
   /** The DID for which `resume` has already run. */
   #resumedFor: string | undefined
   #lastStamp = 0
   #unsubscribe: (() => void) | undefined
 
-  constructor(private readonly counted: (chatId: string) => void) {}
+  constructor(
+    /** Returns the current identity, or undefined before `start` is called. */
+    private readonly current: () => UnreadCountOwner | undefined,
+    private readonly counted: (chatId: string) => void,
+  ) {}
 
-  start(reader: UnreadCountOwner): void {
-    this.#reader = reader
+  start(): void {
     this.#unsubscribe ??= onChatsNeedRecount((chatIds) => {
       for (const chatId of chatIds) this.queue(chatId)
     })
@@ -99,7 +101,7 @@ export class UnreadRecounts {
 
   stop(): void {
     this.#unsubscribe?.()
-    this.#unsubscribe = this.#reader = this.#resumedFor = undefined
+    this.#unsubscribe = this.#resumedFor = undefined
     this.#queue.clear()
     this.#marked.clear()
     this.#early.clear()
@@ -107,7 +109,7 @@ export class UnreadRecounts {
 
   /** Queues the chats that an earlier page load left marked stale. Runs once per identity. */
   async resume(): Promise<void> {
-    const { db, did } = this.#reader ?? {}
+    const { db, did } = this.current() ?? {}
     if (!db || did === this.#resumedFor) return
     for (const { id, unreadStaleAt = 0 } of await db.chats.toArray()) {
       if (!(unreadStaleAt > 0)) continue
@@ -137,7 +139,7 @@ export class UnreadRecounts {
   }
 
   queue(chatId: string): void {
-    if (!this.#reader) return void this.#early.add(chatId)
+    if (!this.current()) return void this.#early.add(chatId)
     this.#mark(chatId)
     this.#queue.push(chatId)
   }
@@ -153,9 +155,9 @@ export class UnreadRecounts {
   }
 
   #mark(chatId: string): void {
-    if (!this.#reader || this.#marked.has(chatId)) return
+    const { db } = this.current() ?? {}
+    if (!db || this.#marked.has(chatId)) return
     this.#marked.add(chatId)
-    const { db } = this.#reader
     const unreadStaleAt = this.#nextStamp()
     // The caller may be in a transaction that does not include the chats table.
     Dexie.ignoreTransaction(() => db.chats.update(chatId, { unreadStaleAt })).catch((error) =>
@@ -164,14 +166,15 @@ export class UnreadRecounts {
   }
 
   async #count(chatId: string): Promise<number> {
-    if (!this.#reader) return 0
-    const { db } = this.#reader
+    const current = this.current()
+    if (!current) return 0
+    const { db } = current
     this.#marked.delete(chatId)
     // Take the stamp first: a change during the count gets a later mark, and so stays stale until
     // the next count.
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
-    const { did, avatarId } = await readerOf(this.#reader, row)
+    const { did, avatarId } = await readerOf(current, row)
     const { count } = tracksUnread(row) ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)

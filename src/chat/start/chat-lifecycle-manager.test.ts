@@ -3,7 +3,7 @@ import { FakeHistorySync } from '@test/support/fakes/sync'
 import { testClient } from '@test/support/relay/relay-client'
 import type { MessageView } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
-import { NO_SCREENS } from '@test/support/fakes/chat-ports'
+import { NO_SCREENS, SelectedIdentity } from '@test/support/fakes/chat-ports'
 import { type ChatPorts, chatPorts } from '../ports'
 import { createChatState } from '../chat-state'
 import { ChatLifecycleManager } from './chat-lifecycle-manager'
@@ -42,6 +42,7 @@ async function page(options: PageOptions = {}) {
   })
   const manager = new ChatLifecycleManager({
     db,
+    identities: new SelectedIdentity({ id: 'anna', did: 'did:anna', name: 'Anna' }),
     state,
     poolRouter: router,
     ports: () => all,

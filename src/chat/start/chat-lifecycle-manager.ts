@@ -3,6 +3,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { SyncProgress } from '@/sync/sync-context'
 import type { ChatOpeningStep, ChatPorts } from '../ports'
 import type { ChatState } from '../chat-state'
+import type { OwnIdentities } from '../own-identities'
 import { ensureConnection, loadLocalData, type ChatOpening, performSync } from './opening-stages'
 import type { ChatSyncProgress, OpeningStage, OpeningStatus } from './opening-status'
 import { type HistorySync, type SyncOptions, SyncRequests } from './sync-requests'
@@ -38,6 +39,7 @@ export interface OpenChatEntry {
 
 export interface ChatLifecycleDeps {
   db: ChatDatabase
+  identities: Pick<OwnIdentities, 'current'>
   poolRouter: PoolRouter
   state: ChatState
   ports(): Pick<ChatPorts, 'screens' | 'calls'>
@@ -102,7 +104,6 @@ export class ChatLifecycleManager {
       promise: Promise.resolve(),
     }
     this.#openChats.set(chatId, entry)
-    if (avatarDid) this.showOnline(avatarDid)
     entry.promise = this.#open(entry)
     return entry.promise
   }
@@ -155,8 +156,8 @@ export class ChatLifecycleManager {
   flushPendingSyncs = (): Promise<void> => this.#requests.flushPendingSyncs()
   waitForSyncResponses = (chatId: string, timeoutMs?: number): Promise<void> =>
     this.#requests.waitForSyncResponses(chatId, timeoutMs)
-  /** Shows the other members that this identity is online, and watches whether they are. */
-  showOnline = (did: string): void => this.#watchList.setOwnDid(did)
+  /** Shows the other members that the current identity is online, and watches whether they are. */
+  showOnline = (): void => this.#watchList.refreshSoon()
   refreshPresenceWatchList = (): Promise<void> => this.#watchList.refresh()
 
   // ── Opening a chat ──

@@ -42,9 +42,8 @@ it('starts offline, sends pending messages once connected, and adds no listeners
 it('keeps the current identity when another identity’s start-up finishes later', async () => {
   const { service, avatar: anna } = await ChatClient.named('anna')
   const masha = await makeIdentity(service.db, 'masha', service.keys.keyStore)
-  const reader = vi.spyOn(service.state.readCursors, 'init')
   await switchIdentity(service, masha)
   await service.initializeServices(anna.id)
-  expect(reader).toHaveBeenLastCalledWith(service.db, masha.did, masha.id)
+  expect(await service.state.readCursors.readerDidIn('any chat')).toBe(masha.did)
   expect(service.identities.current()?.name).toBe('masha')
 })

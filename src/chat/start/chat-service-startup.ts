@@ -1,5 +1,5 @@
 export interface StartupDeps {
-  currentAvatarId(): string | undefined
+  onIdentityChanged(listener: () => void): void
   initialize(): Promise<void>
   startServices(): Promise<void>
   readyPoolIds(): readonly string[]
@@ -9,8 +9,8 @@ export interface StartupDeps {
 /** Starts the chat service and makes concurrent callers share each start-up step. */
 export class ChatServiceStartup {
   servicesUp = false
-  /** The identity for which the services were last started, or undefined before that. */
-  servedAvatarId: string | undefined
+  /** Whether the services have been started for the identity that is selected now. */
+  servesCurrentIdentity = false
   /** Pools that became ready before the services started, with their chat ids. */
   readonly poolsReadyBeforeServices = new Map<string, readonly string[]>()
   #initializing: Promise<void> | undefined
@@ -21,7 +21,7 @@ export class ChatServiceStartup {
 
   /** Runs once. If it fails, later calls reject with the same error. */
   initialize(): Promise<void> {
-    return (this.#initializing ??= this.deps.initialize())
+    return (this.#initializing ??= this.#initialize())
   }
 
   /**
@@ -29,7 +29,7 @@ export class ChatServiceStartup {
    * same one share a run.
    */
   initializeServices(avatarId: string): Promise<void> {
-    this.servedAvatarId = this.deps.currentAvatarId()
+    this.servesCurrentIdentity = true
     const running = this.#starts.get(avatarId)
     if (running) return running
     const start = this.#start().finally(() => this.#starts.delete(avatarId))
@@ -41,6 +41,11 @@ export class ChatServiceStartup {
     return this.servicesUp
       ? Promise.resolve()
       : new Promise((resolve) => void this.#waiters.push(resolve))
+  }
+
+  #initialize(): Promise<void> {
+    this.deps.onIdentityChanged(() => (this.servesCurrentIdentity = false))
+    return this.deps.initialize()
   }
 
   async #start(): Promise<void> {

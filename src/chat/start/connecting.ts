@@ -47,8 +47,8 @@ export async function connect(
  * already.
  */
 export async function switchAvatar(context: ChatContext, avatarId: string): Promise<void> {
-  const { currentChatId, servedAvatarId, wsAdapter } = context
-  if (avatarId === servedAvatarId) return
+  const { currentChatId, servesCurrentIdentity, wsAdapter } = context
+  if (servesCurrentIdentity) return
   wsAdapter.disconnect()
   if (currentChatId) await connect(context, avatarId, currentChatId)
 }

@@ -1,40 +1,44 @@
 import type { PoolRouter } from '@/relay/router'
 import type { ChatState } from '../chat-state'
+import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 
 const WATCH_LIST_DELAY_MS = 250
 
 export interface WatchListDeps {
+  /** The others see the current identity online. */
+  identities: Pick<OwnIdentities, 'current'>
   poolRouter: PoolRouter
   state: Pick<ChatState, 'membershipCache' | 'presence'>
 }
 
 /** Keeps the presence watch list of each pool in step with the members of its chats. */
 export class PresenceWatchList {
-  #ownDid = ''
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #stopFollowing: () => void
 
   constructor(private readonly deps: WatchListDeps) {
-    this.#stopFollowing = deps.state.membershipCache.onChanged(() => this.#refreshSoon())
+    this.#stopFollowing = deps.state.membershipCache.onChanged(() => this.refreshSoon())
   }
 
-  /** Sets the identity that the others see online. */
-  setOwnDid(did: string): void {
-    if (did === this.#ownDid) return
-    this.#ownDid = did
-    this.#refreshSoon()
+  /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */
+  refreshSoon(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      void this.refresh()
+    }, WATCH_LIST_DELAY_MS)
   }
 
   async refresh(): Promise<void> {
-    const { poolRouter, state } = this.deps
+    const { identities, poolRouter, state } = this.deps
+    const current = identities.current()
     const people = this.#peopleByPool()
-    if (!this.#ownDid || !people.size) return
+    if (!current || !people.size) return
     const { presence } = state
     try {
       presence.keepPools([...people.keys()])
       for (const [poolId, dids] of people) {
         const { poolKey } = poolRouter.getPool(poolId)!
-        await presence.updateWatchList(poolKey, poolId, [...dids], this.#ownDid)
+        await presence.updateWatchList(poolKey, poolId, [...dids], didOrAvatarId(current))
       }
       poolRouter.refreshPresence()
     } catch (error) {
@@ -60,13 +64,5 @@ export class PresenceWatchList {
       people.set(pool.id, known)
     }
     return people
-  }
-
-  /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */
-  #refreshSoon(): void {
-    this.#timer ??= setTimeout(() => {
-      this.#timer = undefined
-      void this.refresh()
-    }, WATCH_LIST_DELAY_MS)
   }
 }

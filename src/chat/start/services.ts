@@ -36,12 +36,12 @@ export async function startServices(context: ChatContext): Promise<void> {
   followChatMembershipPull(context, ownDid).catch(
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
-  context.opening.showOnline(ownDid)
+  context.opening.showOnline()
   await initializeSyncCoordinator(context)
   startFiles(context, deviceId)
   startStickers(context)
   startSignals(context)
-  context.state.readCursors.init(context.db, ownDid, avatarId)
+  context.state.readCursors.init(context.db, context.identities)
   context.state.readCursors
     .resumeRecounts()
     .catch(logError('[ChatService] Ждущие пересчёта не подняты:'))

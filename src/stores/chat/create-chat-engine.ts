@@ -61,7 +61,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
   return {
     async ready(avatarId) {
-      if (chats.servicesUp && chats.servedAvatarId === avatarId) return
+      if (chats.servicesUp && chats.servesCurrentIdentity) return
       await chats.initialize()
       await chats.ensureReady(avatarId)
     },

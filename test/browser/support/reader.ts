@@ -5,6 +5,6 @@ import { ChatDatabase } from '@/storage/database'
 export function openReader(database: string, did: string) {
   const db = new ChatDatabase(database)
   const cursors = new ReadCursorManager()
-  cursors.init(db, did, 'avatar')
+  cursors.init(db, { current: () => ({ id: 'avatar', did, name: '' }) })
   return { db, cursors }
 }

@@ -4,7 +4,7 @@ import '@/styles/base.css'
 import { IonicVue } from '@ionic/vue'
 import { disposePinia } from 'pinia'
 import { createApp, h, nextTick, shallowReactive, shallowRef } from 'vue'
-import { setCurrentIdentity } from '@/account/current-user'
+import { currentIdentity, setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import { LocalClient } from '@/client/local/local-client'
 import type { CommandBackends } from '@/client/local/backends/command-backends'
@@ -31,7 +31,7 @@ export async function createStoresOver(options: Omit<TimelinesOptions, 'width' |
   const { db, me, onSeen, materialize } = options
   setCurrentIdentity(me)
   const state = chatState()
-  state.readCursors.init(db, me.did!, me.id)
+  state.readCursors.init(db, { current: currentIdentity })
   const commands: Partial<CommandBackends> = {
     async markRead({ chat, until }) {
       await state.readCursors.advanceCursor(chat, until, `viewport-${until}`)

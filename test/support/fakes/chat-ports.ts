@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import type { ChatPorts, IdentityPort, KnocksPort, OwnIdentity, ScreensPort } from '@/chat/ports'
+import { Listeners } from '@/base/listeners'
 import type { SyncHooks } from '@/chat/start/sync-hooks'
 
 /** A UI that shows no chat and translates each key to itself. */
@@ -16,14 +17,34 @@ export const testPorts = (
   selected: OwnIdentity | null,
   { identity, ...ports }: TestPorts = {},
 ): Partial<ChatPorts> => ({
-  identity: { current: () => selected, settings: () => ({}), ...identity },
+  identity: Object.assign(new SelectedIdentity(selected), identity),
   screens: NO_SCREENS,
   ...ports,
 })
 
+/** The identity selected on screen. */
+export class SelectedIdentity implements IdentityPort {
+  readonly #switched = new Listeners('[SelectedIdentity] A listener failed:')
+  current: () => OwnIdentity | null
+
+  constructor(selected: OwnIdentity | null) {
+    this.current = () => selected
+  }
+
+  settings = (): Record<string, unknown> | null => ({})
+  onChanged = (listener: () => void): (() => void) => this.#switched.add(listener)
+
+  select(identity: OwnIdentity): void {
+    this.current = () => identity
+    this.#switched.emit()
+  }
+}
+
 /** Selects an identity on screen, and starts the services for it. */
 export async function switchIdentity(service: ChatService, identity: OwnIdentity): Promise<void> {
-  service.ports.identity.current = () => identity
+  const port = service.ports.identity
+  if (!(port instanceof SelectedIdentity)) throw new Error('The identity port is not testPorts()')
+  port.select(identity)
   await service.ensureReady(identity.id)
 }
 

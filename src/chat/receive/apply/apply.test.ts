@@ -38,8 +38,8 @@ beforeEach(async () => {
   await boris.service.materializeBacklog(chatId)
   await deliver(anna, boris)
   anna.relay.sent.length = 0
-  const { state, db } = boris.service
-  state.readCursors.init(db, boris.avatar.did, boris.avatar.id)
+  const { state, db, identities } = boris.service
+  state.readCursors.init(db, identities)
 })
 
 const textsAt = async ({ service }: Writer) =>

@@ -1,5 +1,4 @@
 import { combineStops } from '@/base/combine-stops'
-import { watch } from 'vue'
 import { refuseStorageChat } from '@/account/sync-chat'
 import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
@@ -32,10 +31,7 @@ export const blockedSource = (chats: ChatService, account: AccountStorage): Bloc
       chats.collections.onChange(listener),
       account.onChanged(listener),
       // Each identity has its own block list, so switching identity changes the view.
-      watch(
-        () => chats.ports.identity.current()?.did,
-        () => listener(),
-      ),
+      chats.identities.onChanged(listener),
     )
   },
 })
