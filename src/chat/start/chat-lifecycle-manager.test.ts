@@ -230,6 +230,8 @@ it('sends one presence watch list for a burst of roster changes', async () => {
   router.registerPool({ ...pool, poolKey: 'secret' })
   vi.spyOn(router, 'connectAll').mockResolvedValue()
   await open()
+  // The chat of another identity, in the second pane.
+  await manager.openChat('dev:other', 'work', 'Anna at work', 'did:work')
   updates.mockClear()
   for (const did of ['did:boris', 'did:vera'])
     for (const chat of [CHAT, 'dev:other']) join(chat, did)
