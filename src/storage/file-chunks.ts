@@ -18,10 +18,33 @@ export function fileChunksOf(db: ChatTables): ChunkStore {
   if (known?.port === port) return known.store
 
   const inDatabase = new DatabaseChunkStore(db)
-  const store = port?.(inDatabase) ?? inDatabase
+  const store = recordingChats(port?.(inDatabase) ?? inDatabase, db)
   stores.set(db, { port, store })
   return store
 }
+
+/** Makes a store record the chat that each chunk comes from, on whichever disk it keeps them. */
+function recordingChats(store: ChunkStore, { chunkChats }: ChatTables): ChunkStore {
+  const put = store.put.bind(store)
+  const remove = store.delete.bind(store)
+  return Object.assign(store, {
+    async put(hash: string, bytes: Bytes, chatId?: string): Promise<void> {
+      // Without a record, the chunk would count as one of an older version, which any chat may get.
+      if (chatId) await chunkChats.put({ hash, chats: [chatId] }).catch(rethrowQuotaError(hash))
+      await put(hash, bytes, chatId)
+    },
+    async delete(hashes: readonly string[]): Promise<void> {
+      await remove(hashes)
+      if (hashes.length) await chunkChats.bulkDelete([...hashes])
+    },
+  })
+}
+
+const rethrowQuotaError =
+  (hash: string) =>
+  (error: unknown): never => {
+    throw isQuotaError(error) ? new DiskFullError(hash, { cause: error }) : error
+  }
 
 /** Keeps chunks as rows of the table `fileBlobs`. */
 export class DatabaseChunkStore implements ChunkStore {
@@ -44,11 +67,8 @@ export class DatabaseChunkStore implements ChunkStore {
     const now = new Date()
     // A Blob is stored outside its row, so walking the table does not load the chunks.
     const data = new Blob([bytes])
-    try {
-      await this.db.fileBlobs.put({ hash, data, size: data.size, createdAt: now, usedAt: now })
-    } catch (error) {
-      throw isQuotaError(error) ? new DiskFullError(hash, { cause: error }) : error
-    }
+    const row = { hash, data, size: data.size, createdAt: now, usedAt: now }
+    await this.db.fileBlobs.put(row).catch(rethrowQuotaError(hash))
   }
 
   async filterAvailable(hashes: readonly string[]): Promise<string[]> {

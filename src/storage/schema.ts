@@ -30,7 +30,7 @@ import type {
 export type { AvatarRow, ChatKeyRow, ColdKeyRow, ContactRow, HotKeyRow, PoolConfig, SeatRow }
 
 export const DATABASE_NAME = 'ChatDB'
-export const NEWEST_VERSION = 65
+export const NEWEST_VERSION = 66
 
 /** Dexie schema of every table in the newest version: the primary key, then the indexes. */
 export const TABLE_LAYOUT = {
@@ -65,6 +65,7 @@ export const TABLE_LAYOUT = {
   chunkCache: 'id, chatId, streamType, date, [chatId+streamType], [chatId+streamType+date]',
   fileMetadata: 'id, chatId, senderDid, createdAt, [chatId+createdAt], partOf, hash, *terms',
   fileBlobs: 'hash, createdAt',
+  chunkChats: 'hash',
   buddyBots: 'id, name, buddyDid, autoInvite, createdAt',
   reactionsView: 'id, chatId, messageId, [chatId+messageId]',
   avatarImages: 'id, avatarId, createdAt',
@@ -598,6 +599,12 @@ export interface FileBlobRow {
   usedAt?: Date
 }
 
+/** The chats in which a chunk may be passed on: the one it came from, and those it was forwarded to. */
+export interface ChunkChatsRow {
+  hash: string
+  chats: string[]
+}
+
 /** Where the user stopped playing a file. */
 export interface MediaPositionRow {
   fileId: string
@@ -803,6 +810,7 @@ export interface TableRows {
   chunkCache: [ChunkCacheRow, string]
   fileMetadata: [FileMetadataRow, string]
   fileBlobs: [FileBlobRow, string]
+  chunkChats: [ChunkChatsRow, string]
   buddyBots: [BuddyBotRecord, string]
   reactionsView: [ReactionRow, string]
   avatarImages: [AvatarImageRow, string]

@@ -234,6 +234,22 @@ const LEFT: [version: number, left: Rows, now: Rows][] = [
     { messagesView: [{ id: 'm', chatId: 'c', pos: 7 }] },
     { messagesView: [{ id: 'm', chatId: 'c', pos: 7 }] },
   ],
+  [
+    65,
+    {
+      fileMetadata: [
+        { id: 'f', chatId: 'c', chunks: ['1', '2'], downloadedChunks: 2 },
+        { id: 'forwarded', chatId: 'd', chunks: ['1'], downloadedChunks: 1 },
+        { id: 'never fetched', chatId: 'e', chunks: ['1'], downloadedChunks: 0 },
+      ],
+    },
+    {
+      chunkChats: [
+        { hash: '1', chats: ['c', 'd'] },
+        { hash: '2', chats: ['c'] },
+      ],
+    },
+  ],
 ]
 
 test.for(LEFT)(
@@ -248,7 +264,7 @@ test.for(LEFT)(
     await db.delete()
     await db.open()
     expect(layoutOf(db)).toEqual(upgraded)
-    expect(Object.keys(upgraded)).toHaveLength(48)
+    expect(Object.keys(upgraded)).toHaveLength(49)
     expect(await db.chatFolders.count()).toBe(0)
   },
 )

@@ -81,17 +81,50 @@ test('a holder who comes online without showing presence wakes a stalled downloa
   await untilRow(boris, id, { downloadStatus: 'complete' })
 })
 
-test('a file is not served through another chat', async () => {
-  const relay = await testRelay()
-  const anna = await ChatClient.named('anna', relay)
-  const mallory = await ChatClient.named('mallory', relay)
-  const [chat, otherChat] = [await chatOf([anna, mallory]), await chatOf([anna, mallory])]
-  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
-  await untilRow(mallory, id)
-  await anna.service.removeParticipant(chat, mallory.did)
+describe('through another chat', () => {
+  /** Anna and Boris share a file. Mallory, who is removed, has its announcement only. */
+  async function removedMember() {
+    const relay = await testRelay()
+    const anna = await ChatClient.named('anna', relay)
+    const boris = await ChatClient.named('boris', relay)
+    const mallory = await ChatClient.named('mallory', relay)
+    const chat = await chatOf([anna, boris, mallory])
+    const otherChat = await chatOf([boris, anna, mallory])
+    const file = randomFile(1_000)
+    const id = await filesOf(anna).sendFile(chat, file)
+    await Promise.all([untilRow(mallory, id), untilRow(boris, id)])
+    await filesOf(boris).ensureFile(id, chat)
+    await anna.service.removeParticipant(chat, mallory.did)
+    return { relay, anna, boris, mallory, chat, otherChat, file, id }
+  }
 
-  await mallory.db.fileMetadata.update(id, { chatId: otherChat })
-  await expect(filesOf(mallory).ensureFile(id, otherChat)).rejects.toMatchObject({
-    code: 'stalled',
+  test('a removed member gets no file by its old id', async () => {
+    const { mallory, otherChat, id } = await removedMember()
+    await mallory.db.fileMetadata.update(id, { chatId: otherChat })
+    await expect(filesOf(mallory).ensureFile(id, otherChat)).rejects.toMatchObject({
+      code: 'stalled',
+    })
+  })
+
+  test('a removed member gets no file that she announces anew', async () => {
+    const { anna, boris, mallory, chat, otherChat, id } = await removedMember()
+    const copyId = await filesOf(mallory).reannounceFile(id, chat, otherChat)
+    for (const holder of [anna, boris]) {
+      await untilRow(holder, copyId)
+      await filesOf(holder).ensureFile(copyId, otherChat)
+    }
+    await expect(filesOf(mallory).ensureFile(copyId, otherChat)).rejects.toMatchObject({
+      code: 'stalled',
+    })
+  })
+
+  test('a forwarded file is served by those who have it from its first chat', async () => {
+    const { relay, boris, mallory, chat, otherChat, file, id } = await removedMember()
+    const copyId = await filesOf(boris).reannounceFile(id, chat, otherChat)
+    await untilRow(mallory, copyId)
+    relay.client('boris').cut({ outMs: 600_000 })
+    expect(await sha256(await filesOf(mallory).downloadFile(copyId, otherChat))).toBe(
+      await sha256(file),
+    )
   })
 })

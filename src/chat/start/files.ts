@@ -8,6 +8,7 @@ import { getStorageBridge } from '@/platform/native/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
 import { ACCEPTED } from '../membership/membership-context'
+import { readPackChat } from '../membership/pack-chat'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
 
 /** Starts the file service and automatic downloads, once for all of the user's identities. */
@@ -50,6 +51,12 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     },
     waitForRoom: (chatId) => context.wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER),
     getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
+    async mayRead(did, chatId) {
+      if ((await rosters.ensureLoaded(chatId, db)).get(did)?.isActive) return true
+      const chat = await db.chats.get(chatId)
+      if ((chat?.encryptionMode ?? chat?.classHint?.encryption) === 'none') return true
+      return (await readPackChat(context, chatId)).kind !== 'other'
+    },
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
     async makeRoom(bytes) {

@@ -2,6 +2,7 @@ import { reportChatClass, reportChatRetention } from '../space/eviction'
 import { BlobTransfer } from '../transfer/blob-transfer'
 import type { FileServiceDeps } from './deps'
 import { findRowInChat } from './file-rows'
+import { passableChunks } from './passable-chunks'
 
 type Deps = Pick<
   FileServiceDeps,
@@ -11,6 +12,7 @@ type Deps = Pick<
   | 'sendEnvelope'
   | 'waitForRoom'
   | 'getMembership'
+  | 'mayRead'
   | 'getChatRetention'
 >
 
@@ -62,14 +64,12 @@ export class ChatTransfers {
     return transfer
   }
 
-  /** A removed member of another chat may still know the hashes of its files' chunks. */
   async #servable(
     chatId: string,
     fileId: string,
     hashes: readonly string[],
   ): Promise<readonly string[]> {
     const row = await findRowInChat(this.deps.db, fileId, chatId)
-    const chunks = new Set(row?.isDeleted ? [] : row?.chunks)
-    return hashes.filter((hash) => chunks.has(hash))
+    return row && !row.isDeleted ? passableChunks(this.deps, row, hashes) : []
   }
 }

@@ -5,7 +5,13 @@ import type { SendingRows } from './send/sending-rows'
 
 export type FileDatabase = Pick<
   ChatDatabase,
-  'name' | 'fileMetadata' | 'fileChunks' | 'transaction' | 'isOpen' | 'refreshChatPreview'
+  | 'name'
+  | 'fileMetadata'
+  | 'fileChunks'
+  | 'chunkChats'
+  | 'transaction'
+  | 'isOpen'
+  | 'refreshChatPreview'
 >
 
 /** Identifies a logged event and orders it among others. */
@@ -37,6 +43,8 @@ export interface FileServiceDeps {
   waitForRoom(chatId: string): Promise<void>
   /** Returns the DIDs of the chat's active members. */
   getMembership(chatId: string): readonly string[]
+  /** Whether somebody can read the chat now. Anybody can read a public one. */
+  mayRead(did: string, chatId: string): Promise<boolean>
   getChatRetention(chatId: string): Promise<ChatRow['retention']>
   isChatCreator(did: string, chatId: string): Promise<boolean>
   /** Evicts other chunks if `bytes` more would not fit. */

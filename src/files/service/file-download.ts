@@ -23,6 +23,7 @@ import {
   type RowChanges,
   runningState,
 } from './file-rows'
+import { passableChunks } from './passable-chunks'
 import {
   assembleAndDecrypt,
   countHeldChunks,
@@ -36,7 +37,10 @@ export const PROGRESS_WRITE_MS = 500
 export type DownloadKind = 'file' | 'chunks'
 export type OnProgress = (received: number, total: number) => void
 
-export interface FileDownloadDeps extends Pick<FileServiceDeps, 'db' | 'makeRoom'> {
+export interface FileDownloadDeps extends Pick<
+  FileServiceDeps,
+  'db' | 'makeRoom' | 'getMyDid' | 'mayRead'
+> {
   pins: ChunkPins
   lanes: DownloadLanes
   transfers: ChatTransfers
@@ -180,6 +184,8 @@ export class FileDownload {
       await this.#write(runningState(held))
       this.#log(`downloadFile: set partial, ${chunks.length} chunks needed (${held} already have)`)
     }
+    // Whoever forwarded the file may leave the chat that we have these chunks from.
+    if (held) await passableChunks(this.deps, row, chunks)
     const { signal } = this.#abort
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {

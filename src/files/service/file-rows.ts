@@ -6,6 +6,8 @@ import type { FileDatabase } from './deps'
 
 export const COVER_ROLE = 'cover'
 export const PART_ROLE = 'part'
+/** How the name of a sticker begins that was sent in a chat. */
+export const STICKER_NAME = 'sticker.'
 
 /** The changes that clear every trace of a running, stalled or failed download from a row. */
 export const NO_DOWNLOAD = {

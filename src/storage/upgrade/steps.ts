@@ -4,6 +4,7 @@ import { computeChunkId, MUTE_FOREVER } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
 import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/registry'
 import { storagePorts } from '../ports'
+import type { ChunkChatsRow, FileMetadataRow } from '../schema'
 import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 
 /** A row in the shape of some older schema version. */
@@ -33,6 +34,7 @@ export const UPGRADE_STEPS: ReadonlyMap<number, (upgrade: Transaction) => Promis
     [61, flagUnfinishedRows],
     [62, dateEvents],
     [64, placeRemainingMessages],
+    [66, recordChunkChats],
   ])
 
 /**
@@ -311,4 +313,17 @@ async function placeRemainingMessages(upgrade: Transaction): Promise<void> {
     .where('id')
     .anyOf(lost)
     .modify((row) => void (row.pos = orderKeyOrReceived(row, received.get(row.id)!)))
+}
+
+async function recordChunkChats(upgrade: Transaction): Promise<void> {
+  const chatsOf = new Map<string, Set<string>>()
+  await upgrade
+    .table<FileMetadataRow>('fileMetadata')
+    .toCollection()
+    .each(({ chatId, chunks, downloadedChunks, isDeleted }) => {
+      if (isDeleted || !downloadedChunks) return
+      for (const hash of chunks) chatsOf.set(hash, (chatsOf.get(hash) ?? new Set()).add(chatId))
+    })
+  const rows = Array.from(chatsOf, ([hash, chats]): ChunkChatsRow => ({ hash, chats: [...chats] }))
+  await upgrade.table<ChunkChatsRow>('chunkChats').bulkPut(rows)
 }

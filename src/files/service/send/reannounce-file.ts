@@ -18,6 +18,7 @@ import {
   findLinkedFile,
   findRowInChat,
   PART_ROLE,
+  STICKER_NAME,
 } from '../file-rows'
 
 type Deps = AnnounceDeps & { downloads: Pick<Downloads, 'ensureFile'> }
@@ -133,7 +134,7 @@ export async function sendStickerAsFile(
     throw new Error(`Наклейка ${source}: внутренностей файла у страницы нет — байты держит узел`)
   const descriptor: FileDescriptor = {
     id: await newFileId(deps, chatId),
-    name: `sticker.${format}`,
+    name: STICKER_NAME + format,
     mime: STICKER_TYPES.get(format) ?? 'image/webp',
     size,
     chunks,
