@@ -1,6 +1,6 @@
-import { isMessageEnvelope } from '@/protocol/codes'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { isBatchable } from './apply/verified-event'
 import type { Arrival } from './outcomes'
 import { SenderTurns, type Turn } from './sender-turns'
 
@@ -37,14 +37,14 @@ const SMALL_ENVELOPE_CHARS = 64 * 1024
 
 /**
  * How many characters an event counts for at least when its sender's events take turns. That lets 200
- * messages through at once, so that a batch is verified while another is written. Other events are
- * written one by one, so only 8 may hold up the rest.
+ * through at once if they are written in batches, so that a batch is verified while another is written.
+ * Other events are written one by one, so only 8 may hold up the rest.
  */
-const MESSAGE_COST = 1280
-const OTHER_COST = 32_000
+const BATCHED_COST = 1280
+const SINGLE_COST = 32_000
 
 const costOf = ({ transport, metadata }: DecodedEnvelope): number =>
-  Math.max(sizeOf(transport), isMessageEnvelope(metadata) ? MESSAGE_COST : OTHER_COST)
+  Math.max(sizeOf(transport), isBatchable(metadata) ? BATCHED_COST : SINGLE_COST)
 
 const sizeOf = ({ e, p = '' }: TransportEnvelope): number => e.length + p.length
 

@@ -2,64 +2,78 @@ import { perOwner } from '@/base/per-owner'
 import { isMessageEnvelope } from '@/protocol/codes'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
-import { applyLiveLogged, applyLiveMessages } from './apply/apply'
-import { affectsMembership, type VerifiedEvent } from './apply/verified-event'
+import { applyLiveDeclarations, applyLiveLogged, applyLiveMessages } from './apply/apply'
+import { affectsMembership, isBatchable, type VerifiedEvent } from './apply/verified-event'
 import { logUnappliedEnvelope } from './event-log'
 
-/** The maximum number of live messages that are written in one transaction. */
+/** The maximum number of live events that are written in one transaction. */
 export const LIVE_BATCH_SIZE = 100
 
-/** The errors of the messages that could not be applied. */
+/** The errors of the events that could not be applied. */
 type Failures = Map<VerifiedEvent, unknown>
 
-/** Consecutive messages of one chat that share a turn at its lock. */
+type Write = (context: ChatContext, events: readonly VerifiedEvent[]) => Promise<void>
+
+/** Consecutive events of one chat and kind that share a turn at its lock. */
 interface Batch {
+  write: Write
   events: VerifiedEvent[]
   applied: Promise<Failures>
 }
 
-/** By chat, the batch that is still waiting for the lock and that further messages may join. */
+/** By chat, the batch that is still waiting for the lock and that further events may join. */
 const openBatchesOf = perOwner<ChatContext, Map<string, Batch>>(() => new Map())
 
 /**
  * Logs and applies a verified event under its chat's lock, in order of arrival. Messages that pile
- * up while the lock is held are written together, because every commit wakes all views of the chat.
- * There is no timer, so a lone message is not delayed.
+ * up while the lock is held are written together, because every commit wakes all views of the chat,
+ * and so are declarations. There is no timer, so a lone event is not delayed.
  */
 export async function queueLiveEvent(context: ChatContext, event: VerifiedEvent): Promise<void> {
   const { c: chatId } = event.transport
   const open = openBatchesOf(context)
-  if (!isMessageEnvelope(event.metadata)) {
-    // Later messages must not overtake this event.
+  if (!isBatchable(event.metadata)) {
+    // Later events must not overtake this one.
     open.delete(chatId)
     return context.locks.withLiveChatLock(chatId, () => applySingly(context, event))
   }
-  const batch = open.get(chatId) ?? openBatch(context, chatId, open)
+  const write = isMessageEnvelope(event.metadata) ? applyLiveMessages : applyLiveDeclarations
+  const last = open.get(chatId)
+  const batch = last?.write === write ? last : openBatch(context, chatId, open, write)
   if (batch.events.push(event) === LIVE_BATCH_SIZE) open.delete(chatId)
   const failures = await batch.applied
   if (failures.has(event)) throw failures.get(event)
 }
 
-function openBatch(context: ChatContext, chatId: string, open: Map<string, Batch>): Batch {
+function openBatch(
+  context: ChatContext,
+  chatId: string,
+  open: Map<string, Batch>,
+  write: Write,
+): Batch {
   const events: VerifiedEvent[] = []
   const applied = context.locks.withLiveChatLock(chatId, () => {
     if (open.get(chatId)?.events === events) open.delete(chatId)
-    return applyBatch(context, events)
+    return applyBatch(context, events, write)
   })
-  const batch = { events, applied }
+  const batch = { write, events, applied }
   open.set(chatId, batch)
   return batch
 }
 
-/** Falls back to one write per message, so that one bad message does not take the others with it. */
-async function applyBatch(context: ChatContext, events: VerifiedEvent[]): Promise<Failures> {
+/** Falls back to one write per event, so that a bad one does not take the others with it. */
+async function applyBatch(
+  context: ChatContext,
+  events: VerifiedEvent[],
+  write: Write,
+): Promise<Failures> {
   const failures: Failures = new Map()
   if (events.length > 1 && !events.some((event) => isFromFormerMember(context, event))) {
     try {
-      await applyLiveMessages(context, events)
+      await write(context, events)
       return failures
     } catch (error) {
-      console.warn(`[ChatService] ${events.length} messages are retried one by one:`, error)
+      console.warn(`[ChatService] ${events.length} events are retried one by one:`, error)
     }
   }
   for (const event of events)

@@ -279,3 +279,20 @@ test('a flood of declarations takes few transactions, and only the newest are ke
   expect(await boris.db.collectionDeclarations.count()).toBe(50)
   expect(await collections.collection(chat, anna.did, 'x.list')).toMatchObject({ title: '199' })
 })
+
+test('declarations that arrive together are logged together', async () => {
+  const { boris, mallory, chat } = await chatWithHostile()
+  const list = { owner: mallory.did, name: 'x.list', description: PINS }
+  const declare = (title: string) =>
+    mallory.seal(buildDeclarationEvent(mallory.did, { ...list, title }))
+  const flood = await Promise.all(Array.from({ length: 100 }, (_, n) => declare(`${n}`)))
+  const transactions = vi.spyOn(boris.db, 'transaction')
+  await Promise.all(flood.map((event) => inject(boris, event)))
+  expect(transactions.mock.calls.length).toBeLessThan(50)
+  await until(async () =>
+    expect(await boris.service.collections.collection(chat, mallory.did, 'x.list')).toMatchObject({
+      title: '99',
+    }),
+  )
+  expect(await boris.db.rawEvents.bulkGet(flood.map(({ id }) => id))).not.toContain(undefined)
+})

@@ -8,7 +8,12 @@ import { ACCEPTED, refuse } from '../../membership/membership-context'
 import { applyChatKeyRotation } from '../../rotation/epochs'
 import type { ChatFeature } from '../../membership/chat-promises'
 import { refusedSignal } from '../../signals/promise-verdicts'
-import { logLiveEvent, releaseLogged, toReceivedEventRow } from '../event-log'
+import {
+  logLiveEvent,
+  releaseLogged,
+  toReceivedEventRow,
+  withStorageFullWarning,
+} from '../event-log'
 import {
   applyMessage,
   applyNewMessages,
@@ -84,6 +89,20 @@ export async function applyLiveMessages(
     await applyNewMessages(context, [...entries.values()], 'live')
   }
   for (const id of entries.keys()) await releaseLogged(context, id)
+}
+
+/** Logs declarations of one chat together, and applies them. The caller must hold the chat's lock. */
+export async function applyLiveDeclarations(
+  context: ChatContext,
+  events: readonly VerifiedEvent[],
+): Promise<void> {
+  const byId = new Map(events.map((event) => [event.transport.id, event]))
+  const rows = Array.from(byId.values(), ({ transport, metadata }) =>
+    toReceivedEventRow(transport, metadata),
+  )
+  const unapplied = await withStorageFullWarning(() => context.db.logRawEventsIfAbsent(rows))
+  for (const { id } of unapplied) await applyDeclaration(context, byId.get(id)!)
+  for (const id of byId.keys()) await releaseLogged(context, id)
 }
 
 /**

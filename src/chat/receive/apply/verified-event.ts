@@ -1,5 +1,5 @@
 import { asNonEmptyString, isNonEmptyString } from '@/base/values'
-import { isDeclaringChatMetadata } from '@/protocol/codes'
+import { isDeclaringChatMetadata, isMessageEnvelope } from '@/protocol/codes'
 import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import { isOverlongId } from '@/protocol/events/event-id'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
@@ -44,6 +44,10 @@ const MEMBERSHIP_CODES: ReadonlySet<string> = new Set('G J L K CK I R AC'.split(
  */
 export const affectsMembership = (event: ProtocolEvent): boolean =>
   MEMBERSHIP_CODES.has(event.T) || isDeclaringChatMetadata(event)
+
+/** Whether many live events of this type can be written in one transaction. */
+export const isBatchable = (event: ProtocolEvent): boolean =>
+  isMessageEnvelope(event) || event.T === 'SC'
 
 /** Converts an event to a reaction. Returns undefined if it lacks a message id or an emoji. */
 export function toReaction({
