@@ -125,8 +125,11 @@ it('keeps silent if it was paused while the shell opened the track', async () =>
 it('pauses when a video takes the player, and gets it back', async () => {
   await start('song')
   emit('position', { timeMs: 30_000, durationMs: 90_000 })
+  pause.mockClear()
   takeShellPlayer('video')
   expect(player.isPlaying).toBe(false)
+  // The page may be the one that shows the video.
+  expect(pause).toHaveBeenCalledTimes(1)
   emit('position', { timeMs: 1000 })
   expect(player.currentTime).toBe(30)
   player.resume()

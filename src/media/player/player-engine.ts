@@ -74,7 +74,7 @@ export class PlayerEngine {
     watch(mediaVolume, () => this.applyPlayerVolume(), { immediate: true, flush: 'sync' })
     watch(() => playerState.currentFileId, refreshHasNeighbours)
     onShellPlayerOwnerChange((owner) => {
-      if (owner === 'video' && playerState.isPlaying) this.pause()
+      if (owner === 'video') this.pause()
     })
     // A page that closes or falls asleep may never reach the next timed save.
     globalThis.document?.addEventListener('visibilitychange', () => {

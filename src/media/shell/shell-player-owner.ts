@@ -4,9 +4,7 @@ import { Listeners } from '@/base/listeners'
 export type ShellPlayerOwner = 'audio' | 'video'
 
 let owner: ShellPlayerOwner | null = null
-const listeners = new Listeners<[ShellPlayerOwner | null, ShellPlayerOwner | null]>(
-  '[ShellPlayer] owner:',
-)
+const listeners = new Listeners<[ShellPlayerOwner | null]>('[ShellPlayer] owner:')
 
 /** Only the owner acts on the shell's events and commands. */
 export const shellPlayerOwner = (): ShellPlayerOwner | null => owner
@@ -18,13 +16,15 @@ export function releaseShellPlayer(from: ShellPlayerOwner): void {
   if (owner === from) change(null)
 }
 
-/** Calls the listener with the new and the previous owner. Returns a function that removes it. */
+/**
+ * Calls the listener with the next owner while the previous one still holds the player, and can pause
+ * it. Returns a function that removes the listener.
+ */
 export const onShellPlayerOwnerChange = (
-  listener: (next: ShellPlayerOwner | null, previous: ShellPlayerOwner | null) => void,
+  listener: (next: ShellPlayerOwner | null) => void,
 ): (() => void) => listeners.add(listener)
 
 function change(next: ShellPlayerOwner | null): void {
-  const previous = owner
+  if (next !== owner) listeners.emit(next)
   owner = next
-  if (next !== previous) listeners.emit(next, previous)
 }
