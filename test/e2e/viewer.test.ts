@@ -168,6 +168,12 @@ test('plays a video where it was left, and says when it cannot', async ({ visito
   await boris.see('lightbox-play').waitFor()
   await boris.see('lightbox-play').press('Enter')
   await isPlayingFrom(10)
+  // This is what makes the browser show the video's controls.
+  const hover = film.evaluate(
+    (video) => new Promise((resolve) => video.addEventListener('pointermove', resolve)),
+  )
+  await boris.see('lightbox-video-gestures').hover()
+  await hover
   await boris.see('lightbox-video-gestures').click()
   await boris.see('lightbox-play').waitFor()
   await page.keyboard.press('Escape')
