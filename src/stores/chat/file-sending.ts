@@ -38,7 +38,8 @@ export async function attachPartTo(
   file: PickedFile,
   { kind, lang }: { kind: string; lang?: string | undefined },
 ): Promise<CommandAnswer<unknown>> {
-  if (!ownerId) return refusal('bad-params', 'Нет вложения, к которому прикрепляют')
+  const noOwner = refusal('bad-params', 'Нет вложения, к которому прикрепляют')
+  if (!(await fileDescription(ownerId, chat))) return noOwner
   const answer = await send(contract, chat, [{ file, part: { of: ownerId, role: kind } }])
   if (!answer.ok) return answer
   const [id] = answer.value.fileIds
@@ -46,8 +47,10 @@ export async function attachPartTo(
   const { errors } = await fileSendOutcome(contract, chat, [id])
   if (errors[0] !== undefined) return refusal('internal', errors[0])
 
-  const links = partLinksOf((await fileDescription(ownerId))?.info)
-  const r = withPartLink(links, { k: kind, id, ...omitNullish({ lang }) })
+  // The new list replaces the file's old one, so it must not be built from a file that is not found.
+  const owner = await fileDescription(ownerId, chat)
+  if (!owner) return noOwner
+  const r = withPartLink(partLinksOf(owner.info), { k: kind, id, ...omitNullish({ lang }) })
   const info = [{ t: PARTS_INFO_SOURCE, v: {}, r }]
   return logRefusal('file.info', await contract.command('file.info', { chat, file: ownerId, info }))
 }

@@ -1,10 +1,10 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fileRow } from '@test/support/files/file-row'
 import { until } from '@test/support/until'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
-import { fileStorePorts } from '../files/ports'
+import { fileStorePorts, type NodeFiles } from '../files/ports'
 import { orderAttachments } from './attachment-order'
 import { setUpFiles } from './files'
 import { summarizeSendingState } from './sending-state'
@@ -77,5 +77,33 @@ describe('with a file of another chat than the open one', () => {
     expect((await answer).ok).toBe(phase === 'done')
     expect(contract.asked.map(({ name }) => name)).toEqual(commands)
     expect(contract.watched('sending')).toEqual([{ chat: 'work' }])
+  })
+
+  it('keeps the parts that it has when a local node holds it and its chat is not open', async () => {
+    const { contract, store } = setUp()
+    const english = { k: 'subtitles', id: 'english', lang: 'en' }
+    const film = fileRow({ id: 'film', chatId: 'tea', info: [{ t: 'chat', v: {}, r: [english] }] })
+    const node: Pick<NodeFiles, 'find' | 'attach'> = {
+      find: async (id, chatId) => (id === 'film' && chatId === 'tea' ? film : undefined),
+      attach: async ({ name, mime, size }) => ({
+        name,
+        mime,
+        size,
+        bytes: { kind: 'staged', id: '1' },
+      }),
+    }
+    fileStorePorts.fill({ nodeFiles: node as NodeFiles })
+    onTestFinished(() => fileStorePorts.fill({ nodeFiles: null }))
+    contract.answer('file.send', () => ({ fileIds: ['spanish'] }))
+    contract.push('sending', { chatId: 'tea', sending: [] })
+    const sound = pickedFromFile(new File(['1'], 'es.opus'))
+    const part = { kind: 'audio', lang: 'es' }
+    expect(await store.attachPartTo('tea', 'film', sound, part)).toMatchObject({ ok: true })
+    const spanish = { k: 'audio', id: 'spanish', lang: 'es' }
+    expect(contract.asked.at(-1)?.params).toMatchObject({ info: [{ r: [english, spanish] }] })
+
+    // Nobody knows which parts such a file has.
+    expect(await store.attachPartTo('tea', 'gone', sound, part)).toMatchObject({ ok: false })
+    expect(contract.asked).toHaveLength(2)
   })
 })
