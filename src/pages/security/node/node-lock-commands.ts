@@ -13,8 +13,6 @@ import type { NodeAccessClient, NodeVaultState } from './node-lock-state'
 
 const PIN = /^[0-9]{4}$/
 
-export type NodeLockCommands = ReturnType<typeof nodeLockCommands>
-
 export function nodeLockCommands(vault: Pick<NodeVault, 'command'>) {
   async function run(name: string, params: object, success: string): Promise<boolean> {
     const answer = await vault.command(name, params)
