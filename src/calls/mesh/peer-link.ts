@@ -160,7 +160,7 @@ export class PeerLink {
     }
     if (this.state !== 'connected') return
     const sample = gradeLink(reports)
-    if (!this.#isHeard(sample.packetsReceived)) return
+    if (!this.#followSilence(sample.packetsReceived)) return
     await this.#adaptBitrate(sample.state)
     return { sample, appliedBitrate: this.#appliedBitrate }
   }
@@ -250,8 +250,11 @@ export class PeerLink {
     return this.offer({ iceRestart: true })
   }
 
-  /** Notices when the other side falls silent, and when it is heard again. */
-  #isHeard(packetsReceived: number): boolean {
+  /**
+   * Reports when the other side falls silent, and when it is heard again. Returns whether it is heard
+   * now.
+   */
+  #followSilence(packetsReceived: number): boolean {
     const now = Date.now()
     if (packetsReceived > this.#packetsReceived || !this.#isSentTo()) {
       this.#packetsReceived = packetsReceived

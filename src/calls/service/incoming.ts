@@ -151,7 +151,7 @@ function notice(
     // We go on as if we had noticed too, and answer.
     leave(state, 'interrupted').catch(logError('[CallService] Leaving a lost call:'))
   } else if (session?.chatId === chatId) {
-    if (isToBeJoined(session, cid)) switchTo(state, state.observe(call))
+    if (yieldsTo(session, cid)) switchTo(state, state.observe(call))
     return undefined
   }
   const { attempt } = state
@@ -171,8 +171,11 @@ function notice(
   return shown
 }
 
-/** Decides between our call and another one of the same chat. */
-function isToBeJoined(session: CallSession, cid: string): boolean {
+/**
+ * Decides between our call and another one of the same chat, which two members can start at the same
+ * time. Returns true if we should switch to the other one.
+ */
+function yieldsTo(session: CallSession, cid: string): boolean {
   // Any member can announce a call with a small id, and must not draw anybody out of a talk.
   if (session.wasConnected) return false
   if (cid < session.cid) return true

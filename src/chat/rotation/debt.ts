@@ -108,7 +108,7 @@ export function createKeyRotationSettler(
   async function settle(chatId: string): Promise<RotationState> {
     let known = await deps.facts(chatId)
     let state = rotationDebtState(known)
-    if (state === 'due' && !shouldWaitForRemover(chatId, known.debt!)) {
+    if (state === 'due' && !waitForRemover(chatId, known.debt!)) {
       await deps
         .rotate(chatId, known.debt?.reason ?? known.debt?.code ?? '')
         .catch((error: unknown) =>
@@ -131,10 +131,10 @@ export function createKeyRotationSettler(
   }
 
   /**
-   * Whether to keep waiting for the device that made the removal to deliver its key. If so,
-   * schedules another check.
+   * Gives the device that made the removal time to deliver its key: schedules another check and returns
+   * true, or returns false once the time is up.
    */
-  function shouldWaitForRemover(chatId: string, { receivedAt }: KeyRotationDebt): boolean {
+  function waitForRemover(chatId: string, { receivedAt }: KeyRotationDebt): boolean {
     if (receivedAt === undefined) return false
     const since = deps.isCatchingUp?.(chatId) ? Date.now() : receivedAt
     const left = since + REMOVER_HEAD_START_MS - Date.now()

@@ -40,7 +40,7 @@ export class SendQueue {
   update({ need, share, elsewhere }: ChunkOrder): void {
     const lost = this.#takeLost(new Set(need), elsewhere)
     const queued = new Set(this.#queue.filter((hash) => !elsewhere.has(hash)))
-    for (const hash of share) if (this.#isDue(hash)) queued.add(hash)
+    for (const hash of share) if (this.#countRequest(hash)) queued.add(hash)
     const inOrder = need.filter((hash) => queued.has(hash))
     this.#queue = [...new Set([...lost, ...inOrder])]
   }
@@ -54,8 +54,11 @@ export class SendQueue {
     return settled.filter((hash) => needed.has(hash) && !elsewhere.has(hash))
   }
 
-  /** Whether a chunk of our share should be queued. The first repeat may have crossed it in flight. */
-  #isDue(hash: string): boolean {
+  /**
+   * Returns true if a requested chunk should be queued. One that was sent already is sent again only
+   * after several requests, because the first may have crossed it in flight.
+   */
+  #countRequest(hash: string): boolean {
     const repeats = this.#sent.get(hash)
     if (repeats !== undefined && repeats + 1 < BLOB_RESEND_AFTER_REPEATS) {
       this.#sent.set(hash, repeats + 1)

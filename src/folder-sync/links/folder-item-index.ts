@@ -36,7 +36,10 @@ export class FolderItemIndex {
     )
   }
 
-  /** Lets the next pass judge the files that `seedExisting` has marked. Returns how many there were. */
+  /**
+   * Forgets the files that `seedExisting` has marked, so that the next pass treats them as new. Returns
+   * their number.
+   */
   forgetSeeded(linkId: string): Promise<number> {
     return this.db.folderSyncItems.where({ linkId, hash: '' }).delete()
   }

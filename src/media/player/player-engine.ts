@@ -241,6 +241,10 @@ export class PlayerEngine {
     }
   }
 
+  /**
+   * Plays what follows a file, and passes over the tracks that cannot be played. Returns false if
+   * nothing plays in the end.
+   */
   async #playFileAfter(fileId: string, wish: Wish & { mode: PlaybackMode }): Promise<boolean> {
     this.#setWish(wish)
     const next = await nextTrack(fileId, wish.mode)
@@ -250,11 +254,14 @@ export class PlayerEngine {
     const result = await this.#borrowAndStart(next.fileId, ticket, wish)
     if (result?.road !== 'refuse') return result !== undefined
     showPlayRefusal(result.why)
-    return this.#mayPassOver(next.fileId, wish.mode) && this.#playFileAfter(next.fileId, wish)
+    return this.#markPassedOver(next.fileId, wish.mode) && this.#playFileAfter(next.fileId, wish)
   }
 
-  /** Whether to try the track after one that does not play. Each one is passed over only once. */
-  #mayPassOver(fileId: string, mode: PlaybackMode): boolean {
+  /**
+   * Marks a track that does not play, and returns whether to try the one after it. Each is passed over
+   * only once, or a list without a playable track would go round for ever.
+   */
+  #markPassedOver(fileId: string, mode: PlaybackMode): boolean {
     if (mode === 'one' || this.#passedOver.has(fileId)) return false
     this.#passedOver.add(fileId)
     return true
@@ -396,7 +403,7 @@ export class PlayerEngine {
   /** Goes on to the next track if the player chose this one itself. */
   #passOver({ fileId, mode }: LoadedTrack): void {
     if (!mode || mode === 'stop' || fileId !== playerState.currentFileId) return
-    if (this.#mayPassOver(fileId, mode)) void this.#goToNeighbour(mode, true)
+    if (this.#markPassedOver(fileId, mode)) void this.#goToNeighbour(mode, true)
   }
 
   /** Borrows the bytes of a track anew and plays on where it stopped. */

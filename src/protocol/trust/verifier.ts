@@ -149,6 +149,7 @@ const syncOfUnknown = (wasEncrypted: boolean): TrustVerdict =>
 export const keyFingerprint = (key: string): string =>
   key ? bytesToHex(sha256(keyBytes(key)).subarray(0, 6)) : 'нет'
 
+/** Decodes a key from hex or base64. Any other text is taken as it is. */
 function keyBytes(key: string): Uint8Array {
   if (/^([0-9a-f]{2})+$/i.test(key)) return hexToBytes(key)
   try {

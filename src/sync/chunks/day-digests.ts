@@ -43,7 +43,7 @@ export async function loadDayDigests(
 ): Promise<ChunkCacheRow[]> {
   countWork('sync.chunkState.build')
   const stored = await context.storage.getChunkCachesForChat(chatId)
-  const days = (await isInStep(context, chatId, stored))
+  const days = (await checkCounts(context, chatId, stored))
     ? stored
     : await repairChunkCache(context, chatId, stored)
   return digestFilled(context, chatId, days)
@@ -68,7 +68,7 @@ export async function loadDaysFrom(
 ): Promise<ChunkCacheRow[]> {
   if (!first) return loadDayDigests(context, chatId)
   const days = await context.storage.getChunkCachesFrom(chatId, first)
-  if (await isInStep(context, chatId, days, first)) return digestFilled(context, chatId, days)
+  if (await checkCounts(context, chatId, days, first)) return digestFilled(context, chatId, days)
   context.comparedAt.delete(chatId)
   return (await loadDayDigests(context, chatId)).filter(({ date }) => date >= first)
 }
@@ -159,11 +159,11 @@ export const streamHourSpan = ({ st: streamType, d }: StreamDay, hour: string) =
 // ── Checking the day counts against the log ──
 
 /**
- * Whether the counts of the days from `from` on add up to the number of logged events. Days up to the
- * retention cutoff are skipped: their events are deleted without updating the counts, so the cutoff
- * day still matches other members'.
+ * Checks now and then whether the counts of the days from `from` on add up to the number of logged
+ * events, and returns false if they do not. Days up to the retention cutoff are skipped: their events
+ * are deleted without updating the counts, so the cutoff day still matches other members'.
  */
-async function isInStep(
+async function checkCounts(
   { storage, comparedAt, retentionCutoff }: DayDigestDeps,
   chatId: string,
   days: readonly ChunkCacheRow[],

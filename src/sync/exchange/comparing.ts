@@ -251,6 +251,7 @@ async function askOrDefer(
   if (await context.sendPlans(chatId, peer, facts)) askedChats.add(chatId)
 }
 
+/** Whether another peer may be asked now. If so, this uses up one of the few turns in each second. */
 function mayReconcile(context: SyncContext): boolean {
   const { reconciling } = context
   const isBusy = context.busyReceiving()
