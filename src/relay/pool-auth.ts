@@ -187,8 +187,9 @@ export class PoolAuth {
   /** Ends the round once the relay has given a result for every pool it challenged. */
   #endRound(connection: RelayConnection): void {
     const round = this.#rounds.get(connection)
-    if (!round || round.secrets || [...round.open].some((poolId) => !round.unknown.has(poolId)))
-      return
+    // The secrets are there until the challenge has been answered.
+    if (!round || round.secrets) return
+    if ([...round.open].some((poolId) => !round.unknown.has(poolId))) return
     for (const poolId of round.open) this.#refuse(connection, poolId, 'unknown-pool')
     const { poolIds, refusedPoolIds } = connection
     round.settle(

@@ -34,7 +34,7 @@ export async function decodeTransport(
   arrival: Arrival,
 ): Promise<DecodedEnvelope | undefined> {
   try {
-    if (isUnrequestedResponse(context, transport)) return undefined
+    if (dropIfForOthers(context, transport)) return undefined
     if (isKnockTransport(transport)) return receiveKnock(context, transport)
     if (transport.c.includes(':__debug-')) return undefined
 
@@ -80,7 +80,11 @@ export async function dropIfLogged(
   return true
 }
 
-function isUnrequestedResponse({ sync }: ChatContext, transport: TransportEnvelope): boolean {
+/**
+ * Whether an envelope is a history response that another member asked for. If so, it is dropped, and
+ * only noted.
+ */
+function dropIfForOthers({ sync }: ChatContext, transport: TransportEnvelope): boolean {
   const session = sync?.sessionOf(transport.c)
   if (!session) return false
   const { tag, hasOpenRequest, busyReceiving } = session

@@ -70,6 +70,7 @@ export async function verifyAndRouteEnvelope(
     isSyncedRecord ? ('member' as const) : getParticipation(context, transport.c),
     verifySignature(context, incoming),
   ])
+  // Each check returns the outcome of an envelope that it stops, and undefined for one that may go on.
   return (
     stoppedByLeaving(incoming, part) ??
     (await stoppedBySignature(context, incoming, verdict)) ??

@@ -55,7 +55,7 @@ async function build(
 
   const event = ProtocolV3Adapter.messageToEnvelope(message, didOrAvatarId(sender))
   const mode = knownMode ?? (await modeWithoutClass(context, message, event))
-  if (!mode || waitsForChat(context, message, event, mode, chat)) return undefined
+  if (!mode || holdUntilAssembled(context, message, event, mode, chat)) return undefined
   const recipients = isEncryptedPerRecipient(event, mode)
     ? await enhancedRecipients(context, chatId, sender, event.T)
     : undefined
@@ -109,9 +109,9 @@ const isMembership = (code: string): boolean => classifyStream(code) === 'member
 
 /**
  * Holds a message while its end-to-end encrypted chat is not assembled, because encryption needs
- * the full roster.
+ * the full roster. Returns whether the message is held.
  */
-function waitsForChat(
+function holdUntilAssembled(
   { state }: ChatContext,
   { id, chatId }: MessageView,
   { T }: ProtocolEvent,

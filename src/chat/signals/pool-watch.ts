@@ -99,7 +99,8 @@ export class PoolWatch {
   /** Returns those who are shown as online but no longer watched. */
   strangers = (): string[] => [...this.online].filter((did) => !this.#people.getHash(did))
 
-  pingPayload(mode: 'full' | 'hidden', link: PresenceLink) {
+  /** Returns what the next ping says. The watch list counts as sent with it. */
+  takePingPayload(mode: 'full' | 'hidden', link: PresenceLink) {
     // Nothing has been hashed yet.
     if (!this.#people.size) return undefined
     const payload = {

@@ -120,7 +120,7 @@ export class PresenceStore implements Presence {
   }
 
   getPingPayload = (mode: PresenceMode, link: PresenceLink) =>
-    mode === 'economy' ? undefined : this.#watches.get(link.poolId)?.pingPayload(mode, link)
+    mode === 'economy' ? undefined : this.#watches.get(link.poolId)?.takePingPayload(mode, link)
 
   processChunk(on: string[], c: number, link: PresenceLink): void {
     const watch = this.#watches.get(link.poolId)

@@ -74,11 +74,12 @@ export async function openWithAnyEpoch(
   payload: string,
 ): Promise<DecryptedPayload> {
   const opened = await keyManager.openUnderAnyEpoch(chatId, type, payload)
-  if (!opened) throw await whyClosed(keyManager, chatId, type)
+  if (!opened) throw await decryptionError(keyManager, chatId, type)
   return opened
 }
 
-async function whyClosed(
+/** Returns the error to throw when none of the chat's keys decrypts a part of an envelope. */
+async function decryptionError(
   keyManager: ChatKeyManager,
   chatId: string,
   type: ChatKeyType,
@@ -148,7 +149,7 @@ export class EnvelopeBatch {
 
   async #metadataOf({ e }: TransportEnvelope): Promise<ProtocolEvent> {
     const opened = await this.#openUnder('meta', e)
-    if (!opened) throw await this.#whyClosed('meta')
+    if (!opened) throw await this.#decryptionError('meta')
     const metadata = readEvent(safeJsonParse(opened.text))
     if (!metadata) throw new Error('Metadata parse failed')
     return metadata
@@ -203,7 +204,7 @@ export class EnvelopeBatch {
   ): Promise<EventContent | null> {
     const opened = await this.#openUnder('content', payload)
     if (!opened) {
-      const reason = await this.#whyClosed('content')
+      const reason = await this.#decryptionError('content')
       if (!(reason instanceof ChatKeysMissingError)) throw reason
       this.#warn(transport, 'не открыть: нет ключа содержимого')
       return null
@@ -261,8 +262,8 @@ export class EnvelopeBatch {
     return opened
   }
 
-  #whyClosed(type: ChatKeyType): Promise<Error> {
-    return whyClosed(this.deps.keyManager, this.chatId, type)
+  #decryptionError(type: ChatKeyType): Promise<Error> {
+    return decryptionError(this.deps.keyManager, this.chatId, type)
   }
 
   #warn({ id }: TransportEnvelope, reason: string): void {

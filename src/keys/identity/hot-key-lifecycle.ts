@@ -20,9 +20,13 @@ export const ensureHotKey = (
   db: KeyDatabase,
   avatarId: string,
   store?: KeyStore,
-): Promise<HotKeyRow> => ensuring.share(db, avatarId, () => usableHotKey(db, avatarId, store))
+): Promise<HotKeyRow> => ensuring.share(db, avatarId, () => findOrCreateHotKey(db, avatarId, store))
 
-async function usableHotKey(
+/**
+ * Returns the avatar's current hot key. If the reference to it is lost, takes up the key that most
+ * likely was the current one; an avatar that never had a key gets its first.
+ */
+async function findOrCreateHotKey(
   db: KeyDatabase,
   avatarId: string,
   store: KeyStore | undefined,

@@ -79,7 +79,10 @@ export class MirrorWatches {
     }
   }
 
-  /** A watch that is aimed elsewhere under its name keeps its tag, if the view is the same. */
+  /**
+   * Returns the tag for a new watch. A named watch takes over the tag of the last one of that name, if
+   * that had the same view: the node then changes that watch and sends only what is different.
+   */
   #aimTag(name: string | undefined, view: ViewName): number {
     const tag = name && this.#named.get(name)
     if (tag === undefined || tag === '') return this.deps.takeTag()
