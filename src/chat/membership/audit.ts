@@ -51,10 +51,13 @@ export function planClassDeclaration(
   return checked.ok ? { kind: 'declare', fields } : needsDecision(checked.reason)
 }
 
+/** What to do about the keys that members have joined with and not proven to be theirs. */
 export interface ReissuePlan {
-  /** True if some of the unproven keys belong to this identity. */
+  /** Whether this identity has to announce itself again, because one of the keys is its own. */
   reissue: boolean
+  /** The own keys, other than the current one, for which that announcement brings proofs. */
   keyProofsFor: string[]
+  /** The keys of others, which only they can prove. */
   foreign: string[]
 }
 

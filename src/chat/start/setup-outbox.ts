@@ -28,9 +28,11 @@ export function setupOutbox(context: WritingContext): void {
   })
 }
 
+/** Stores an item of the outbox. An error makes the outbox try again later. */
 async function persist({ db, outbox, state }: WritingContext, item: OutboxItem): Promise<void> {
   if (item.type === 'raw_event') return db.saveRawEvent(item.payload)
   const { targetMessageId: target } = item.payload
+  // An edit or a deletion must not be stored before the message that it changes.
   if (target && outbox.has(target)) throw new Error(`Message ${target} is not stored yet`)
   const { localOps } = state
   const isUnsent = localOps.isPending(item.id) && !localOps.getEnvelopeState(item.id)

@@ -131,7 +131,7 @@ export interface FilesSource extends DatabaseSource {
   holdersOf?(chat: string, file: string): FileHolder[] | undefined
   /** Returns the reason why a running download is making no progress. */
   stalledOf?(chat: string, file: string): string | undefined
-  /** Returns what automatic downloads are decided by. */
+  /** Returns the settings and the connection that decide about automatic downloads. */
   autoSkipContext?(): AutoDownloadContext
 }
 

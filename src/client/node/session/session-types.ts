@@ -42,7 +42,7 @@ export interface Handshake extends Pick<SessionDeps, 'gate' | 'keys' | 'device' 
   pause: (refusal: GateRefusal) => Promise<void>
 }
 
-/** A newer handshake has begun, or the link is gone. The older one stops without a word. */
+/** A newer handshake has begun, or the link is gone. The older one ends without an error message. */
 export class HandshakeSuperseded extends Error {
   override readonly name = 'HandshakeSuperseded'
 }

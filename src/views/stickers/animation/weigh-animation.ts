@@ -43,7 +43,8 @@ export function weighAnimation(animation: Fields): number {
       const byIndex = firstBy('ind', layers)
       // Layers need no index if no other layer refers to them.
       byIndex.delete(undefined)
-      // The player follows every layer with the parent's index, and takes "1" for 1.
+      // Several layers can have the index that a child names as its parent's, and the player moves the
+      // child with each of them. It accepts the index as a number or as a string.
       const parents = groupBy(layers, ({ ind }) => Number(ind ?? NaN))
       parents.delete(NaN)
       const ancestors = new Map<Fields, number>()
