@@ -70,12 +70,9 @@ export function catchUpPool(
     logError('[ChatService] Failed to resend pending messages:'),
   )
   resendOwnRotations(context, chatIds).catch(logError('[ChatService] Rotations not resent:'))
-  const files = context.fileService
-  if (!files) return
-  for (const chatId of chatIds)
-    files.resumeDownloads(chatId).catch((error: unknown) => {
-      console.error(`[ChatService] Failed to resume downloads for ${chatId}:`, error)
-    })
+  context.fileService
+    ?.resumeDownloads(chatIds)
+    .catch(logError('[ChatService] Failed to resume downloads:'))
 }
 
 export function settleKeyRotationLater(context: ChatContext, chatId: string): void {

@@ -93,14 +93,19 @@ export class Downloads {
     )
   }
 
-  /** Restarts a chat's downloads that a lost connection or a closed page has interrupted. */
-  async resumeDownloads(chatId: string): Promise<void> {
+  /** Restarts the chats' downloads that a lost connection or a closed page has interrupted. */
+  async resumeDownloads(chatIds: readonly string[]): Promise<void> {
     const { db, transfers } = this.deps
-    transfers.existing(chatId)?.resendActiveDownloads()
-    const rows = await db.fileMetadata.where({ chatId }).filter(isInterrupted).toArray()
+    for (const chatId of chatIds) transfers.existing(chatId)?.resendActiveDownloads()
+    // One query for all: an account has hundreds of chats, and they reconnect together.
+    const rows = await db.fileMetadata
+      .where('chatId')
+      .anyOf(chatIds)
+      .filter(isInterrupted)
+      .toArray()
     const idle = rows.filter(({ id }) => !this.running(id))
-    if (idle.length) console.log(`[FileService] Продолжаем ${idle.length} загрузок чата ${chatId}`)
-    for (const { id } of idle) this.restart(id, chatId)
+    if (idle.length) console.log(`[FileService] Продолжаем ${idle.length} загрузок`)
+    for (const { id, chatId } of idle) this.restart(id, chatId)
   }
 
   wakeStalled(chatId: string, fileId: string, knownHolder?: BlobPeer): void {

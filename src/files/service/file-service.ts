@@ -86,7 +86,8 @@ export class FileService {
   readonly fetchChunks = this.#method(ranges.fetchChunks)
   readonly openRangeReader = this.#method(ranges.openRangeReader)
   readonly cancelDownload = (fileId: string) => this.#context.downloads.cancelDownload(fileId)
-  readonly resumeDownloads = (chatId: string) => this.#context.downloads.resumeDownloads(chatId)
+  readonly resumeDownloads = (chatIds: readonly string[]) =>
+    this.#context.downloads.resumeDownloads(chatIds)
   readonly deleteFileBlobs = this.#method(deletion.deleteFileBlobs)
 
   // ── Queries ──
