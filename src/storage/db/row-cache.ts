@@ -6,6 +6,8 @@ import {
   type DBCoreMutateRequest,
   type DBCoreTable,
   type Middleware,
+  type PromiseExtended,
+  type Table,
 } from 'dexie'
 import { countWork } from '@/base/counters'
 import { hasBroadcastChannel, onPageReturn } from './watch-table'
@@ -139,6 +141,29 @@ export const KivIdCache = (databaseName: () => string): Middleware<DBCore> => ({
     }
   },
 })
+
+/**
+ * Lets `get` return cached rows without opening a transaction, which takes longer than the read. Inside
+ * a transaction or a live query, the library still has to see the read.
+ */
+export function skipTransactionsForCachedRows(db: Dexie, tables: readonly Table[]): void {
+  for (const table of tables) {
+    const read = table.get.bind(table) as (key: unknown) => PromiseExtended<unknown>
+    const get = (key: unknown) => {
+      const maySkip = db.isOpen() && !Dexie.currentTransaction && !zone().subscr
+      const state = maySkip ? states.get(`idb://${db.name}/${table.name}/`) : undefined
+      const row = state?.take(key)
+      if (row === undefined) return read(key)
+      state?.count('hit')
+      return Dexie.Promise.resolve(row)
+    }
+    // Its overloads differ only in their types.
+    table.get = get as typeof table.get
+  }
+}
+
+/** The library's promise zone. It has the field `subscr` while a live query runs. */
+const zone = () => (Dexie.Promise as unknown as { PSD: { subscr?: object } }).PSD
 
 function listen(): void {
   if (listening) return

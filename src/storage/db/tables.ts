@@ -3,7 +3,7 @@ import { Listeners } from '@/base/listeners'
 import { sleep } from '@/base/sleep'
 import { KivDerivedFields } from './derived-fields'
 import { freshRowsMiddleware } from './fresh-rows'
-import { KivIdCache } from './row-cache'
+import { KivIdCache, skipTransactionsForCachedRows } from './row-cache'
 import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from '../schema'
 import { ArrivingEvents } from '../log/arriving-events'
 import { UnverifiedEvents } from '../log/unverified-events'
@@ -56,6 +56,7 @@ export class ChatTables extends TypedDexie {
     this.use(freshRowsMiddleware)
     this.use(KivDerivedFields(() => this.name))
     this.use(KivIdCache(() => this.name))
+    skipTransactionsForCachedRows(this, [this.chats, this.hotKeys])
     this.on('ready', () => this.connected(), true)
     this.on('versionchange', (event) => this.deletedElsewhere(event))
   }
