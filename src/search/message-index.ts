@@ -19,6 +19,8 @@ const FILES_TERMS_VERSION = 1
 const SEARCH_FLUSH_DELAY_MS = 30
 const SEARCH_BATCH_ROWS = 200
 const SWEEP_BATCH_IDS = 500
+/** The number of chats that a sweep compares in one transaction. */
+const SWEEP_BATCH_CHATS = 50
 
 export interface SweepStatistics {
   indexed: number
@@ -151,8 +153,17 @@ export class MessageSearchIndex {
       ...((await messagesView.orderBy('chatId').uniqueKeys()) as string[]),
       ...((await messageSearch.orderBy('chatId').uniqueKeys()) as string[]),
     ])
+    const marks = await this.db.searchMeta.toArray()
+    const indexed = new Set(
+      marks.flatMap(({ key, version }) => (version === INDEX_VERSION ? key : [])),
+    )
     const statistics = { indexed: 0, removed: 0, rebuilt: 0 }
-    for (const chatId of chatIds) add(statistics, await this.sweepChat(chatId))
+    for (const batch of batchesOf([...chatIds], SWEEP_BATCH_CHATS)) {
+      const outdated = await this.outOfStep(batch)
+      for (const chatId of batch)
+        if (outdated.has(chatId) || !indexed.has(`chat:${chatId}`))
+          add(statistics, await this.sweepChat(chatId))
+    }
     await this.mark('indexer', INDEX_VERSION, new Date())
     return statistics
   }
@@ -188,13 +199,14 @@ export class MessageSearchIndex {
   }
 
   /**
-   * Whether a chat has as many search rows as messages, and the same newest one. A write that the
-   * index has missed was made just before the page closed, so it shows in one of the two.
+   * Returns those of the chats that do not have as many search rows as messages, with the same newest
+   * one. A write that the index has missed was made just before the page closed, so it shows in one of
+   * the two.
    */
-  private isInStep(chatId: string): Promise<boolean> {
+  private async outOfStep(chatIds: readonly string[]): Promise<ReadonlySet<string>> {
     const { messagesView, messageSearch } = this.db
     const sides = [messagesView.where('[chatId+pos]'), messageSearch.where('[chatId+ts]')]
-    return this.db.transaction('r', messagesView, messageSearch, async () => {
+    const isInStep = async (chatId: string) => {
       const [messages, rows] = await Promise.all(
         sides.map((places) => {
           const here = () => places.between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
@@ -202,12 +214,16 @@ export class MessageSearchIndex {
         }),
       )
       return messages![0] === rows![0] && messages![1][0] === rows![1][0]
-    })
+    }
+    const inStep = await this.db.transaction('r', messagesView, messageSearch, () =>
+      Promise.all(chatIds.map(isInStep)),
+    )
+    return new Set(chatIds.filter((_, at) => !inStep[at]))
   }
 
   /** Adds missing search rows, and removes those without a message. */
   private async repairRows(chatId: string): Promise<Omit<SweepStatistics, 'rebuilt'>> {
-    if (await this.isInStep(chatId)) return { indexed: 0, removed: 0 }
+    if (!(await this.outOfStep([chatId])).size) return { indexed: 0, removed: 0 }
     const { messagesView, messageSearch } = this.db
     const [messages, rows] = await this.db.transaction('r', messagesView, messageSearch, () =>
       Promise.all([
