@@ -117,7 +117,11 @@ export class SyncRequests {
     console.log(`[Lifecycle] Flushing ${this.#pending.size} pending syncs`)
     const chatIds = [...this.#pending]
     this.#pending.clear()
-    await this.#early.add(chatIds)
+    const isReturned = (chatId: string) => this.#returned.has(chatId)
+    await Promise.all([
+      this.#raised.add(chatIds.filter(isReturned)),
+      this.#early.add(chatIds.filter((chatId) => !isReturned(chatId))),
+    ])
   }
 
   cleanup(): void {
@@ -170,6 +174,7 @@ export class SyncRequests {
   }
 
   async #syncRaised(chatId: string): Promise<void> {
+    if (!this.adoptSyncCoordinator()) return void this.#pending.add(chatId)
     const byHand = this.#returned.delete(chatId)
     if (byHand) console.log(`[Lifecycle] Requesting sync for ${chatId}`)
     const message = byHand
