@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
+import { seatsInAllChats } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
@@ -237,7 +238,7 @@ async function refreshChatsWith(
   isAffected: (chat: ChatRow) => boolean = () => true,
 ): Promise<void> {
   if (!dids.length) return
-  const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
+  const seats = await seatsInAllChats(db, dids)
   const chats = await db.chats.bulkGet([...new Set(seats.map(({ chatId }) => chatId))])
   for (const chat of chats) {
     if (!chat || !isAffected(chat)) continue

@@ -51,9 +51,8 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
 
 /** Completes the chats whose last events were applied just before the page closed. */
 export async function resumeAssembly(context: ChatContext): Promise<void> {
-  const isIncomplete = ({ assemblyMissing }: ChatRow) => Boolean(assemblyMissing)
-  for (const id of await context.db.chats.filter(isIncomplete).primaryKeys())
-    await ensureChatAssembled(context, id)
+  for (const { id, assemblyMissing } of await context.db.chats.toArray())
+    if (assemblyMissing) await ensureChatAssembled(context, id)
 }
 
 /** A sticker's invite can call any chat a pack, until the chat's genesis says otherwise. */

@@ -1,3 +1,4 @@
+import { inBatches } from '@/base/in-batches'
 import { ChatFactsCache } from '@/protocol/trust/chat-facts'
 import { PermissionChecker } from '@/protocol/trust/permissions'
 import { JournalSenderKeyResolver } from '@/protocol/trust/sender-keys'
@@ -27,8 +28,15 @@ export class MembershipSources {
     this.storage = hasBroadcastChannel() ? this.cache.withClassDeclarationCache(storage) : storage
     this.facts = new ChatFacts(storage, this.cache)
 
+    // Thousands are looked up after a start and in a burst, and opening a transaction costs more than
+    // the look-up.
+    const findSeat = inBatches((wanted: [chatId: string, did: string][]) =>
+      db.transaction('r', db.chatIntroductions, () =>
+        Promise.all(wanted.map((seat) => storage.findIntroductionByDid(...seat))),
+      ),
+    )
     const findByDid = async (chatId: string, did: string) => {
-      const seat = await storage.findIntroductionByDid(chatId, did)
+      const seat = await findSeat([chatId, did])
       return seat && viewOf(seat)
     }
     const activeSeats = async (chatId: string) =>

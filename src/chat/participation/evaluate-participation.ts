@@ -5,6 +5,7 @@ import {
   getReadCursor,
 } from '@/storage/messages/read-cursors'
 import type { ChatRow } from '@/storage/schema'
+import { seatsInAllChats } from '@/storage/user/identities'
 import {
   nextParticipation,
   type OwnSeat,
@@ -120,7 +121,7 @@ async function chatsInDoubt({ db, state }: Pick<ChatContext, 'db' | 'state'>): P
   const dids = new Map(avatars.map(({ id, did }) => [id, did]))
   const actorDid = state.eventStore.getActorDid()
   const own = [...dids.values(), actorDid].filter(Boolean)
-  const seats = await db.chatIntroductions.where('avatarDid').anyOf(own).toArray()
+  const seats = await seatsInAllChats(db, own)
   const seated = new Map<string, Set<string>>()
   for (const { chatId, avatarDid, isActive } of seats)
     if (isActive) seated.set(chatId, (seated.get(chatId) ?? new Set()).add(avatarDid))

@@ -135,7 +135,9 @@ export class MembershipCache {
     try {
       for (let at = 0; at < chatIds.length; at += READ_AT_ONCE) {
         const chats = chatIds.slice(at, at + READ_AT_ONCE)
-        const counts = await Promise.all(chats.map((chatId) => this.#read(chatId, database)))
+        const counts = await database.transaction('r', database.chatIntroductions, () =>
+          Promise.all(chats.map((chatId) => this.#read(chatId, database))),
+        )
         for (const count of counts) seats += count
       }
     } finally {

@@ -1,4 +1,6 @@
 import type { Table } from 'dexie'
+import { inBatches } from '@/base/in-batches'
+import { perOwner } from '@/base/per-owner'
 import { sha256Hex } from '@/protocol/encoding'
 import {
   type ChatKeyRecord,
@@ -25,6 +27,15 @@ export interface ExtraWrite {
   tables: readonly Table[]
   write(): Promise<unknown>
 }
+
+/** Reads the keys of a chat. After a start, those of hundreds are read at the same time. */
+const readRowsFrom = perOwner((db: KeyDatabase) =>
+  inBatches((chatIds: string[]) =>
+    db.transaction('r', db.chatKeys, () =>
+      Promise.all(chatIds.map((chatId) => db.chatKeys.where({ chatId }).toArray())),
+    ),
+  ),
+)
 
 /** Caches one chat's keys and keeps the cache in sync with the database. */
 export class ChatKeyring {
@@ -143,7 +154,7 @@ export class ChatKeyring {
   private async load(): Promise<void> {
     const { revision, handles } = this
     try {
-      const rows = await this.db.chatKeys.where({ chatId: this.chatId }).toArray()
+      const rows = await readRowsFrom(this.db)(this.chatId)
       const chain = await Promise.all(rows.map((row) => this.recordOf(row, handles)))
       if (revision === this.revision) this.cache(sortNewestFirst(chain))
     } finally {

@@ -266,18 +266,17 @@ function commonStream(codes: readonly string[]): StreamType | undefined {
 
 /** Returns the time (ms) of the chat's newest synced event, or null if there is none. */
 export async function lastReceivedAt(db: ChatTables, chatId: string): Promise<number | null> {
+  const isReceived = ({ syncedAt }: RawEventRow) => Boolean(syncedAt)
   const pages = pagesOf(db, {
     index: ['chatId', 'wallClockTime'],
     from: [chatId, new Date(0)],
     to: [chatId, new Date()],
     newestFirst: true,
-    // The first row usually matches. Otherwise, the search goes on in ever larger pages.
-    size: 1,
-    growth: 4,
+    until: isReceived,
   })
   for await (const page of pages) {
-    const received = page.find((row) => row.syncedAt)
-    if (received) return received.wallClockTime.getTime()
+    const last = page.at(-1)!
+    if (isReceived(last)) return last.wallClockTime.getTime()
   }
   return null
 }
@@ -330,10 +329,8 @@ interface Walk {
   /** Defaults to `from`. */
   to?: IndexableType
   newestFirst?: boolean
-  /** The number of rows on the first page. */
-  size?: number
-  /** How many times larger each next page is, up to the usual size. Defaults to 1. */
-  growth?: number
+  /** Ends the scan after the first row that matches. Only for scans that go backwards. */
+  until?: (row: RawEventRow) => boolean
 }
 
 interface Place {
@@ -343,21 +340,20 @@ interface Place {
 
 /** Reads each page in a separate transaction, so that a long scan does not block writers. */
 async function* pagesOf(db: ChatTables, walk: Walk): AsyncGenerator<RawEventRow[]> {
-  let { size = db.eventPageSize } = walk
   let after: Place | undefined
   do {
-    const { rows, last } = await readPage(db, { ...walk, size }, after)
+    const { rows, last } = await readPage(db, walk, after)
     if (rows.length) yield rows
     after = last
-    size = Math.min(size * (walk.growth ?? 1), db.eventPageSize)
   } while (after)
 }
 
 function readPage(
   db: ChatTables,
-  { index, from, to = from, newestFirst = false, size }: Walk & { size: number },
+  { index, from, to = from, newestFirst = false, until }: Walk,
   after: Place | undefined,
 ): Promise<{ rows: RawEventRow[]; last?: Place }> {
+  const size = db.eventPageSize
   return db.transaction('r', db.rawEvents, async ({ idbtrans }) => {
     const { core } = db.rawEvents
     const [lower, upper] = newestFirst ? [from, after?.key ?? to] : [after?.key ?? from, to]
@@ -383,7 +379,9 @@ function readPage(
         if (distance === 0) return cursor.continue()
         if (distance < 0 !== newestFirst) return cursor.continuePrimaryKey(after.key, after.id)
       }
-      rows.push(cursor.value as RawEventRow)
+      const row = cursor.value as RawEventRow
+      rows.push(row)
+      if (until?.(row)) return cursor.stop()
       if (rows.length < size) return cursor.continue()
       last = { key: cursor.key as IndexableType, id }
       cursor.stop()

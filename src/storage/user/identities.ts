@@ -100,6 +100,20 @@ export async function seatsOf(db: ChatTables, chatId: string, did: string): Prom
   return near.filter((seat) => seat.avatarDid === did && seat.chatId === chatId)
 }
 
+/**
+ * Returns the seats that any of these DIDs has in any chat. `anyOf` would read them one by one, and an
+ * identity has hundreds.
+ */
+export async function seatsInAllChats(
+  { chatIntroductions }: Pick<ChatTables, 'chatIntroductions'>,
+  dids: readonly string[],
+): Promise<SeatRow[]> {
+  const held = [...new Set(dids)].map((did) =>
+    chatIntroductions.where('avatarDid').equals(did).toArray(),
+  )
+  return (await Promise.all(held)).flat()
+}
+
 /** Returns the DID's active seat in the chat, or else its newest closed one. */
 export async function getIntroductionByDid(
   db: ChatTables,

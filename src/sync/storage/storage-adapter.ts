@@ -1,4 +1,5 @@
 import { Dexie } from 'dexie'
+import { inBatches } from '@/base/in-batches'
 import { STREAM_TYPES } from '@/protocol/codes'
 import { pinnedAccessState } from '@/protocol/events/genesis'
 import type { StreamType } from '@/protocol/types'
@@ -67,7 +68,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
       return key ? timeIn(key).getTime() : null
     },
 
-    getLatestReceivedEventTimestamp: (chatId) => db.lastReceivedAt(chatId),
+    // After a start, this is asked for hundreds of chats.
+    getLatestReceivedEventTimestamp: inBatches((chatIds: string[]) =>
+      db.transaction('r', rawEvents, () =>
+        Promise.all(chatIds.map((chatId) => db.lastReceivedAt(chatId))),
+      ),
+    ),
 
     async getLoggedIds(ids) {
       const isHeld = (id: string) => db.arrivingEvents.has(id) || isRefused(id)

@@ -4,6 +4,7 @@ import { groupBy } from '@/base/group-by'
 import { peerDidOf, resolveDirectChatTitles } from '@/chat/send/direct-chat-titles'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
+import { seatsInAllChats } from '@/storage/user/identities'
 import type { LocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatRow, StopWatch } from '../../contract/types'
 import type { ChatsSource } from '../deps'
@@ -167,10 +168,7 @@ class ChatList {
     const seats = changed?.flatMap((seat) => seat ?? [])
     // A deleted seat cannot be traced to its chat or person, so reload everything.
     if (!seats || seats.length < ids!.length) {
-      const own = await chatIntroductions
-        .where('avatarDid')
-        .anyOf(ownDids.filter(isNonEmptyString))
-        .toArray()
+      const own = await seatsInAllChats(this.source.db, ownDids.filter(isNonEmptyString))
       this.#ownSeats.clear()
       this.#takeOwnSeats(own)
       return undefined
