@@ -1,7 +1,8 @@
-import { isNonEmptyString, omitNullish } from '@/base/values'
+import { omitNullish } from '@/base/values'
 import { isRecord } from '@/protocol/encoding'
 import {
   isStickerFormat,
+  readStickerEmoji,
   type StickerDefinition,
   type StickerFormat,
 } from '@/protocol/events/sticker-packs'
@@ -42,7 +43,7 @@ export function readStickerRecord(state: unknown): StickerRecordState {
   return {
     order: numberOf(or) ?? 0,
     ...omitNullish({
-      emoji: isNonEmptyString(em) ? em : undefined,
+      emoji: readStickerEmoji(em),
       w: numberOf(w),
       h: numberOf(h),
       format: isStickerFormat(fm) ? fm : undefined,

@@ -67,6 +67,19 @@ const isBase64 = (value: unknown): value is string =>
 const MAX_THUMB_CHARS = 64 * 1024
 const MAX_NAME_CHARS = 200
 
+const MAX_EMOJI_CHARS = 64
+const MAX_TAGS = 100
+
+const readTags = (value: unknown): string[] | undefined =>
+  Array.isArray(value)
+    ? value
+        .slice(0, MAX_TAGS)
+        .filter(isNonEmptyString)
+        .filter((tag) => tag.length <= MAX_NAME_CHARS)
+    : undefined
+/** Returns undefined for a longer text, since packs are kept in rows and copied into each message. */
+export const readStickerEmoji = (value: unknown): string | undefined =>
+  isNonEmptyString(value) && value.length <= MAX_EMOJI_CHARS ? value : undefined
 const readThumb = (value: unknown): string =>
   isBase64(value) && value.length <= MAX_THUMB_CHARS ? value : ''
 const readSide = (value: unknown): number =>
@@ -145,10 +158,7 @@ function readSticker(
     chunks: file.chunks,
     size: file.size,
     ...(ek && { ek, iv, hash, chunkSize }),
-    ...omitNullish({
-      emoji: isNonEmptyString(emoji) ? emoji : undefined,
-      tags: Array.isArray(tags) ? tags.filter(isNonEmptyString) : undefined,
-    }),
+    ...omitNullish({ emoji: readStickerEmoji(emoji), tags: readTags(tags) }),
   }
 }
 

@@ -14,8 +14,10 @@ import { showOutcome } from '../dialogs/toast'
 import { navigate } from '../navigation'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
 
-/** A larger file is taken for an account file only if its name says so. */
-const ACCOUNT_FILE_MAX_BYTES = 8 * 1024 * 1024
+/** The largest file that is read to find out whether it is an account file. */
+const MAX_UNNAMED_BYTES = 8 * 1024 * 1024
+/** The same for one whose name says so. Reading a video under such a name would end the app. */
+const MAX_NAMED_BYTES = 256 * 1024 * 1024
 
 /** The files that wait for the user to choose a chat. */
 const pending = shallowRef<readonly SharedFile[]>([])
@@ -76,7 +78,7 @@ export async function handleSharedFiles(files: readonly SharedFile[]): Promise<v
 
 async function isAccountFile([file, another]: readonly SharedFile[]): Promise<boolean> {
   if (!file || another) return false
-  if (!isAccountFileName(file.name) && file.size > ACCOUNT_FILE_MAX_BYTES) return false
+  if (file.size > (isAccountFileName(file.name) ? MAX_NAMED_BYTES : MAX_UNNAMED_BYTES)) return false
   try {
     return isAccountFileText(await (await readSharedFile(file)).text())
   } catch (error) {
