@@ -1,0 +1,127 @@
+import { expect, it, vi } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
+import { testRelay } from '@test/support/relay/relay-client'
+import { byClock, clockAhead, useDeviceClocks } from '@test/support/device-clock'
+import { until } from '@test/support/until'
+import { ensureLocalUser } from '@/storage/user/local-user'
+
+vi.mock(import('@/protocol/time'), async (original) =>
+  (await import('@test/support/device-clock')).mockTime(original),
+)
+vi.mock(import('@/storage/messages/relay-clock'), async (original) =>
+  (await import('@test/support/device-clock')).mockRelayClock(original),
+)
+
+const BORIS = { avatarDid: 'did:kiv:avatar-boris', currentName: 'Boris' }
+const VERA = { avatarDid: 'did:kiv:avatar-vera', currentName: 'Vera' }
+
+async function twoDevices(options: Parameters<AccountDevice['device']>[2] = {}) {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay, options)
+  /** Waits until the check passes on both devices, sending their batch windows meanwhile. */
+  const onBoth = (check: (device: AccountDevice) => unknown) =>
+    until(async () => {
+      for (const device of [phone, laptop]) {
+        await device.client.service.collections.flush()
+        await check(device)
+      }
+    })
+  await onBoth(async (device) => expect(await device.values('devices')).toHaveLength(2))
+  return { relay, phone, laptop, onBoth }
+}
+
+const user = ({ client }: AccountDevice) => client.avatar.id
+const people = async (device: AccountDevice) =>
+  (await device.contacts.getContacts(user(device))).map(({ lastKnownName }) => lastKnownName).sort()
+const folderNames = async ({ client }: AccountDevice) =>
+  (await client.db.chatFolders.toArray()).flatMap(({ isSystem, name }) => (isSystem ? [] : name))
+
+it('keeps contacts, blocks, pins and settings when an older account file is merged', async () => {
+  const { phone, laptop, onBoth } = await twoDevices()
+  const chat = await phone.client.create()
+  await phone.contacts.addToContacts(user(phone), BORIS)
+  const { syncChatId = '' } = await ensureLocalUser(phone.client.db)
+  const [poolSlug = ''] = syncChatId.split(':')
+  const storage = { chatName: 'Sync', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const former = await phone.client.create({ ...storage, poolSlug, isSystem: true })
+  const file = await phone.exportFile(former)
+  await phone.contacts.addToContacts(user(phone), VERA)
+  await phone.changeSettings({ language: 'ru' })
+  await phone.command('block.add', { did: 'did:mallory' })
+  await phone.command('chat.pin', { chat, pinned: true })
+  await onBoth(async (device) => expect(await people(device)).toEqual(['Boris', 'Vera']))
+
+  await laptop.importFile(file)
+  await laptop.contacts.updateContact(user(laptop), BORIS.avatarDid, { nickname: 'Bob' })
+  await onBoth(async (device) => {
+    expect(await people(device)).toEqual(['Boris', 'Vera'])
+    expect(await device.contacts.getNickname(user(device), BORIS.avatarDid)).toBe('Bob')
+    expect(await device.settings()).toMatchObject({ language: 'ru' })
+    expect(await device.values('pinned')).toHaveLength(1)
+    expect(device.client.db.blockedPeople).toContain('did:mallory')
+    expect(await ensureLocalUser(device.client.db)).toMatchObject({ syncChatId })
+  })
+})
+
+it('removes from a device that was away what the other one removed meanwhile', async () => {
+  const { relay, phone, laptop, onBoth } = await twoDevices()
+  const { id } = await phone.folders.createFolder({ name: 'Work' })
+  for (const person of [BORIS, VERA]) await phone.contacts.addToContacts(user(phone), person)
+  await phone.changeSettings({ composerFormat: 'md', language: 'ru' })
+  await onBoth(async (device) => {
+    expect(await people(device)).toHaveLength(2)
+    expect(await folderNames(device)).toEqual(['Work'])
+    expect(await device.settings()).toMatchObject({ composerFormat: 'md', language: 'ru' })
+  })
+
+  laptop.client.fuse.blow()
+  await phone.folders.deleteFolder(id)
+  await phone.contacts.removeFromContacts(user(phone), BORIS.avatarDid)
+  await phone.changeSettings({ composerFormat: undefined })
+  await phone.client.service.collections.flush()
+  relay.client('laptop').cut()
+  const back = await laptop.restart()
+  await until(async () => {
+    expect(await people(back)).toEqual(['Vera'])
+    expect(await folderNames(back)).toEqual([])
+    expect(await back.settings()).not.toHaveProperty('composerFormat')
+    expect(await back.settings()).toMatchObject({ language: 'ru' })
+  })
+})
+
+it('follows the last change although one clock is ten minutes fast', async () => {
+  useDeviceClocks()
+  const clock = clockAhead(600_000)
+  const { phone, laptop, onBoth } = await twoDevices({ clock })
+  const onLaptop = <Result>(work: () => Result) => byClock(clock, work)
+  const { id } = await onLaptop(() => laptop.folders.createFolder({ name: 'Work' }))
+  await onLaptop(() => laptop.contacts.addToContacts(user(laptop), BORIS))
+  await onLaptop(() => laptop.changeSettings({ language: 'es-AR' }))
+  await onBoth(async (device) => {
+    expect(await people(device)).toEqual(['Boris'])
+    expect(await folderNames(device)).toEqual(['Work'])
+    expect(await device.settings()).toMatchObject({ language: 'es-AR' })
+  })
+
+  // Each change comes minutes before the time that the laptop gave its own.
+  for (const [language, name] of [
+    ['en', 'Office'],
+    ['ru', 'Garden'],
+  ] as const) {
+    await phone.changeSettings({ language })
+    await phone.folders.updateFolder(id, { name })
+    await phone.contacts.updateContact(user(phone), BORIS.avatarDid, { nickname: name })
+    await onBoth(async (device) => {
+      expect(await device.settings()).toMatchObject({ language })
+      expect(await folderNames(device)).toEqual([name])
+      expect(await device.contacts.getNickname(user(device), BORIS.avatarDid)).toBe(name)
+    })
+  }
+  await phone.contacts.removeFromContacts(user(phone), BORIS.avatarDid)
+  await phone.changeSettings({ language: undefined })
+  await onBoth(async (device) => {
+    expect(await people(device)).toEqual([])
+    expect(await device.settings()).not.toHaveProperty('language')
+  })
+})
