@@ -1,6 +1,7 @@
 import { afterAll, afterEach, describe, it, onTestFinished, vi } from 'vitest'
 import { OPERATIONS, REMOVALS } from '@test/support/scenario/operations'
 import { playRound } from '@test/support/scenario/play-round'
+import { ACCOUNT_DATA } from '@test/support/scenario/account-data'
 import { SHARED_DATA } from '@test/support/scenario/shared-data'
 
 // A client watches tables for as long as its page lives. Here all pages share a process, and the
@@ -14,6 +15,14 @@ vi.mock(import('@/storage/db/watch-table'), async (importOriginal) => {
   }
   return { ...original, watchTable }
 })
+
+// Each device can have its own clock.
+vi.mock(import('@/protocol/time'), async (original) =>
+  (await import('@test/support/device-clock')).mockTime(original),
+)
+vi.mock(import('@/storage/messages/relay-clock'), async (original) =>
+  (await import('@test/support/device-clock')).mockRelayClock(original),
+)
 
 afterEach(() => {
   vi.clearAllMocks()
@@ -31,7 +40,7 @@ const seeds = parseSeeds(process.env.SEEDS ?? '1-3')
 describe.each([
   ['without removals', OPERATIONS, {}],
   ['with removals', [...OPERATIONS, ...SHARED_DATA, ...REMOVALS], {}],
-  ['with a second device', [...OPERATIONS, ...SHARED_DATA], { hasTablet: true }],
+  ['with a second device', [...OPERATIONS, ...SHARED_DATA, ...ACCOUNT_DATA], { hasTablet: true }],
 ])('a random round %s', (kind, operations, options) => {
   const counts = new Map<string, number>()
 

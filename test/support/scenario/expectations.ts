@@ -24,6 +24,7 @@ const EXPECTATIONS: Expectation[] = [
     messages.filter(({ from }) => !isDisputed(from)).map(({ id }) => id.slice(0, 3)),
   ),
   equal('records', ({ recordIds }) => recordIds),
+  devicesAgree,
   pinsHold,
   filesArrive,
   joinsAndExitsHold,
@@ -68,6 +69,16 @@ function equal(what: string, read: (snapshot: Snapshot, ending: Ending) => unkno
         yield `${what}: ${first!.player.name} has ${JSON.stringify(one)}, ${other.player.name} has ${JSON.stringify(two)}`
     }
   }
+}
+
+/** Expects the same account on all devices of one person. */
+function* devicesAgree({ all }: Ending) {
+  const [first, ...others] = all.flatMap(({ player: { device }, accountData }) =>
+    accountData ? [{ device, accountData }] : [],
+  )
+  for (const other of others)
+    if (!isDeepStrictEqual(first!.accountData, other.accountData))
+      yield `account: ${first!.device} has ${JSON.stringify(first!.accountData)}, ${other.device} has ${JSON.stringify(other.accountData)}`
 }
 
 function* joinsAndExitsHold({ round, members, isHeard }: Ending) {

@@ -1,4 +1,5 @@
 import { sleep } from '@/base/sleep'
+import { useDeviceClocks } from '../device-clock'
 import { findExcused } from './excuses'
 import { findFaults } from './expectations'
 import { admit, type Operations, send } from './operations'
@@ -21,6 +22,7 @@ export async function playRound(
   options?: RoundOptions,
 ): Promise<string[]> {
   useVirtualTime()
+  useDeviceClocks()
   const round = await Round.start(seed, options)
   const { dice, founder, players } = round
   const choices = operations.flatMap(([weight, operation]) =>

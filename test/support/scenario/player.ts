@@ -1,6 +1,7 @@
 import { sleep } from '@/base/sleep'
 import type { AccountDevice } from '../chat/account-device'
 import type { ChatClient } from '../chat/chat-client'
+import { byClock } from '../device-clock'
 
 /** How an action ended. One that was interrupted by a closed page may or may not take effect. */
 export type Outcome = 'done' | 'refused' | 'interrupted'
@@ -29,7 +30,7 @@ export class Player {
   constructor(
     public client: ChatClient,
     readonly device = client.avatar.name,
-    private account?: AccountDevice,
+    public account?: AccountDevice,
   ) {}
 
   /** The person's name, which all their devices share. */
@@ -55,7 +56,8 @@ export class Player {
       timer = setTimeout(() => reject(new Error(`A call of ${this.device} never ends`)), HANG_MS)
     })
     const closed = client.fuse.blown.then(() => undefined)
-    return Promise.race([closed, work(client), hang]).finally(() => clearTimeout(timer))
+    const working = byClock(this.account?.clock, () => work(client))
+    return Promise.race([closed, working, hang]).finally(() => clearTimeout(timer))
   }
 
   async rotateHotKey(): Promise<void> {

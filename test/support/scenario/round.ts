@@ -4,6 +4,7 @@ import { errorMessageOf } from '@/base/errors'
 import { sleep } from '@/base/sleep'
 import { AccountDevice } from '../chat/account-device'
 import { ChatClient } from '../chat/chat-client'
+import { clockAhead } from '../device-clock'
 import { testRelay } from '../relay/relay-client'
 import { Dice } from './dice'
 import { type Outcome, Player } from './player'
@@ -56,6 +57,7 @@ export interface RoundOptions {
   hasTablet?: boolean
 }
 
+const FAST_CLOCK_MS = 600_000
 const NAMES = ['anna', 'boris', 'vera', 'gleb']
 
 /** The state of one round: a relay, a chat, its players and all that they have done. */
@@ -93,7 +95,7 @@ export class Round {
     const inviteMode = dice.pick(['open', 'closed'] as const)
     const chat = await founder.client.create({ encryptionMode, inviteMode })
     founder.hasJoined = true
-    if (phone) others.push(await openTablet(phone, relay, chat))
+    if (phone) others.push(await openTablet(phone, relay, chat, dice.pick([0, FAST_CLOCK_MS])))
     const players = [founder, ...others] as const
     const round = new Round(dice, relay, players, chat, encryptionMode === 'enhanced')
     round.note(`${founder.name} founds a chat: ${encryptionMode}, ${inviteMode}`)
@@ -151,8 +153,13 @@ export class Round {
 }
 
 /** Opens a second device of the phone's owner, and waits until it has the chat. */
-async function openTablet(phone: AccountDevice, relay: Relay, chat: string): Promise<Player> {
-  const account = await phone.device('tablet', relay)
+async function openTablet(
+  phone: AccountDevice,
+  relay: Relay,
+  chat: string,
+  aheadMs: number,
+): Promise<Player> {
+  const account = await phone.device('tablet', relay, { clock: clockAhead(aheadMs) })
   const tablet = new Player(account.client, 'tablet', account)
   while (!(await tablet.client.members(chat)).length) await sleep(1000)
   tablet.hasJoined = true

@@ -1,4 +1,5 @@
 import { storedEventOf } from '@/chat/membership/membership-storage'
+import { accountDataOf } from './account-data'
 import type { Player } from './player'
 import type { Round } from './round'
 
@@ -29,6 +30,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
   }
   return {
     player,
+    accountData: await accountDataOf(player),
     /** The key rotations whose keys the player holds. */
     rotations,
     messages: messages.map((message) => ({ ...message, from: nameOf(message.from) })),
