@@ -53,9 +53,11 @@ async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): P
     const syncChatId = adopted ?? (await createSyncChat(deps, user, owner))
     // The device that made the chat has nobody to catch up with.
     const isMadeHere = !adopted || user.isMakingSyncChat
+    const former = user.syncChatId
     await db.localUsers.update(user.id, {
       syncChatId,
       isMakingSyncChat: false,
+      ...(former && former !== syncChatId && { formerSyncChatId: former }),
       ...(isMadeHere && { caughtUpChatId: syncChatId }),
     })
     return syncChatId

@@ -335,6 +335,8 @@ export interface LocalUserRow {
   accountFolderIds?: Record<string, string[]>
   /** Id of the chat through which the account's devices sync. */
   syncChatId?: string
+  /** The previous storage chat, until its records have been copied into the current one. */
+  formerSyncChatId?: string
   /** Equals `syncChatId` once this device has made that chat, or has fetched all of its records. */
   caughtUpChatId?: string
   /** Set while the storage chat is being made, in case the page closes before its id is stored. */

@@ -124,7 +124,11 @@ async function recordSyncChat(
   const { syncChatId: own } = user ?? {}
   const worksAlready = own && vault && chatInPool(own, vault) && (await hasKeys(db, own))
   if (user && vault && chatInPool(syncChatId, vault) && !worksAlready)
-    await db.localUsers.update(user.id, { syncChatId, isMakingSyncChat: false })
+    await db.localUsers.update(user.id, {
+      syncChatId,
+      isMakingSyncChat: false,
+      ...(own && own !== syncChatId && { formerSyncChatId: own }),
+    })
 }
 
 const hasKeys = async ({ chatKeys }: ChatDatabase, chatId: string): Promise<boolean> =>

@@ -31,6 +31,13 @@ async function twoDevices(options: Parameters<AccountDevice['device']>[2] = {}) 
   return { relay, phone, laptop, onBoth }
 }
 
+/** Creates a second storage chat, as the account may have used once. */
+async function anotherStorageChat({ client }: AccountDevice): Promise<string> {
+  const [poolSlug = ''] = (await ensureLocalUser(client.db)).syncChatId!.split(':')
+  const storage = { chatName: 'Sync', encryptionMode: 'basic', inviteMode: 'open' } as const
+  return client.create({ ...storage, poolSlug, isSystem: true })
+}
+
 const user = ({ client }: AccountDevice) => client.avatar.id
 const people = async (device: AccountDevice) =>
   (await device.contacts.getContacts(user(device))).map(({ lastKnownName }) => lastKnownName).sort()
@@ -41,11 +48,8 @@ it('keeps contacts, blocks, pins and settings when an older account file is merg
   const { phone, laptop, onBoth } = await twoDevices()
   const chat = await phone.client.create()
   await phone.contacts.addToContacts(user(phone), BORIS)
-  const { syncChatId = '' } = await ensureLocalUser(phone.client.db)
-  const [poolSlug = ''] = syncChatId.split(':')
-  const storage = { chatName: 'Sync', encryptionMode: 'basic', inviteMode: 'open' } as const
-  const former = await phone.client.create({ ...storage, poolSlug, isSystem: true })
-  const file = await phone.exportFile(former)
+  const { syncChatId } = await ensureLocalUser(phone.client.db)
+  const file = await phone.exportFile(await anotherStorageChat(phone))
   await phone.contacts.addToContacts(user(phone), VERA)
   await phone.changeSettings({ language: 'ru' })
   await phone.command('block.add', { did: 'did:mallory' })
@@ -62,6 +66,29 @@ it('keeps contacts, blocks, pins and settings when an older account file is merg
     expect(device.client.db.blockedPeople).toContain('did:mallory')
     expect(await ensureLocalUser(device.client.db)).toMatchObject({ syncChatId })
   })
+})
+
+it('moves its records when an account file replaces a storage chat whose keys are lost', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { db } = phone.client
+  const lost = await phone.storageChat()
+  await phone.contacts.addToContacts(user(phone), BORIS)
+  await phone.changeSettings({ language: 'ru' })
+  await phone.command('block.add', { did: 'did:mallory' })
+  await until(async () => expect(await phone.values('settings')).toHaveLength(1))
+
+  const file = await phone.exportFile(await anotherStorageChat(phone))
+  await db.chatKeys.where({ chatId: lost }).delete()
+  phone.client.service.keys.chatKeys.invalidateChat(lost)
+  await phone.importFile(file)
+  await until(async () => {
+    expect(await ensureLocalUser(db)).not.toHaveProperty('formerSyncChatId')
+    expect(await phone.storageChat()).not.toBe(lost)
+    for (const name of ['blocked', 'contacts', 'settings'])
+      expect(await phone.values(name)).toHaveLength(1)
+  })
+  expect(db.blockedPeople).toContain('did:mallory')
+  expect(await people(phone)).toEqual(['Boris'])
 })
 
 it('removes from a device that was away what the other one removed meanwhile', async () => {

@@ -25,6 +25,7 @@ import type { AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey } from './blocks'
 import type { Identity } from './chat-list-sync'
 import { CHATS_COLLECTION } from './chat-record'
+import { moveRecords } from './move-records'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
@@ -33,6 +34,9 @@ export class AccountStorage implements AccountPort, AccountCollections {
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
   #isCaughtUp = false
+  /** The previous storage chat, while its records are being moved. */
+  #formerChatId: string | undefined
+  readonly #moves = new SharedRuns(() => this.#moveRecords())
   /** The snapshots that the account's devices exchange. */
   readonly vault: VaultService
 
@@ -57,12 +61,15 @@ export class AccountStorage implements AccountPort, AccountCollections {
         error: logError('[AccountStorage] The user is not followed:'),
       }).unsubscribe,
       collections.onSettled((chatId) => {
-        if (chatId === this.#syncChatId && !this.#isCaughtUp)
+        if (chatId !== this.#syncChatId) return
+        if (!this.#isCaughtUp)
           this.#markCaughtUp(chatId).catch(logError('[AccountStorage] Catch-up not stored:'))
+        this.#moveSoon()
       }),
       // The chat could not be made while the keys were locked.
       keys.keyStore.onOpened(() => {
         if (!this.#syncChatId) this.#changed.emit()
+        this.#moveSoon()
       }),
       this.onChanged(this.vault.catchUp),
       this.onSyncSwitch(this.vault.catchUp),
@@ -132,8 +139,15 @@ export class AccountStorage implements AccountPort, AccountCollections {
     key: string,
   ): Promise<CollectionValue | undefined> => this.chats.collections.value(chat, owner, name, key)
 
-  values = ({ chat, owner, name }: AccountPlace): Promise<CollectionValue[]> =>
-    this.chats.collections.values(chat, owner, name)
+  async values({ chat, owner, name }: AccountPlace): Promise<CollectionValue[]> {
+    const { collections } = this.chats
+    const values = await collections.values(chat, owner, name)
+    if (name !== BLOCKED || !this.#formerChatId) return values
+    // Nobody gets through while the records are being moved.
+    const known = new Set(values.map(({ key }) => key))
+    const former = await collections.values(this.#formerChatId, owner, name)
+    return [...values, ...former.filter(({ key }) => !known.has(key))]
+  }
 
   watch(place: AccountPlace, listener: () => void): () => void {
     const { chat, owner, name } = place
@@ -227,13 +241,34 @@ export class AccountStorage implements AccountPort, AccountCollections {
   }
 
   async #readUser(): Promise<void> {
-    const { syncChatId, caughtUpChatId, settings } = (await firstLocalUser(this.chats.db)) ?? {}
+    const user = await firstLocalUser(this.chats.db)
+    const { syncChatId, caughtUpChatId, formerSyncChatId, settings } = user ?? {}
     const isCaughtUp = Boolean(syncChatId) && caughtUpChatId === syncChatId
     const hasChanged = syncChatId !== this.#syncChatId || isCaughtUp !== this.#isCaughtUp
     this.#syncChatId = syncChatId
     this.#isCaughtUp = isCaughtUp
+    this.#formerChatId = formerSyncChatId
     this.#switch.setAccountSync(settings?.crossDeviceSync !== false)
     if (hasChanged) this.#changed.emit()
+    this.#moveSoon()
+  }
+
+  #moveSoon = (): void =>
+    void this.#moves.run('').catch(logError('[AccountStorage] Records not moved:'))
+
+  async #moveRecords(): Promise<void> {
+    const { db } = this.chats
+    const [from, to] = [this.#formerChatId, this.#syncChatId]
+    if (!from || !to) return
+    for (const { did: owner } of await db.avatars.toArray()) {
+      // The next unlocking or sync of the chat tries again.
+      if (!(await this.canWrite({ chat: to, owner }))) return
+      await moveRecords({ db, records: this.records }, { from, to, owner })
+    }
+    await db.localUsers.toCollection().modify((user) => {
+      delete user.formerSyncChatId
+    })
+    await this.#readUser()
   }
 
   async #markCaughtUp(caughtUpChatId: string): Promise<void> {
