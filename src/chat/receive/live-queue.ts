@@ -35,7 +35,7 @@ export async function queueLiveEvent(context: ChatContext, event: VerifiedEvent)
   if (!isBatchable(event.metadata)) {
     // Later events must not overtake this one.
     open.delete(chatId)
-    return context.locks.withLiveChatLock(chatId, () => applySingly(context, event))
+    return applyLive(context, chatId, () => applySingly(context, event))
   }
   const write = isMessageEnvelope(event.metadata) ? applyLiveMessages : applyLiveDeclarations
   const last = open.get(chatId)
@@ -52,13 +52,24 @@ function openBatch(
   write: Write,
 ): Batch {
   const events: VerifiedEvent[] = []
-  const applied = context.locks.withLiveChatLock(chatId, () => {
+  const applied = applyLive(context, chatId, () => {
     if (open.get(chatId)?.events === events) open.delete(chatId)
     return applyBatch(context, events, write)
   })
   const batch = { write, events, applied }
   open.set(chatId, batch)
   return batch
+}
+
+/** Applies live events under their chat's lock, and has its views show them at once. */
+async function applyLive<Result>(
+  context: ChatContext,
+  chatId: string,
+  apply: () => Promise<Result>,
+): Promise<Result> {
+  const result = await context.locks.withLiveChatLock(chatId, apply)
+  context.state.historyBatches.noteLiveEvent(chatId)
+  return result
 }
 
 /** Falls back to one write per event, so that a bad one does not take the others with it. */

@@ -170,3 +170,25 @@ test('keeps a gap between reads, and still delivers the last change and later on
   for (const [at, start] of starts.slice(1).entries())
     expect(start - starts[at]!).toBeGreaterThan(90)
 })
+
+test('does not wait for the gap when it is told to hurry', async () => {
+  let hurry = () => {}
+  const stopped = vi.fn()
+  const onHurry = (callback: () => void) => {
+    hurry = callback
+    return stopped
+  }
+  const live = follow(liveQuery(() => value('a'), { gapMs: () => 1e9, onHurry }))
+  await live.until(null)
+  await put('a', 1)
+  await sleep(30)
+  expect(live.heard).toEqual([null])
+  hurry()
+  await live.until(1)
+  // Here the row changes only after the call.
+  hurry()
+  await put('a', 2)
+  await live.until(2)
+  live.unsubscribe()
+  expect(stopped).toHaveBeenCalledOnce()
+})

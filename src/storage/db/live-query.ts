@@ -26,6 +26,8 @@ export interface LiveQueryOptions {
   lateLimitMs?: number
   /** Returns the least time between the end of one read and the start of the next. */
   gapMs?: (() => number) | undefined
+  /** Registers a callback that ends the gap early, and returns a function that removes it. */
+  onHurry?: ((hurry: () => void) => () => void) | undefined
 }
 
 /**
@@ -34,7 +36,7 @@ export interface LiveQueryOptions {
  */
 export const liveQuery = <T>(
   query: () => T | Promise<T>,
-  { lateLimitMs = LIVE_QUERY_RUN_WAIT_MS, gapMs = () => 0 }: LiveQueryOptions = {},
+  { lateLimitMs = LIVE_QUERY_RUN_WAIT_MS, gapMs = () => 0, onHurry }: LiveQueryOptions = {},
 ): LiveQuery<T> => ({
   subscribe(observer) {
     const subscription = new LiveSubscription(
@@ -44,7 +46,13 @@ export const liveQuery = <T>(
       gapMs,
     )
     subscription.start()
-    return { unsubscribe: () => subscription.stop() }
+    const stopHurry = onHurry?.(subscription.hurry)
+    return {
+      unsubscribe() {
+        stopHurry?.()
+        subscription.stop()
+      },
+    }
   },
 })
 
@@ -64,6 +72,9 @@ class LiveSubscription<T> {
   private newest = 0
   private delivered = 0
   private lastReadAt = -Infinity
+  private isHurried = false
+  /** Ends the gaps in progress. */
+  private readonly gapEnds = new Set<() => void>()
   /** The run in progress and its start time (ms). */
   private current: { since: number; done: Promise<void> } | undefined
   /** The last successful run and the ranges it read. */
@@ -94,6 +105,12 @@ class LiveSubscription<T> {
     this.closed = true
     Dexie.on.storagemutated.unsubscribe(this.collect)
     this.library?.unsubscribe()
+  }
+
+  /** Skips the gap before the next read, or ends the one in progress. */
+  readonly hurry = (): void => {
+    this.isHurried = !this.gapEnds.size
+    for (const end of this.gapEnds) end()
   }
 
   private readonly collect = (changes: Ranges): void => {
@@ -148,8 +165,18 @@ class LiveSubscription<T> {
 
   /** Waits out the rest of the gap. Like above, it must be a Dexie promise. */
   private gap(): Promise<void> {
-    const left = this.lastReadAt + this.gapMs() - performance.now()
-    return left > 0 ? new Dexie.Promise((end) => setTimeout(end, left)) : Dexie.Promise.resolve()
+    const left = this.isHurried ? 0 : this.lastReadAt + this.gapMs() - performance.now()
+    this.isHurried = false
+    if (left <= 0) return Dexie.Promise.resolve()
+    return new Dexie.Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer)
+        this.gapEnds.delete(end)
+        resolve()
+      }
+      const timer = setTimeout(end, left)
+      this.gapEnds.add(end)
+    })
   }
 
   /** Runs the query, and repeats it as long as a concurrent commit has changed what it read. */

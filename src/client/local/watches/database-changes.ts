@@ -1,5 +1,5 @@
 import { isDeepEqual } from '@/chat/lists/chat-message-cache'
-import { liveQuery } from '@/storage/db/live-query'
+import { liveQuery, type LiveQueryOptions } from '@/storage/db/live-query'
 import type { StopWatch, ViewName } from '../../contract/types'
 import { logViewFailure } from './view-builder'
 
@@ -8,9 +8,9 @@ export function watchQuery<Value>(
   view: ViewName,
   read: () => Promise<Value>,
   deliver: (value: Value) => void,
-  gapMs?: () => number,
+  options?: Pick<LiveQueryOptions, 'gapMs' | 'onHurry'>,
 ): StopWatch {
-  const subscription = liveQuery(read, { gapMs }).subscribe({
+  const subscription = liveQuery(read, options).subscribe({
     next: deliver,
     error: (error) => logViewFailure(view, error),
   })

@@ -10,13 +10,12 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
   const source = requireSource(timeline, 'timeline')
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
+  const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
   const follow = () =>
-    watchQuery(
-      'timeline',
-      () => timelineViewOf(source.db, params),
-      deliver,
-      windowReadPause(source, chat),
-    )
+    watchQuery('timeline', () => timelineViewOf(source.db, params), deliver, {
+      ...windowReadPause(source, chat),
+      onHurry,
+    })
   let stop = follow()
   // The missing-history mark is not in the database, so the live query cannot see it change.
   // Restarting the query also discards any read still in flight.

@@ -12,8 +12,9 @@ type WindowRows = Omit<MessagesAround, 'targetIndex'>
 const HISTORY_GAP_MS = 500
 
 /** Returns the pause between two reads of a chat's window, for `watchQuery`. */
-export const windowReadPause = (source: WindowSource, chat: string) => (): number =>
-  source.isApplyingHistory?.(chat) ? HISTORY_GAP_MS : 0
+export const windowReadPause = (source: WindowSource, chat: string) => ({
+  gapMs: (): number => (source.isApplyingHistory?.(chat) ? HISTORY_GAP_MS : 0),
+})
 
 /**
  * Returns the rows around the window's anchor, or the newest rows if there is no anchor or nothing
