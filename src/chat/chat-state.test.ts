@@ -7,11 +7,8 @@ import { until } from '@test/support/until'
 
 const stateOf = ({ service }: ChatClient) => service.state
 
-/** Returns the texts in the client's in-memory message list for a chat. */
-const listed = (client: ChatClient, chat: string) =>
-  (stateOf(client).messageListRegistry.get(chat)?.items ?? [])
-    .filter(({ type, isDeleted }) => type === 'text' && !isDeleted)
-    .map(({ content }) => content)
+const textsAt = async (client: ChatClient, chat: string) =>
+  (await client.messages(chat)).map(({ text }) => text)
 
 it("tracks members, messages and signals from a chat's creation to a member's removal", async () => {
   const relay = await testRelay()
@@ -26,7 +23,7 @@ it("tracks members, messages and signals from a chat's creation to a member's re
   const tea = await anna.say(chat, 'Tea?')
   await boris.say(chat, 'With lemon')
   for (const each of all)
-    await until(() => expect(listed(each, chat)).toEqual(['Tea?', 'With lemon']))
+    await until(async () => expect(await textsAt(each, chat)).toEqual(['Tea?', 'With lemon']))
   expect(stateOf(anna).localOps.getPendingCount()).toBe(0)
 
   // Boris reads, reacts and types.
@@ -53,13 +50,13 @@ it("tracks members, messages and signals from a chat's creation to a member's re
 
   // Vera is removed. Her earlier message stays.
   await vera.say(chat, 'Me too')
-  for (const each of all) await until(() => expect(listed(each, chat)).toHaveLength(3))
+  for (const each of all) await until(async () => expect(await textsAt(each, chat)).toHaveLength(3))
   await anna.service.removeParticipant(chat, vera.did)
   await until(() =>
     expect(stateOf(boris).membershipCache.isFormerMember(chat, vera.did)).toBe(true),
   )
   await anna.say(chat, 'Only us')
-  await until(() => expect(listed(boris, chat)).toHaveLength(4))
+  await until(async () => expect(await textsAt(boris, chat)).toHaveLength(4))
   const stays = await stateOf(boris).membershipPeriods.getPeriods(chat, boris.db)
   expect(stays.map(({ did, leftReason }) => [did, leftReason])).toEqual([
     [anna.did, undefined],

@@ -117,48 +117,32 @@ test('the list follows its window to older messages and back without a gap', () 
   expect(ids(list)).toBe('101')
 })
 
-test('keeps a sent message missing from a window only if it was written after the window was requested', () => {
-  const list = new ChatMessageCache()
-  for (const at of [20, 30]) {
-    list.insert(row(at, { status: 'pending' }))
-    list.update(String(at), { status: 'sent' })
-  }
-  list.applyWindow([row(10)], { ...newest, askedAt: 25_000 })
-  expect(ids(list)).toBe('10 30')
-  // A pending message older than the window is dropped until older rows are loaded.
-  list.insert(row(5, { status: 'pending' }))
-  list.applyWindow([row(10), row(30)], newest)
-  expect(ids(list)).toBe('10 30')
-})
-
-test('keeps a message that arrived during a window read until a window ought to contain it', () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+test('shows an outgoing message until a window contains it, and then only what windows contain', () => {
   const list = new ChatMessageCache()
   list.applyWindow([row(10)], newest)
-  list.admit(row(20))
+  list.insert(row(20, { status: 'pending' }))
+  list.update('20', { status: 'sent' })
+  // These were read before the message was stored, and from another part of the history.
   list.applyWindow([row(10)], newest)
   expect(ids(list)).toBe('10 20')
-  // The new message is outside this window, so it is dropped.
   list.applyWindow([row(5)], middle)
-  expect(ids(list)).toBe('5')
+  expect(ids(list)).toBe('5 20')
 
-  list.applyWindow([row(10)], newest)
-  for (const at of [20, 30]) list.admit(row(at))
   list.applyWindow([row(10), row(20)], newest)
-  // Message 20 was in a window already, so its absence means it was erased.
-  list.applyWindow([row(10)], newest)
-  expect(ids(list)).toBe('10 30')
-  vi.advanceTimersByTime(10_000)
   list.applyWindow([row(10)], newest)
   expect(ids(list)).toBe('10')
-  vi.useRealTimers()
+  // A pending message older than the window is dropped until older rows are loaded.
+  list.insert(row(5, { status: 'pending' }))
+  list.applyWindow([row(10)], newest)
+  expect(ids(list)).toBe('10')
 })
 
-test('a stale window does not revert a recent change to a message', () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+test("keeps the user's changes to a message until a window contains them or later ones", () => {
   const list = new ChatMessageCache()
   const pending = row(10, { status: 'pending', content: 'Tea?' })
   const sent = { ...pending, status: 'sent' } as const
+  const edited = (content: string, second: number) =>
+    ({ content, isEdited: true, lastEditedAt: new Date(second * 1000) }) as const
   const shown = (stored: MessageRow) => {
     list.applyWindow([stored], newest)
     const { status, content, isDeleted } = list.items[0]!
@@ -166,16 +150,18 @@ test('a stale window does not revert a recent change to a message', () => {
   }
   list.insert(pending)
   list.update('10', { status: 'sent' })
-  expect(shown(pending)).toBe('sent Tea?')
-  list.update('10', { isDeleted: true })
-  for (const stored of [pending, sent]) expect(shown(stored)).toBe('deleted')
-
-  // A stored row in any other state wins at once; after the timeout the stored row always wins.
-  expect(shown({ ...sent, content: 'Coffee?' })).toBe('sent Coffee?')
-  list.update('10', { isDeleted: true })
-  vi.advanceTimersByTime(10_000)
+  list.update('10', edited('Coffee?', 20))
+  expect(shown(pending)).toBe('sent Coffee?')
+  expect(shown(sent)).toBe('sent Coffee?')
+  // Another device has edited the message since.
+  expect(shown({ ...sent, ...edited('Water?', 30) })).toBe('sent Water?')
   expect(shown(sent)).toBe('sent Tea?')
-  vi.useRealTimers()
+
+  list.update('10', { isDeleted: true })
+  for (const stored of [pending, { ...sent, ...edited('Water?', 30) }])
+    expect(shown(stored)).toBe('deleted')
+  expect(shown({ ...sent, isDeleted: true })).toBe('deleted')
+  expect(shown(sent)).toBe('sent Tea?')
 })
 
 test('replaces only the rows that changed, and notifies once per call', () => {

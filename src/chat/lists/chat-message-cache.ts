@@ -5,12 +5,6 @@ import { orderKeyOf, sortByOrderKey } from '@/storage/messages/order'
 /** The maximum number of rows in a list whose window sets no limit. */
 export const LIST_DEFAULT_MAX = 500
 
-/**
- * How long a window read is assumed to take at most. Changes younger than this win over a stale
- * window.
- */
-const WINDOW_READING_MS = 10_000
-
 /** A message as stored in an in-memory list. */
 export interface MessageRow extends MessageView {
   orderKey?: number
@@ -34,24 +28,12 @@ export interface ListBounds {
 /** Describes a window: the range of stored messages that was read from the database. */
 export interface WindowBounds extends Omit<ListBounds, 'max'> {
   max?: number
-  /**
-   * When the window was requested (ms). Outgoing messages written since then stay in the list. If
-   * omitted, all outgoing messages that have not been in a window yet stay.
-   */
-  askedAt?: number
 }
 
-/** A recent change to a message, which a window read in flight may not reflect yet. */
-interface RecentChange {
-  /** The time of the latest change (ms). */
-  at: number
-  /** The message's earlier states. Undefined means that it was not in the list. */
-  outdated: readonly (MessageRow | undefined)[]
-}
-
-const NOT_THERE: RecentChange['outdated'] = [undefined]
-
-/** The ordered messages of one chat. */
+/**
+ * The ordered messages of one chat: those in the window that was last read from the database, and
+ * on top of it what the user has written or changed, until a window contains that too.
+ */
 export class ChatMessageCache {
   #rows: MessageRow[] = []
   readonly #indexes = new Map<string, number>()
@@ -59,11 +41,12 @@ export class ChatMessageCache {
   readonly #replyTargets = new Set<string>()
   #newestKey = -Infinity
   /**
-   * The ids of outgoing messages that have not been in a window yet. The bounds do not apply to
-   * them.
+   * The ids of outgoing messages that no window has contained as sent yet. The bounds do not apply
+   * to them.
    */
-  #own = new Set<string>()
-  readonly #recentChanges = new Map<string, RecentChange>()
+  readonly #own = new Set<string>()
+  /** By message id, the user's changes that no window has contained yet, in order. */
+  readonly #changes = new Map<string, readonly RowPatch[]>()
   #bounds: ListBounds | undefined
   #version = 0
   #items: readonly MessageRow[] | undefined
@@ -78,10 +61,6 @@ export class ChatMessageCache {
 
   get length(): number {
     return this.#rows.length
-  }
-
-  get isFull(): boolean {
-    return this.length >= (this.#bounds?.max ?? Infinity)
   }
 
   get version(): number {
@@ -112,7 +91,6 @@ export class ChatMessageCache {
     if (isNewest) this.#note(row, place, key)
     else this.#sort()
     if (row.status === 'pending') this.#own.add(row.id)
-    else this.#recentChanges.set(row.id, { at: Date.now(), outdated: NOT_THERE })
     this.touch()
     return true
   }
@@ -143,31 +121,26 @@ export class ChatMessageCache {
   }
 
   /**
-   * Replaces the list with a window of stored history. Messages that arrived during the read are
-   * kept, as are outgoing messages that are unsent or were written since the request. Outgoing
-   * messages older than the window are dropped until a window reaches them.
+   * Replaces the list with a window of stored history, and applies the user's changes that it does
+   * not contain yet. Outgoing messages older than the window are dropped until a window reaches
+   * them.
    */
   applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
-    const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX, askedAt = 0 } = window
+    const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX } = window
     const before = this.#rows
-    const held = this.#renewed(
-      rows.map((row) => (this.#isOutdated(row.id, row) && this.get(row.id)) || row),
-    )
+    const held = this.#renewed(rows.map((row) => this.#withOwnChanges(row)))
     sortByOrderKey(held)
     const excess = held.splice(0, Math.max(0, held.length - max))
     const olderBeyond = window.olderBeyond || excess.length > 0
-
-    const ids = new Set(rows.map(({ id }) => id))
     const start = olderBeyond && held.length ? Math.min(...held.map(orderKeyOf)) : -Infinity
-    const isWaiting = (row: MessageRow) =>
-      (row.status === 'pending' && !row.isDeleted) ||
-      (this.#own.has(row.id) && row.createdAt.getTime() >= askedAt)
-    const isNew = ({ id }: MessageRow) => !newerBeyond && this.#isOutdated(id, undefined)
-    const others = before.filter((row) => !ids.has(row.id) && orderKeyOf(row) > start)
-    const own = others.filter(isWaiting)
 
-    this.#rows = [...held, ...others.filter((row) => isWaiting(row) || isNew(row))]
-    this.#own = new Set(own.map(({ id }) => id))
+    for (const { id, status, isDeleted } of rows)
+      if (status !== 'pending' || isDeleted) this.#own.delete(id)
+    const ids = new Set(rows.map(({ id }) => id))
+    const own = before.filter(
+      (row) => this.#own.has(row.id) && !ids.has(row.id) && orderKeyOf(row) > start,
+    )
+    this.#rows = [...held, ...own]
     this.#sort()
     const isMoved = this.#bind({ olderBeyond, newerBeyond, max })
     const isSame =
@@ -181,7 +154,7 @@ export class ChatMessageCache {
     const others = rows.filter(({ id }) => !this.has(id))
     for (const row of known) {
       this.#own.delete(row.id)
-      this.#replace(row)
+      this.#replace(this.#withOwnChanges(row))
     }
     const inserted = this.#bounds
       ? others.filter((row) => this.admit(row)).length
@@ -192,17 +165,16 @@ export class ChatMessageCache {
 
   replaceAll(rows: readonly MessageRow[]): void {
     this.#rows = this.#renewed(rows)
-    this.#own.clear()
-    this.#recentChanges.clear()
     this.#sort()
     this.touch()
   }
 
+  /** Applies a change that the user has made, and keeps it until a window contains it. */
   update(id: string, patch: RowPatch): boolean {
     const row = this.get(id)
     if (!row) return false
+    this.#changes.set(id, [...(this.#changes.get(id) ?? []), patch])
     this.#replace(applyRowPatch(row, patch))
-    if (this.get(id) !== row) this.#recordChange(id, row)
     this.touch()
     return true
   }
@@ -308,27 +280,15 @@ export class ChatMessageCache {
     this.#newestKey = -Infinity
     for (const [place, row] of this.#rows.entries()) this.#note(row, place)
     for (const id of this.#own) if (!this.has(id)) this.#own.delete(id)
-    for (const id of this.#recentChanges.keys()) if (!this.has(id)) this.#recentChanges.delete(id)
+    for (const id of this.#changes.keys()) if (!this.has(id)) this.#changes.delete(id)
   }
 
-  #recordChange(id: string, before: MessageRow): void {
-    const at = Date.now()
-    const known = this.#recentChanges.get(id)
-    const isRecent = known && at - known.at < WINDOW_READING_MS
-    this.#recentChanges.set(id, { at, outdated: [...(isRecent ? known.outdated : []), before] })
-  }
-
-  /**
-   * Whether `shown` is a state from before a recent change to the message, meaning that its window
-   * is stale.
-   */
-  #isOutdated(id: string, shown: MessageRow | undefined): boolean {
-    const change = this.#recentChanges.get(id)
-    if (!change) return false
-    const isRecent = Date.now() - change.at < WINDOW_READING_MS
-    if (isRecent && change.outdated.some((row) => looksSame(row, shown))) return true
-    this.#recentChanges.delete(id)
-    return false
+  /** Applies the user's changes that a stored row does not contain, and forgets the others. */
+  #withOwnChanges(stored: MessageRow): MessageRow {
+    const changes = this.#changes.get(stored.id)?.filter((patch) => !contains(stored, patch)) ?? []
+    if (changes.length) this.#changes.set(stored.id, changes)
+    else this.#changes.delete(stored.id)
+    return changes.reduce(applyRowPatch, stored)
   }
 
   #note(row: MessageRow, place: number, key = orderKeyOf(row)): void {
@@ -341,6 +301,16 @@ export class ChatMessageCache {
 export const applyRowPatch = (row: MessageRow, patch: RowPatch): MessageRow =>
   // Safe: callers never remove required fields.
   omitNullish({ ...row, ...patch }) as MessageRow
+
+/** Whether a stored row already reflects a change, or a later one that replaced it. */
+function contains(stored: MessageRow, change: RowPatch): boolean {
+  if (stored.isDeleted) return true
+  if (change.lastEditedAt) return Number(stored.lastEditedAt ?? 0) >= Number(change.lastEditedAt)
+  if (change.status === 'sent') return stored.status !== 'pending'
+  return Object.entries(change).every(([name, value]) =>
+    isDeepEqual(Reflect.get(stored, name), value),
+  )
+}
 
 /**
  * Storage-only fields. They are added when a message is saved, after it was rendered, so
@@ -364,8 +334,8 @@ function renewed(before: MessageRow | undefined, row: MessageRow): MessageRow {
   return looksSame(before, row) ? before : { ...row, _v: (before._v ?? 0) + 1 }
 }
 
-const looksSame = (a: MessageRow | undefined, b: MessageRow | undefined): boolean =>
-  a && b ? isDeepEqual(comparable(a), comparable(b)) : a === b
+const looksSame = (a: MessageRow, b: MessageRow): boolean =>
+  isDeepEqual(comparable(a), comparable(b))
 
 /** A sticker's data never changes, and holds its whole pack, so only its id is compared. */
 const comparable = (row: MessageRow) => ({

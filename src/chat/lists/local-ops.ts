@@ -143,7 +143,9 @@ export class LocalOps {
   #created(message: MessageView): void {
     const row: MessageRow = { ...message, status: 'pending', isEdited: false, isDeleted: false }
     this.#add(row)
-    this.lists.getOrCreate(row.chatId).insert(row)
+    const list = this.lists.getOrCreate(row.chatId)
+    list.insert(row)
+    list.trimUnseen()
     this.lists.touch()
   }
 

@@ -154,7 +154,6 @@ async function openArrived(
 /** Writes new messages to the log and the timeline together, and returns their ids. */
 async function addArrived(
   context: ChatContext,
-  chatId: string,
   opened: readonly LoggedEvent[],
 ): Promise<ReadonlySet<string>> {
   const { arrivingEvents } = context.db
@@ -166,8 +165,7 @@ async function addArrived(
   const ids = entries.map(({ logged }) => logged.id)
   try {
     const options = { source: 'sync', areNew: true } as const
-    const write = () => context.db.persistMessages(entries, options)
-    mergeIntoList(context, chatId, entries, await withStorageFullWarning(write))
+    await withStorageFullWarning(() => context.db.persistMessages(entries, options))
   } catch (error) {
     // One of them may have come live in the meantime.
     console.log('[ChatService] New messages are logged before they are applied:', error)
@@ -186,7 +184,7 @@ async function applySlice(
   opened: readonly LoggedEvent[],
 ): Promise<void> {
   const { context, chatId, received } = batch
-  const added = await addArrived(context, chatId, opened)
+  const added = await addArrived(context, opened)
   const left = ids.filter((id) => !added.has(id))
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
   let rows = await pendingAmong(context, chatId, left)
@@ -439,9 +437,8 @@ async function writeSide(
 ): Promise<string[]> {
   const { db, readReceiptService, state } = context
   const lines = await selectTimelineMessages(context, chatId, side)
-  const rows: MessageView[] = []
-  const write = async (some: typeof lines) =>
-    rows.push(...(await withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' }))))
+  const write = (some: typeof lines) =>
+    withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' }))
   const lost = await writeAll(lines, write)
   const lostReactions = await writeAll(side.reactions, (some) => db.persistReactions(some))
   await readReceiptService.handleIncomingBatch(side.receiptItems)
@@ -449,7 +446,6 @@ async function writeSide(
 
   if (lines.some(({ message }) => isMembershipMessage(message)))
     state.membershipPeriods.invalidate(chatId)
-  mergeIntoList(context, chatId, lines, rows)
   return [...lost.map(({ logged }) => logged.id), ...lostReactions.map(({ eventId }) => eventId)]
 }
 
@@ -492,20 +488,4 @@ async function writeAll<Item>(
   const failed: Item[] = []
   for (const item of items) failed.push(...(await writeAll([item], write)))
   return failed
-}
-
-/** Merges freshly stored rows into the chat's in-memory message list, if it is loaded. */
-function mergeIntoList(
-  { state }: ChatContext,
-  chatId: string,
-  lines: readonly TimelineEntry[],
-  rows: readonly MessageView[],
-): void {
-  const list = state.messageListRegistry.get(chatId)
-  if (!list || !rows.length) return
-  // A list with bounds gets new rows from its window query, which spares it those that fly past.
-  const said = new Set(list.bounds ? [] : lines.map(({ message }) => message.id))
-  // Older messages that were edited or deleted are merged only if the list already has them.
-  list.merge(rows.filter((row) => row.chatId === chatId && (said.has(row.id) || list.has(row.id))))
-  list.trimUnseen()
 }

@@ -3,7 +3,7 @@ import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import { addToTimeline, publishOwnEnvelope } from './publish'
+import { publishOwnEnvelope } from './publish'
 
 /** Publishes a call event that is kept in the history, and adds it to our own timeline. */
 export async function sendCallStreamEvent(
@@ -14,7 +14,7 @@ export async function sendCallStreamEvent(
   await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport }) => {
     const { metadata, content } = splitEnvelope(event)
     const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
-    if (line) await addToTimeline(context, line)
+    if (line) await context.db.saveMessage(line)
     return ACCEPTED
   })
 }

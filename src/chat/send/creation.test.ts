@@ -42,7 +42,7 @@ test.each([
       roles: ['creator'],
       mailboxPublicKey: 'mailbox',
     })
-    expect(service.state.messageListRegistry.get(chatId)?.length).toBe(2)
+    expect(await db.getMessageCount(chatId)).toBe(2)
   },
 )
 

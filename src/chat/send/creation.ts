@@ -24,7 +24,7 @@ import { ACCEPTED } from '../membership/membership-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
 import { toRawEventRow } from '../receive/event-log'
-import { applyOwnLogged, addToTimeline } from './publish'
+import { applyOwnLogged } from './publish'
 import { sealEvent } from './sealing'
 
 export interface ChatCreation {
@@ -76,7 +76,7 @@ export async function createChatWithGenesis(
 
   wsAdapter.subscribe(chatId)
   await applyOwnLogged(context, founding, async ({ transport }) => {
-    await addToTimeline(context, toTimelineMessage(genesis, transport))
+    await context.db.saveMessage(toTimelineMessage(genesis, transport))
     return ACCEPTED
   })
   await seatCreator(context, creator.avatar, join, joining)
@@ -219,7 +219,7 @@ async function seatCreator(
     const line = { ...toTimelineMessage(join, own.transport), senderAvatarId: creator.id }
     const { accepted, retryable, reason } = await applyOwnLogged(context, own, async () => {
       const verdict = await applyOwnMembershipEvent(context, line)
-      if (verdict.accepted || verdict.retryable) await addToTimeline(context, line)
+      if (verdict.accepted || verdict.retryable) await context.db.saveMessage(line)
       return verdict
     })
     if (!accepted && !retryable)

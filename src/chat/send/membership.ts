@@ -6,7 +6,7 @@ import type { MembershipVerdict } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
 import { newOutgoingMessage } from './messages'
 import { type EventIdContext, newEventId } from './new-event-id'
-import { addToTimeline, publishOwnEvent } from './publish'
+import { publishOwnEvent } from './publish'
 
 /** Builds the message for one of our own membership, key or chat-setting events. */
 export const newSystemMessage = (
@@ -68,6 +68,6 @@ export const publishMembershipEvent = (
 ): Promise<MembershipVerdict> =>
   publishOwnEvent(context, act, async () => {
     const verdict = await applyOwnMembershipEvent(context, act)
-    if (isShown && (verdict.accepted || verdict.retryable)) await addToTimeline(context, act)
+    if (isShown && (verdict.accepted || verdict.retryable)) await context.db.saveMessage(act)
     return verdict
   })

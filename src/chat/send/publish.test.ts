@@ -143,6 +143,5 @@ test('adds a call offer to the timeline and the log', async () => {
   const { id } = relay.sent[0]!
   const call = { cid: 'call', initiator: avatar.did, media: 'video' }
   expect(await db.messagesView.get(id)).toMatchObject({ type: 'call', call })
-  expect(service.state.messageListRegistry.findMessage(id)).toMatchObject({ call })
   expect(await db.rawEvents.get(id)).toMatchObject({ streamType: 'calls', materialized: true })
 })

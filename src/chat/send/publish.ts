@@ -7,7 +7,6 @@ import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
-import { insertMaterializedToCache } from '../receive/apply/apply-message'
 import { buildTransportAndRawEvent } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope, sealEvent } from './sealing'
@@ -61,13 +60,6 @@ export async function applyOwnLogged(
   )
   if (verdict.accepted || verdict.retryable) queueEnvelope(context, own.transport)
   return verdict
-}
-
-/** Stores a message and adds it to the chat's in-memory list. */
-export async function addToTimeline(context: ChatContext, message: MessageView): Promise<void> {
-  const { db } = context
-  await db.saveMessage(message)
-  insertMaterializedToCache(context, db.messageToView(message))
 }
 
 // ── Reactions and receipts ──

@@ -27,7 +27,7 @@ import { anySeatOf } from '../membership/any-seat-of'
 import { seatTimeOf } from '../membership/seats'
 import { datedAfter, newSystemMessage } from './membership'
 import { getChatEncryptionMode } from './encryption-mode'
-import { addToTimeline, publishOwnEvent } from './publish'
+import { publishOwnEvent } from './publish'
 import { buildTransportAndRawEvent, previousKeysIn } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { enhancedRecipients } from './recipients'
@@ -104,7 +104,7 @@ async function publishRemoval(
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await keys.sources.storage.deactivateIntroduction(chatId, participantDid, closing)
     await retractAfterExit(context, removal)
-    await addToTimeline(context, removal)
+    await context.db.saveMessage(removal)
 
     permissions.invalidateParticipant(chatId, participantDid)
     state.eventStore.emit('PARTICIPANT_REMOVED', chatId, { participantDid, removedBy, removedAt })

@@ -69,8 +69,8 @@ export async function applyNewMessages(
   arrival: Arrival,
   options?: PersistOptions,
 ): Promise<ApplyOutcome> {
-  for (const shown of await saveAndShow(context, entries, options))
-    if (!shown.isDeleted && arrival === 'live') await markUnreadAndNotify(context, shown)
+  for (const stored of await save(context, entries, options))
+    if (!stored.isDeleted && arrival === 'live') await markUnreadAndNotify(context, stored)
   return 'applied'
 }
 
@@ -83,13 +83,7 @@ async function applyEditOrDeletion(
   message: MessageView,
   row: RawEventRow,
 ): Promise<ApplyOutcome> {
-  const [stored] = await save(context, [{ message, logged: row }])
-  const list = context.state.messageListRegistry.get(message.chatId)
-  if (!stored || !list?.has(stored.id)) return 'applied'
-  const { id, content, format, undecrypted, isEdited, editCount, lastEditedAt } = stored
-  const { isDeleted, deletedAt, deletedBy } = stored
-  const edit = { content, format, undecrypted, isEdited, editCount, lastEditedAt }
-  list.update(id, { ...edit, isDeleted, deletedAt, deletedBy })
+  await save(context, [{ message, logged: row }])
   return 'applied'
 }
 
@@ -105,30 +99,6 @@ async function save(
   const rows = await withStorageFullWarning(() => db.persistMessages(entries, options))
   // If a message reuses the id of one in another chat, that chat's row is returned. Drop it.
   return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
-}
-
-async function saveAndShow(
-  context: ChatContext,
-  entries: readonly LoggedMessage[],
-  options?: PersistOptions,
-): Promise<MessageView[]> {
-  const rows = await save(context, entries, options)
-  for (const row of rows) insertMaterializedToCache(context, row)
-  return rows
-}
-
-export function insertMaterializedToCache(
-  { state }: Pick<ChatContext, 'state'>,
-  row: MessageView,
-): void {
-  const { messageListRegistry: lists, chatViewLanes: lanes } = state
-  // Don't insert into a full list while the user is scrolled up: that would drop the oldest row,
-  // which they may be reading. The timeline's database query will either load the message or move
-  // the window to the user's position.
-  const isFull = lists.get(row.chatId)?.isFull
-  if (isFull && !lanes.isNearBottom(row.chatId) && lanes.firstVisibleMessageId(row.chatId)) return
-  lists.insertMessage({ isEdited: false, isDeleted: false, ...row })
-  lists.get(row.chatId)?.trimUnseen()
 }
 
 /**
@@ -153,11 +123,10 @@ export async function reconcileKnownMessage(
     context.db.messagesView.get(id),
 ): Promise<boolean> {
   const { state, quarantine } = context
-  const listed = state.messageListRegistry.get(chatId)?.get(id)
-  const known = listed ?? (await readStored())
+  // A relay may echo our message before the database has it.
+  const known = state.localOps.getUnsent(id) ?? (await readStored())
   // A message of another chat must not count as sent because somebody used its id here.
   if (known?.chatId !== chatId) return false
-  if (!listed) insertMaterializedToCache(context, known)
   if (known.status === 'pending') markMessageSent(context, chatId, id)
   if (quarantine.has(id)) await quarantine.release(id)
   return true
@@ -177,7 +146,7 @@ async function applyMembership(
   if (!verdict.accepted) return settleEvent(context, id, verdict)
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
-  await saveAndShow(context, [{ message, logged: row }])
+  await save(context, [{ message, logged: row }])
   state.membershipPeriods.invalidate(chatId)
   return 'applied'
 }

@@ -44,11 +44,6 @@ beforeEach(async () => {
 
 const textsAt = async ({ service }: Writer) =>
   (await readMessages(service, chatId)).map(({ text }) => text)
-const listedAt = ({ service }: Writer) =>
-  service.state.messageListRegistry
-    .get(chatId)!
-    .filter(({ type, isDeleted }) => type === 'text' && !isDeleted)
-    .map(({ content }) => content)
 
 describe('received messages', () => {
   it('stores and notifies each message once, whatever order messages, edits and deletions arrive in', async () => {
@@ -66,7 +61,6 @@ describe('received messages', () => {
       anna.relay.sent.push(...sent)
       await deliver(boris, anna)
       expect(await textsAt(boris)).toEqual(['kept', 'after'])
-      expect(listedAt(boris)).toEqual(['kept', 'after'])
     }
     const told = vi
       .mocked(showNotificationForMessage)
@@ -77,15 +71,15 @@ describe('received messages', () => {
     ])
   })
 
-  it('updates the message list when an edit or a deletion arrives', async () => {
+  it('updates the timeline when an edit or a deletion arrives', async () => {
     const id = await anna.service.sendMessage('first', chatId)
     await deliver(boris, anna)
     await anna.service.editMessage(id, 'second')
     await deliver(boris, anna)
-    expect(listedAt(boris)).toEqual(['second'])
+    expect(await textsAt(boris)).toEqual(['second'])
     await anna.service.deleteMessage(id)
     await deliver(boris, anna)
-    expect(listedAt(boris)).toEqual([])
+    expect(await textsAt(boris)).toEqual([])
   })
 
   it('does not advance the read cursor for a new message, even if the chat is on screen', async () => {
@@ -169,7 +163,7 @@ describe('a burst of received messages', () => {
 
     expect(write.mock.calls.map(([entries]) => entries.length)).toEqual([LIVE_BATCH_SIZE, 2, 1, 2])
     expect(notified()).toEqual([...before, ...after])
-    expect(listedAt(boris)).toEqual([...numbers.slice(1), 'after', 'last'])
+    expect(await textsAt(boris)).toEqual([...numbers.slice(1), 'after', 'last'])
     const logged = await boris.db.rawEvents.bulkGet(sent.map(({ id }) => id))
     expect(logged.filter((row) => row?.materialized)).toHaveLength(sent.length)
 

@@ -113,8 +113,8 @@ async function applyUnknownMessages(
   context: ChatContext,
   entries: readonly LoggedMessage[],
 ): Promise<boolean> {
-  const { messageListRegistry: lists } = context.state
-  if (entries.some(({ message }) => lists.get(message.chatId)?.has(message.id))) return false
+  const { localOps } = context.state
+  if (entries.some(({ message }) => localOps.isPending(message.id))) return false
   try {
     await applyNewMessages(context, entries, 'live', { areNew: true })
     return true

@@ -27,7 +27,7 @@ interface Effect {
  * the exit first never applied it. The caller must hold the chat's lock.
  */
 export async function retractAfterExit(context: ChatContext, exit: MessageView): Promise<void> {
-  const { db, state, seatWaits } = context
+  const { db, seatWaits } = context
   const { chatId, technicalData, senderAvatarId } = exit
   const did = technicalData?.participantDid ?? senderAvatarId
   const exitAt = orderKeyOf(exit)
@@ -51,7 +51,6 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     messageIds: late.flatMap(({ messageId, reactionId }) => (reactionId ? [] : messageId)),
     reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
   })
-  state.messageListRegistry.get(chatId)?.remove(subjects)
   seatWaits.noteLogWaiting(chatId)
 }
 

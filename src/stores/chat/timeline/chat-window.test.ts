@@ -2,7 +2,6 @@ import { effectScope, nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { createChatState } from '@/chat/chat-state'
-import { insertMaterializedToCache } from '@/chat/receive/apply/apply-message'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
 import { createChatWindow } from './chat-window'
 import { TimelineEdges } from './timeline-edges'
@@ -197,8 +196,6 @@ it('keeps the visible row when more live messages arrive than the list holds', a
   const page = await shownChat(numbers(1, 20))
   page.state.chatViewLanes.setNearBottom(CHAT, false)
   page.state.chatViewLanes.setFirstVisibleGetter(`sole:${CHAT}`, () => idOf(5))
-  for (const key of numbers(21, 600)) insertMaterializedToCache(page, rowOf(key))
-  expect(page.keys()).toContain(5)
   page.chat.history = numbers(1, 600)
   await page.pushHistory()
   expect(page.keys()).toContain(5)

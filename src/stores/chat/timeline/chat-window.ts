@@ -44,8 +44,6 @@ interface WindowRequest {
    * ("opening"), or only if they keep the rows that the user is viewing or has not read ("follow").
    */
   readonly kind: 'wanted' | 'opening' | 'follow'
-  /** When the request was made, in milliseconds. */
-  readonly askedAt: number
   /** Set if new messages have caused it, and not the user. */
   readonly isAutomatic?: boolean
 }
@@ -68,7 +66,6 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     window: { limit: DEFAULT_WINDOW },
     intent: { kind: 'none' },
     kind: 'wanted',
-    askedAt: Date.now(),
   })
   const answer = shallowRef<TimelineAnswer | null>(null)
   const waiters = new Set<Waiter>()
@@ -84,7 +81,6 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     request.value = {
       intent: { kind: 'none' },
       kind: 'wanted',
-      askedAt: Date.now(),
       ...next,
       win: before.win + 1,
     }
@@ -280,12 +276,11 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   }
 
   function show(value: TimelineValue): void {
-    const { askedAt } = request.value
     // Before the rows are drawn, so that they are drawn with their files.
     if (value.files) nodeFiles()?.seedRows(chatId, value.files)
     const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
-    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, askedAt }
+    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX }
     lists.getOrCreate(chatId).applyWindow(messages, bounds)
     const isCounted = filling && done !== undefined && total !== undefined
     edges.setFill(chatId, isCounted ? { done, total } : undefined)
