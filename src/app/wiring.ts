@@ -2,7 +2,7 @@ import { currentIdentity, localUser, onIdentitySwitched } from '@/account/curren
 import { adoptSettings } from '@/account/device-owner'
 import { profilePorts } from '@/account/profile-ports'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
-import { setKeySharingAsker } from '@/chat/rotation/sharing'
+import { setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { chatPorts } from '@/chat/ports'
 import { nodeFacade } from '@/client/node/current-node'
 import { publishSettingsChange } from '@/collections/personal/shared-settings'

@@ -1,6 +1,6 @@
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { announceInvitee } from '@/chat/send/invites'
 import { getSigningKeys } from '@/chat/send/signing-keys'
 import {

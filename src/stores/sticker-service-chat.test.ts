@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
 import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { once } from '@/client/contract/once'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'

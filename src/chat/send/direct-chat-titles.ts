@@ -1,5 +1,5 @@
 import { groupBy } from '@/base/group-by'
-import { abbreviateDid } from '@/protocol/crypto/did'
+import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -58,13 +58,6 @@ async function namesInAnyChat(
   }
   return names
 }
-
-/** Returns a member's name, or an empty string for somebody who was invited by their DID alone. */
-export const nameInSeat = ({
-  avatarDid,
-  avatarName = '',
-}: Pick<SeatRow, 'avatarDid' | 'avatarName'>): string =>
-  avatarName === abbreviateDid(avatarDid) ? '' : avatarName
 
 type Founders = Pick<ChatRow, 'targetDid' | 'creatorDid'>
 

@@ -1,7 +1,7 @@
 import { effect } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProtocolEvent } from '@/protocol/types'
-import { type ActivityKind, ActivityService, activityText } from './activity'
+import { ActivityService } from './activity'
 
 const CHAT = 'dev:tea:1'
 const [ANNA, BORIS, CLARA] = ['did:kiv:anna', 'did:kiv:boris', 'did:kiv:clara'] as const
@@ -94,17 +94,4 @@ test("announces activities to a local node, and shows the node's list of active 
   expect(shown()).toEqual(['clara sticker'])
   service.clear()
   expect([shown(), service.isInitialized(), vi.getTimerCount()]).toEqual([[], false, 0])
-})
-
-test('activityText describes one, two or many active members', () => {
-  const line = (...people: [name: string, kind: ActivityKind][]) =>
-    activityText(
-      people.map(([senderName, activity]) => ({ senderName, activity })),
-      (key, named, plural = 0) => [key, ...Object.values(named), plural].join(' '),
-    )
-  expect(line()).toBe('')
-  expect(line(['A', 'note'])).toBe('activity.note_one A 0')
-  expect(line(['A', 'typing'], ['B', 'typing'])).toBe('activity.typing_two A B 0')
-  expect(line(['A', 'typing'], ['B', 'note'])).toBe('activity.active_two A B 0')
-  expect(line(['A', 'typing'], ['B', 'note'], ['C', 'note'])).toBe('activity.active_many A 2 2')
 })

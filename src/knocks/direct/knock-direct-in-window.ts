@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { chatIsLeft } from '@/storage/database'

@@ -1,6 +1,6 @@
 import { knownSyncChat } from '@/account/sync-chat'
 import type { ChatContext } from '@/chat/chat-context'
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { announceInvitee } from '@/chat/send/invites'
 import { sendMessage } from '@/chat/send/messages'
 import { generateBuddyInviteLink } from '@/invites/issue-invite'

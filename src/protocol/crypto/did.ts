@@ -12,6 +12,15 @@ export const shortDidLabel = (did: string): string => (did.length > 12 ? `…${d
 export const abbreviateDid = (did: string): string =>
   did.length > 24 ? `${did.slice(0, 12)}...${did.slice(-8)}` : did
 
+/** Returns a member's name, or an empty string for somebody who was invited by their DID alone. */
+export const nameInSeat = ({
+  avatarDid,
+  avatarName = '',
+}: {
+  avatarDid: string
+  avatarName?: string
+}): string => (avatarName === abbreviateDid(avatarDid) ? '' : avatarName)
+
 /** Hashes the key's string form, so a different encoding of the same key gives a different DID. */
 export async function hashPublicKey(publicKey: string): Promise<string> {
   const digest = await getCrypto().subtle.digest('SHA-256', utf8(publicKey))

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'

@@ -1,4 +1,4 @@
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import type { CommandAnswer, CommandParams, CommandValues } from '@/client/contract/types'
 import { chatContract } from './chat-contract'
 

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import { isDeepEqual } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual } from '@/base/is-deep-equal'
 import { chatState } from '@/chat/chat-state'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { useChatStore } from '.'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
-import { resetKeySharingAsker, setKeySharingAsker } from '@/chat/rotation/sharing'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, MemberEntry, NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'

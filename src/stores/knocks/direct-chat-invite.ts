@@ -1,7 +1,7 @@
 import { ownIdentities } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { once } from '@/client/contract/once'
 import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'

@@ -1,6 +1,6 @@
 import { isNonEmptyString, omitNullish } from '@/base/values'
-import { isDeepEqual } from '@/chat/lists/chat-message-cache'
 import { groupBy } from '@/base/group-by'
+import { isDeepEqual } from '@/base/is-deep-equal'
 import { peerDidOf, resolveDirectChatTitles } from '@/chat/send/direct-chat-titles'
 import type { ChatRow as ChatRecord, SeatRow, TableName } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'

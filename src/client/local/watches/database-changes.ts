@@ -1,4 +1,4 @@
-import { isDeepEqual } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual } from '@/base/is-deep-equal'
 import { liveQuery, type LiveQueryOptions } from '@/storage/db/live-query'
 import type { StopWatch, ViewName } from '../../contract/types'
 import { logViewFailure } from './view-builder'

@@ -1,4 +1,4 @@
-import { keySharingConfirmed } from '@/chat/rotation/sharing'
+import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import type { CommandAnswer } from '@/client/contract/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'

@@ -1,4 +1,5 @@
-import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual } from '@/base/is-deep-equal'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import {
   applyEnd,
   applyEnter,

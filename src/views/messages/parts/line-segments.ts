@@ -1,5 +1,5 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { nameInSeat } from '@/chat/send/direct-chat-titles'
+import { nameInSeat } from '@/protocol/crypto/did'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
 import { useDisplayName } from '../../people/display-name'

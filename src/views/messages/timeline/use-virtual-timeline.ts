@@ -1,6 +1,7 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
-import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual } from '@/base/is-deep-equal'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { BUFFER_ROWS, estimateRowHeight, rangeToDraw, type RowRange } from '../rules/row-heights'
 import { offsetFromTop, slotMessageId } from './row-elements'

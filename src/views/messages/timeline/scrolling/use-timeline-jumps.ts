@@ -1,7 +1,8 @@
 import { nextTick, shallowRef } from 'vue'
 import { chatState } from '@/chat/chat-state'
 import type { JumpTarget } from '@/stores/jump-requests'
-import { isDeepEqual, type MessageRow } from '@/chat/lists/chat-message-cache'
+import { isDeepEqual } from '@/base/is-deep-equal'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { finishChatOpenTiming } from '@/stores/timing'
 import {
   type FeedIntent,

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
-import { keySharingConfirmed, resetKeySharingAsker, setKeySharingAsker } from './sharing'
+import { setKeySharingPolicy } from './key-sharing'
+import { keySharingConfirmed, resetKeySharingAsker, setKeySharingAsker } from './sharing-consent'
 
 afterEach(() => {
   resetKeySharingAsker()

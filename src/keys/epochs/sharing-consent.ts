@@ -1,4 +1,4 @@
-import { type KeySharingPurpose, mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
+import { type KeySharingPurpose, mustAskBeforeKeySharing } from './key-sharing'
 
 export type KeySharingAsker = (purpose: KeySharingPurpose, chatId: string) => Promise<boolean>
 
