@@ -1,8 +1,7 @@
-import { currentIdentity, ownIdentities } from '@/account/current-user'
-import { chatState } from '@/chat/chat-state'
-import { chatPorts } from '@/chat/ports'
+import { ownIdentities } from '@/account/current-user'
 import { translate } from '@/locales'
 import { shortDidLabel } from '@/protocol/crypto/did'
+import { nicknameOf, screenState } from '@/stores/screen-state'
 
 /** Returns a placeholder name, such as "User a1b2", for someone whose name is unknown. */
 export const placeholderName = (id: string): string =>
@@ -12,20 +11,20 @@ export const placeholderName = (id: string): string =>
 function displayName(id: string | undefined, chatId?: string, fallback?: string): string {
   if (!id) return fallback ?? ''
   const own = ownIdentities().find((identity) => identity.id === id || identity.did === id)
-  const nickname = chatPorts.get().nickname?.(currentIdentity()?.id ?? '', id)
+  const nickname = nicknameOf(id)
   return nickname || own?.name || nameInChat(id, chatId) || (fallback ?? shortDidLabel(id))
 }
 
 function nameInChat(id: string, chatId: string | undefined): string | undefined {
   if (!chatId) return undefined
-  const { membershipCache } = chatState()
+  const { membershipCache } = screenState()
   membershipCache.versionOf(chatId) // Re-render when a name changes.
   return membershipCache.resolveName(chatId, id)
 }
 
 /** Returns a user's name from any chat that we share with them, or else their shortened DID. */
 export function nameFromAnyChat(did: string): string {
-  const { membershipCache } = chatState()
+  const { membershipCache } = screenState()
   membershipCache.trackVersion()
   const chatId = membershipCache.keys().find((chat) => membershipCache.resolveName(chat, did))
   return displayName(did, chatId)

@@ -1,5 +1,5 @@
-import { chatState } from '@/chat/chat-state'
 import { useBlockedList, useBlockedPersonName } from './blocked-list'
+import { screenState } from '@/stores/screen-state'
 import { placeholderName, useDisplayName } from './display-name'
 
 /** Names the author of a message, quote, typing indicator or search hit. */
@@ -7,7 +7,7 @@ export function usePersonName() {
   const { people: blocked, isPersonBlocked } = useBlockedList()
   const blockedName = useBlockedPersonName()
   const { displayName } = useDisplayName()
-  const { membershipCache } = chatState()
+  const { membershipCache } = screenState()
 
   /** `id` is a DID or an avatar id. A blocked person's own name is never shown. Reactive. */
   function personName(chatId: string | undefined, id: string | undefined, fallback?: string) {

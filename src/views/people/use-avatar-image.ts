@@ -1,14 +1,14 @@
 import { ownIdentities } from '@/account/current-user'
 import { useSetting } from '@/account/use-setting'
-import { chatState } from '@/chat/chat-state'
 import { useParticipantsStore } from '@/stores/participants'
+import { screenState } from '@/stores/screen-state'
 import { useBlockedList } from './blocked-list'
 
 export function useAvatarImage() {
   const { isPersonBlocked } = useBlockedList()
   const participants = useParticipantsStore()
   const showsPictures = useSetting('showAvatarImages')
-  const { membershipCache } = chatState()
+  const { membershipCache } = screenState()
 
   /**
    * Returns a person's picture as base64, unless pictures are off or the person is blocked. `id` is

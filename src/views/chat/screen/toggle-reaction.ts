@@ -1,9 +1,9 @@
-import { chatState } from '@/chat/chat-state'
 import { translate } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { identityIn } from '@/stores/chat/identity-in'
+import { screenState } from '@/stores/screen-state'
 
 /** Adds the user's reaction to a message, or removes it if it is there. Shows a toast if refused. */
 export async function toggleReaction(
@@ -14,7 +14,7 @@ export async function toggleReaction(
   const store = useChatStore()
   const myDid = identityIn(chatId)?.did
   const isGiven =
-    myDid !== undefined && chatState().reactionCache.hasMyReaction(messageId, emoji, myDid)
+    myDid !== undefined && screenState().reactionCache.hasMyReaction(messageId, emoji, myDid)
   const answer = await (isGiven ? store.removeReaction : store.addReaction)(messageId, emoji)
   if (!answer || answer.ok) return
   const message = refusalWords(answer, translate, 'chat.reaction.failed')

@@ -1,6 +1,5 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import { useSetting } from '@/account/use-setting'
-import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { nodeFacade } from '@/client/node/current-node'
 import { useInterfaceLanguage } from '@/locales/language-choices'
@@ -12,6 +11,7 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/text/has-visible-text'
+import { loadedMessage, loadedMessages } from '@/stores/chat/loaded-messages'
 import { sendFailedText } from '../../messages/composer/send-failure'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
 import type {
@@ -48,7 +48,6 @@ const REPLY_MAX_CHARS = 300
  */
 export function useComposer(screen: MainScreenContext, onSending: () => void): Composer {
   const { store, composerChat } = screen
-  const { messageListRegistry: lists } = chatState()
   const { t } = useInterfaceLanguage()
   const { confirmDestructive } = useConfirmDialog()
   const enterToSend = useSetting('enterToSend')
@@ -127,11 +126,9 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
 
   function editLast(): void {
     const chat = targetChat()
-    const last = lists
-      .get(chat)
-      ?.items.findLast(
-        (row) => isOwn(row) && row.type === 'text' && !row.isDeleted && row.status !== 'pending',
-      )
+    const last = loadedMessages(chat).items.findLast(
+      (row) => isOwn(row) && row.type === 'text' && !row.isDeleted && row.status !== 'pending',
+    )
     if (last) edit(chat, last.id, last.content)
   }
 
@@ -147,7 +144,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       )
     drafts.setEditing(chat, null)
 
-    if (!hasVisibleText(text) && !lists.findMessage(messageId)?.fileRefs?.length) {
+    if (!hasVisibleText(text) && !loadedMessage(chat, messageId)?.fileRefs?.length) {
       const isAgreed = await confirmDestructive(
         t('chat_view.edit_empty_delete_title'),
         t('chat_view.edit_empty_delete_message'),

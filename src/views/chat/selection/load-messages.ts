@@ -1,7 +1,7 @@
-import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { ContractClient } from '@/client/contract/types'
 import { sortByOrderKey } from '@/storage/messages/order'
+import { loadedMessage } from '@/stores/chat/loaded-messages'
 import { messageById } from '../../messages/parts/reply-text'
 import { isSelectable } from '../../messages/rules/message-kinds'
 
@@ -14,10 +14,9 @@ export async function loadMessages(
   chatId: string,
   ids: readonly string[],
 ): Promise<MessageRow[]> {
-  const list = chatState().messageListRegistry.get(chatId)
   const messages: MessageRow[] = []
   for (const id of ids) {
-    const message = list?.get(id) ?? (await messageById(facade, chatId, id))
+    const message = loadedMessage(chatId, id) ?? (await messageById(facade, chatId, id))
     if (message && isSelectable(message)) messages.push(message)
   }
   sortByOrderKey(messages)

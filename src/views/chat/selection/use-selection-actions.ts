@@ -1,5 +1,4 @@
 import { computed, watch } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { copyWithToast } from '@/shell/dialogs/clipboard'
@@ -11,6 +10,7 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { MessageSelection } from '@/stores/message-selection'
 import { useBusy } from '@/stores/use-busy'
 import { shownFileName } from '@/text/shown-file-name'
+import { loadedMessage } from '@/stores/chat/loaded-messages'
 import { readAttachedFiles } from '../../messages/files/attached-files'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
 import { messagesAsPlainText } from '../../messages/selection/messages-as-plain-text'
@@ -25,14 +25,13 @@ export function useSelectionActions(chatId: string) {
   const { personName } = usePersonName()
   const { busy, whileBusy } = useBusy()
   const standing = useOwnStanding(() => chatId)
-  const { messageListRegistry: lists } = chatState()
 
   /** The selected rows. One that has left the loaded window keeps its last known state. */
   const selected = computed<MessageRow[]>((before = []) => {
-    lists.trackVersions(chatId)
     const known = new Map(before.map((row) => [row.id, row]))
-    const list = lists.get(chatId)
-    return MessageSelection.idsIn(chatId).flatMap((id) => list?.get(id) ?? known.get(id) ?? [])
+    return MessageSelection.idsIn(chatId).flatMap(
+      (id) => loadedMessage(chatId, id) ?? known.get(id) ?? [],
+    )
   })
   // A message that is deleted meanwhile loses its checkbox, so it must not stay selected.
   watch(selected, (rows) => {

@@ -1,6 +1,6 @@
 import { type Ref, shallowReactive, watch } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
+import { screenState } from '@/stores/screen-state'
 import { packViewRequested } from '../../stickers/pack-view'
 
 export interface StickerSheetOptions {
@@ -13,7 +13,7 @@ export interface StickerSheetOptions {
 
 /** Holds the state of the composer's sticker picker, and tells the chat that the user is choosing. */
 export function useStickerSheet({ chat, mayWrite, stopIfHeld, onSelect }: StickerSheetOptions) {
-  const { activityService } = chatState()
+  const { activityService } = screenState()
   const sheet = shallowReactive({
     isOpen: false,
     wasOpened: false,

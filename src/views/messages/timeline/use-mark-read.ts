@@ -1,8 +1,8 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
+import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
 import { NEAR_BOTTOM, type useScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
@@ -24,7 +24,7 @@ export function useMarkRead(
   const { chatId, inputs, store, scroller, content, list, rows, ownIds } = timeline
   const { hasNewer, dividerIndex, placementDone } = timeline
   const { isNearBottom } = anchor
-  const { chatViewLanes, readCursors } = chatState()
+  const { chatViewLanes, readCursors } = screenState()
   const isOnScreen = useOnScreen(timeline)
   const lane = chatViewLanes.claimLane()
   chatViewLanes.setFirstVisibleGetter(

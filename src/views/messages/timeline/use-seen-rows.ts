@@ -1,9 +1,9 @@
 import { useEventListener, whenever } from '@vueuse/core'
 import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { chatState } from '@/chat/chat-state'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
+import { screenState } from '@/stores/screen-state'
 import { takesReceipt } from '../rules/unread-target'
 import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
 import type { Timeline } from './use-timeline'
@@ -31,7 +31,7 @@ export function useSeenRows(
   { isOnScreen }: ReturnType<typeof useMarkRead>,
 ) {
   const { chatId, store, scroller, content, rows, calls, indexOf, ownIds, placementDone } = timeline
-  const { chatViewLanes, historyBatches, readCursors } = chatState()
+  const { chatViewLanes, historyBatches, readCursors } = screenState()
   /** The highlight state of rows that were unread when the chat was opened. */
   const unread = shallowRef<ReadonlyMap<string, 'new' | 'fading'>>(new Map())
   /** The time from which each highlighted row can count as read. */

@@ -1,8 +1,8 @@
 import { computed, shallowRef } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import type { ChatWindow, WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
 import { isAnchored } from '@/stores/chat/timeline/timeline-window'
 import { orderKeyOf } from '@/storage/messages/order'
+import { loadedVersion } from '@/stores/chat/loaded-messages'
 import type { Timeline } from './use-timeline'
 
 /**
@@ -17,7 +17,6 @@ const MATERIALIZED = 50
 /** Moves or grows the window of loaded messages, and waits for the rows to arrive. */
 export function useTimelineWindowLoader(timeline: Timeline) {
   const { chatId, store, list, rows, hasOlder, hasNewer } = timeline
-  const { messageListRegistry: lists } = chatState()
   const loadingOlder = shallowRef(false)
   const loadingNewer = shallowRef(false)
   /**
@@ -31,7 +30,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
 
   const edge = () => store.timelineEdgeOf(chatId)?.code
   const isMissing = () => edge() === 'not-materialized' || edge() === 'not-fetched'
-  const state = () => `${lists.getListVersion(chatId)} ${edge()}`
+  const state = () => `${loadedVersion(chatId)} ${edge()}`
 
   /**
    * Moves the chat's window and waits until it is shown. `keep` decides whether a later window is
@@ -125,9 +124,9 @@ export function useTimelineWindowLoader(timeline: Timeline) {
 
   /** Grows the window. Returns false if the list did not change. */
   async function grow(ms: number): Promise<boolean> {
-    const before = lists.getListVersion(chatId)
+    const before = loadedVersion(chatId)
     const isShown = await moveWindow((window) => window.growTimelineWindow(), ms)
-    return isShown && before !== lists.getListVersion(chatId)
+    return isShown && before !== loadedVersion(chatId)
   }
 
   return {

@@ -7,9 +7,10 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useChatStore } from '@/stores/chat'
+import { screenState } from '@/stores/screen-state'
+import { loadedMessages } from '@/stores/chat/loaded-messages'
 import { type FoldedCalls, foldCallRows } from '../calls/fold-calls'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
@@ -63,12 +64,8 @@ export function useTimeline(
   elements: Pick<Timeline, 'scroller' | 'content' | 'topInset'>,
 ): Timeline {
   const { chatId } = inputs
-  const { messageListRegistry: lists, readCursors } = chatState()
-  const loaded = computed(() => {
-    lists.trackVersions(chatId)
-    const { items = NO_ROWS, bounds } = lists.get(chatId) ?? {}
-    return { items, bounds }
-  })
+  const { readCursors } = screenState()
+  const loaded = computed(() => loadedMessages(chatId))
   const drawable = useWhenFilesLoaded(loaded, { items: NO_ROWS, bounds: undefined })
   const shown = useFrameAligned(drawable, elements.scroller)
   const list = computed(() => shown.value.items)

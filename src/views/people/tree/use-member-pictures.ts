@@ -1,11 +1,11 @@
 import { computed } from 'vue'
 import { useSetting } from '@/account/use-setting'
-import { chatState } from '@/chat/chat-state'
+import { screenState } from '@/stores/screen-state'
 import { isPersonBlocked } from '../blocked-list'
 
 /** Maps each of the DIDs to the first picture that any chat's roster has for it. */
 export function useMemberPictures(dids: () => Iterable<string>) {
-  const { membershipCache } = chatState()
+  const { membershipCache } = screenState()
   const isOn = useSetting('showAvatarImages')
 
   return computed(() => {

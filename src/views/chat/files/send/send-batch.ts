@@ -1,4 +1,3 @@
-import { chatState } from '@/chat/chat-state'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
@@ -7,6 +6,7 @@ import { showOutcome } from '@/shell/dialogs/toast'
 import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
+import { screenState } from '@/stores/screen-state'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
 
 export interface Batch {
@@ -26,7 +26,7 @@ export async function sendBatch(
   store: Pick<ChatStore, 'sendFilesTo' | 'fileSendOutcome'>,
   { chat, files, caption, extras }: Batch,
 ): Promise<boolean> {
-  const stopActivity = chatState().activityService.sustain(chat, 'uploading')
+  const stopActivity = screenState().activityService.sustain(chat, 'uploading')
   const stopAsking = askBeforeLeaving()
   let refusal: RefusalInfo = {}
   let sentCount = 0

@@ -1,9 +1,9 @@
 import { shallowReactive, shallowReadonly, watch } from 'vue'
 import { KeyedQueue } from '@/base/keyed-queue'
-import { chatState } from '@/chat/chat-state'
 import { translate } from '@/locales'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { screenState } from '@/stores/screen-state'
 import {
   currentRecording,
   type Recording,
@@ -95,7 +95,7 @@ export class ComposerRecording implements Recording {
     this.#state.phase = 'running'
     this.#showCamera()
     const activity = this.mode === 'voice' ? 'recording' : 'note'
-    this.#stopActivity = chatState().activityService.sustain(this.target.chat.id, activity)
+    this.#stopActivity = screenState().activityService.sustain(this.target.chat.id, activity)
     return true
   }
 

@@ -1,7 +1,7 @@
 import { nextTick, watch } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
+import { screenState } from '@/stores/screen-state'
 import { loadScrollMemory } from '../../rules/scroll-memory'
 import { openingVerdict, openSnapshotFromUnread } from '../../rules/initial-position'
 import type { Timeline } from '../use-timeline'
@@ -22,7 +22,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   const { chatId, inputs, store, scroller, content, rows, ownIds, dividerIndex, topInset } =
     timeline
   const { placementDone, personScrolled, waitUntil } = timeline
-  const { readCursors } = chatState()
+  const { readCursors } = screenState()
   /** The last `openAtMessageId` that was handled. */
   let handled: string | undefined
   /** Until this time, newly loaded rows may not push the "New messages" divider out of view. */

@@ -1,5 +1,4 @@
 import { nextTick, shallowRef } from 'vue'
-import { chatState } from '@/chat/chat-state'
 import type { JumpTarget } from '@/stores/jump-requests'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
@@ -10,6 +9,7 @@ import {
   logFeedIntent,
   type RowPosition,
 } from '@/stores/feed-intent'
+import { screenState } from '@/stores/screen-state'
 import { previousDayStart } from '../../rules/days'
 import type { useScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
@@ -46,7 +46,7 @@ interface Placement {
 export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
   const { chatId, scroller, content, rows, indexOf, hasOlder, hasNewer, topInset } = timeline
   const { anchor, loader, virtual, glides, labels } = deps
-  const { chatViewLanes } = chatState()
+  const { chatViewLanes } = screenState()
   /** Stack of the positions where jumps started. */
   const returns = shallowRef<readonly (RowPosition | 'bottom')[]>([])
   const highlightedRowId = shallowRef<string>()

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
-import { chatState } from '@/chat/chat-state'
-import { hasReadReceipts } from '../../parts/use-read-status'
+import { hasReadReceipts } from '@/stores/use-read-status'
+import { screenState } from '@/stores/screen-state'
 import { unreadTargetIndex } from '../../rules/unread-target'
 import type { FloatingLabelsState } from '../floating/use-floating-labels'
 import type { Timeline } from '../use-timeline'
@@ -15,7 +15,7 @@ export function useUnreadJump(
   jumps: ReturnType<typeof useTimelineJumps>,
   labels: FloatingLabelsState,
 ) {
-  const { receiptCache } = chatState()
+  const { receiptCache } = screenState()
 
   function hasOwnReceipt(messageId: string): boolean {
     receiptCache.getVersion(messageId)

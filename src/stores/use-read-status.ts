@@ -2,6 +2,8 @@ import { computed, type MaybeRefOrGetter, toValue } from 'vue'
 import { MAX_RECEIPT_MEMBERS, NO_RECEIPTS } from '@/chat/signals/caches'
 import { chatState } from '@/chat/chat-state'
 
+export { MAX_RECEIPT_MEMBERS }
+
 /** Whether the chat's members tell each other what they have read. Reactive. */
 export function hasReadReceipts(chatId: string): boolean {
   const { membershipCache } = chatState()

@@ -1,0 +1,30 @@
+import { currentIdentity } from '@/account/current-user'
+import { chatState, type ChatState } from '@/chat/chat-state'
+import { chatPorts } from '@/chat/ports'
+
+/**
+ * The engine's in-memory state that screens read, or tell what is on screen. A chat's messages are
+ * read through `chat/loaded-messages.ts`.
+ */
+export type ScreenState = Pick<
+  ChatState,
+  | 'activityService'
+  | 'chatViewLanes'
+  | 'historyBatches'
+  | 'keylessChats'
+  | 'membershipCache'
+  | 'openingStatus'
+  | 'reactionCache'
+  | 'readCursors'
+  | 'receiptCache'
+  | 'renderedChats'
+>
+
+export const screenState = (): ScreenState => chatState()
+
+/** Returns the nickname that the current identity has given to somebody. */
+export const nicknameOf = (id: string): string | undefined =>
+  chatPorts.get().nickname?.(currentIdentity()?.id ?? '', id)
+
+/** The number of the user's messages that wait until their chat can be sent to. Reactive. */
+export const heldMessageCount = (chatId: string): number => chatState().localOps.heldCount(chatId)
