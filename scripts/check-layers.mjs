@@ -37,6 +37,12 @@ const LAYERS = [
   ['app'],
 ]
 
+/**
+ * Screens read the engine's state through the stores, so that only the engine and the stores can
+ * change it. They may import its types.
+ */
+const isTypesOnly = (from, to) => from === 'views' && to === 'chat'
+
 const rankOf = new Map(LAYERS.flatMap((folders, rank) => folders.map((name) => [name, rank])))
 
 /** Returns one line for each import under `root`/src that breaks a rule. */
@@ -46,9 +52,9 @@ export function checkLayers(root) {
   const problems = []
   for (const file of files) {
     const targets = []
-    for (const specifier of readImports(join(root, file))) {
+    for (const { specifier, isType } of readImports(join(root, file))) {
       const path = toProjectPath(file, specifier)
-      const problem = checkImport(file, specifier, path)
+      const problem = checkImport(file, specifier, path, isType)
       if (problem) problems.push(`${file}: "${specifier}" ${problem}`)
       const target = path && [path, `${path}.ts`, `${path}/index.ts`].find((it) => files.has(it))
       if (target) targets.push(target)
@@ -58,7 +64,7 @@ export function checkLayers(root) {
   return [...problems, ...findCycles(graph)]
 }
 
-function checkImport(file, specifier, path) {
+function checkImport(file, specifier, path, isType) {
   // Tests may combine layers, and they run in Node.
   const isTest = file.endsWith('.test.ts')
   if (!path) return !isTest && specifier.startsWith('node:') && 'exists only in Node'
@@ -71,6 +77,7 @@ function checkImport(file, specifier, path) {
   if (isTest) return false
   const unlisted = [from, to].find((folder) => !rankOf.has(folder))
   if (unlisted) return `needs "${unlisted}" in the table of layers`
+  if (isTypesOnly(from, to) && !isType) return 'may only be imported as types'
   return rankOf.get(to) >= rankOf.get(from) && `is not in a layer below "${from}"`
 }
 
@@ -84,14 +91,21 @@ function listSourceFiles(root) {
     .sort()
 }
 
-/** Returns a file's import specifiers, including type imports, re-exports and `import()`. */
+/** Returns a file's imports, including type imports, re-exports and `import()`. */
 function readImports(file) {
   const source = readFileSync(file, 'utf8')
   const script = file.endsWith('.vue')
     ? [...source.matchAll(/<script\b.*>$([\s\S]*?)<\/script>/gm)].map(([, code]) => code).join('\n')
     : source
-  return ts.preProcessFile(script).importedFiles.map(({ fileName }) => fileName)
+  return ts.preProcessFile(script).importedFiles.map(({ fileName, pos }) => ({
+    specifier: fileName,
+    isType: isTypeImport(script, pos),
+  }))
 }
+
+/** Whether the module name at `pos` belongs to an `import type` or `export type`. */
+const isTypeImport = (script, pos) =>
+  /(^|\n)(import|export) type [^'"(]*['"]?$/.test(script.slice(0, pos))
 
 /** Resolves a specifier to a path from the project root. Returns undefined for a package. */
 function toProjectPath(file, specifier) {

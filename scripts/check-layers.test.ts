@@ -32,6 +32,8 @@ const refused: [file: string, code: string][] = [
   ['views/b.ts', `import { x } from '@test/support/x'`],
   ['views/c.ts', `import { x } from '../stores/x'`],
   ['views/d.ts', `import { x } from '@/views/x'`],
+  ['views/e.ts', `import type { X } from '@/chat/x'\nimport { type Y, y } from '@/chat/y'`],
+  ['views/f.ts', `export type X = 1\nexport const x = () => import('@/chat/x')`],
   ['unlisted/a.ts', `import { x } from '@/base/x'`],
 ]
 
@@ -43,6 +45,7 @@ const allowed: [file: string, code: string][] = [
   ['chat/send/c.ts', `import { x } from '@/relay/x'\nimport { y } from '@/files/y'`],
   ['client/c.ts', `import { x } from '@/sync/x'\nimport { y } from '@/chat/y'`],
   ['views/chat/c.ts', `import { x } from '@/stores/x'\nimport { y } from '@/shell/y'`],
+  ['views/chat/d.ts', `import type {\n  X,\n  Y,\n} from '@/chat/x'`],
   ['relay/c.test.ts', `import { x } from '../../dev/relay/relay'\nimport 'node:fs'`],
 ]
 
