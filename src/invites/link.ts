@@ -6,7 +6,7 @@ import { formatClassHint, parseClassHint, pinnedChatClass } from '@/protocol/eve
 import { parseInviteToken } from '@/protocol/contact/invites'
 import type { ChatClassDeclaration, ChatType, EncryptionMode } from '@/protocol/types'
 import { type InviteBootstrap, parseBootstrap, readBootstrap } from './bootstrap'
-import { getBaseUrl } from './get-base-url'
+import { linkOrigin } from './link-origin'
 
 /**
  * An exported chat key, as a JSON string or already parsed. "none" means that the chat is
@@ -82,7 +82,7 @@ export function buildUrl(
   options?: LinkOptions,
 ): string {
   const pathId = sealedTextOf(invite) ? PASSWORD_LINK_PATH_ID : invite.chatId
-  return `${getBaseUrl()}/${kind}/${pathId}?${encodeInviteParams(invite, code, options)}`
+  return `${linkOrigin()}/${kind}/${pathId}?${encodeInviteParams(invite, code, options)}`
 }
 
 const sealedTextOf = ({ password, encrypted }: InviteData) => (password ? encrypted : undefined)

@@ -37,7 +37,7 @@ function createRingtoneLibrary(): RingtoneLibrary {
     },
     readFile,
     awaitFile,
-    decode,
+    decode: decodeRingtone,
     publishNative: hasNativeCalls() ? publishNative : null,
   })
 }
@@ -73,7 +73,7 @@ function awaitFile(chatId: string, fileId: string, onArrived: () => void): () =>
   return () => scope.stop()
 }
 
-async function decode(file: Blob): Promise<AudioBuffer> {
+async function decodeRingtone(file: Blob): Promise<AudioBuffer> {
   const { decodeSound, SoundTooLongError } = await import('@/calls/sound/decode-sound')
   return decodeSound(file, RING_EXPIRY_MS / 1000).catch((error: unknown) => {
     throw error instanceof SoundTooLongError ? new RingtoneError('too_large', error) : error
@@ -82,6 +82,6 @@ async function decode(file: Blob): Promise<AudioBuffer> {
 
 async function publishNative(file: Blob | undefined): Promise<void> {
   if (file) return setNativeRingtone(new Uint8Array(await file.arrayBuffer()))
-  const { renderRingtone } = await import('@/calls/sound/render-ringtone')
-  await setNativeRingtone(await renderRingtone(catalogChoice.incoming))
+  const { nativeRingtoneBytes } = await import('@/calls/sound/native-ringtone-bytes')
+  await setNativeRingtone(await nativeRingtoneBytes(catalogChoice.incoming))
 }

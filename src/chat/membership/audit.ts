@@ -51,13 +51,13 @@ export function planClassDeclaration(
   return checked.ok ? { kind: 'declare', fields } : needsDecision(checked.reason)
 }
 
-/** What to do about the keys that members have joined with and not proven to be theirs. */
+/** What to do about the hot keys that our DID has joined a chat with and not proven to be its own. */
 export interface ReissuePlan {
-  /** Whether this identity has to announce itself again, because one of the keys is its own. */
+  /** Whether to join again with proofs, because this device holds some of the keys. */
   reissue: boolean
-  /** The own keys, other than the current one, for which that announcement brings proofs. */
+  /** The earlier keys for which that join brings proofs. */
   keyProofsFor: string[]
-  /** The keys of others, which only they can prove. */
+  /** The keys that this device does not hold, and so cannot prove. */
   foreign: string[]
 }
 

@@ -325,7 +325,7 @@ export interface ByteTicket {
   expiresAt: string
 }
 
-interface AutoDownloadRule {
+interface AutoDownloadKindRule {
   enabled: boolean
   maxSize: number
   onWifi: boolean
@@ -334,10 +334,10 @@ interface AutoDownloadRule {
 
 interface AutoDownload {
   enabled: boolean
-  photos: AutoDownloadRule
-  videos: AutoDownloadRule
-  audio: AutoDownloadRule
-  files: AutoDownloadRule
+  photos: AutoDownloadKindRule
+  videos: AutoDownloadKindRule
+  audio: AutoDownloadKindRule
+  files: AutoDownloadKindRule
   maxAgeDays?: number
 }
 

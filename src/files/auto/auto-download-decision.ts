@@ -87,7 +87,7 @@ export function autoDownloadContextOf(
 }
 
 /** Returns "age" or "size" if that is why a file is not downloaded automatically. */
-export function autoSkipOf(
+export function autoDownloadSkipReason(
   row: FileMetadataRow,
   context: AutoDownloadContext | undefined,
 ): 'age' | 'size' | undefined {

@@ -1,6 +1,6 @@
 import { sleep } from '@/base/sleep'
 import { once } from '@/client/contract/once'
-import { getBaseUrl } from '@/invites/get-base-url'
+import { linkOrigin } from '@/invites/link-origin'
 import { translate as t } from '@/locales'
 import { cardLink, type PeerCard } from '@/protocol/contact/cards'
 import { shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
@@ -17,7 +17,7 @@ export async function shareCardLink(): Promise<void> {
     console.error('[AvatarsSection] The contact card could not be read:', error),
   )
   if (!card) return showOutcome('danger', t('profile.keys.share_link_unavailable'))
-  await shareOrCopyLink(cardLink(getBaseUrl(), card), {
+  await shareOrCopyLink(cardLink(linkOrigin(), card), {
     shareTitle: t('profile.keys.share_link_title'),
     shareText: t('profile.keys.share_link_text'),
     copied: t('profile.keys.share_link_copied'),

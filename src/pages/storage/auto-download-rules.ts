@@ -8,12 +8,12 @@ import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import { saveSettingsInTurn } from '@/views/settings-kit/save-settings'
 
 type AutoDownloadRules = typeof DEFAULT_AUTO_DOWNLOAD
-export type AutoDownloadRule = AutoDownloadRules[MediaCategory]
+export type AutoDownloadKindRule = AutoDownloadRules[MediaCategory]
 
 export const autoDownloadLabel = (kind: MediaCategory): string =>
   translate(kind === 'audio' ? 'storage.voice_messages' : `storage.${kind}`)
 
-export function autoDownloadRuleSummary(rule: AutoDownloadRule): string {
+export function autoDownloadRuleSummary(rule: AutoDownloadKindRule): string {
   if (!rule.enabled) return translate('storage.rule_off')
   const limit =
     rule.maxSize > 0
@@ -39,7 +39,7 @@ export function useAutoDownloadRules() {
   return {
     rules,
     setEnabled: (enabled: boolean) => change(() => ({ enabled })),
-    changeRule: (kind: MediaCategory, fields: Partial<AutoDownloadRule>) =>
+    changeRule: (kind: MediaCategory, fields: Partial<AutoDownloadKindRule>) =>
       change(() => ({ [kind]: { ...rules.value[kind], ...fields } })),
     reset: () => change(() => DEFAULT_AUTO_DOWNLOAD),
   }

@@ -1,12 +1,12 @@
 import { hasNonEmptyStrings, isRecord } from '@/protocol/encoding'
-import { getBaseUrl } from '@/invites/get-base-url'
+import { linkOrigin } from '@/invites/link-origin'
 import { downloadOrigin } from '@/platform/deployment'
 import { nativePlatform } from '@/platform/native/native-platform'
 
 /** Returns the address of a file on the host that offers the native apps. */
 export const downloadUrl = (path: string): string =>
   // A shell's own origin exists only on the device.
-  `${downloadOrigin || (nativePlatform.isNative ? getBaseUrl() : '')}/updates/${path}`
+  `${downloadOrigin || (nativePlatform.isNative ? linkOrigin() : '')}/updates/${path}`
 
 export const appsManifestUrl = (): string => downloadUrl('apps.json')
 

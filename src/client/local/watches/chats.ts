@@ -193,7 +193,7 @@ class ChatList {
     const before = this.#nicknames
     const [read, pinned] = await Promise.all([
       this.#contacts.take()?.length === 0 ? before : readNicknames(source),
-      this.#pins.take()?.length === 0 ? this.#pinned : readPins(source),
+      this.#pins.take()?.length === 0 ? this.#pinned : loadPinnedChats(source),
     ])
     // Most changes of contacts are no changes of nicknames.
     const nicknames = isDeepEqual([...read], [...before]) ? before : read
@@ -236,7 +236,7 @@ async function readNicknames(source: ChatsSource): Promise<Map<string, string>> 
   )
 }
 
-async function readPins(source: ChatsSource): Promise<ChatFacts['pins']> {
+async function loadPinnedChats(source: ChatsSource): Promise<ChatFacts['pins']> {
   const { localUsers, collectionValues } = source.db
   const user = await localUsers.toCollection().first()
   const owner = source.myDid()

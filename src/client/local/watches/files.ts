@@ -1,5 +1,5 @@
 import { omitNullish } from '@/base/values'
-import { autoSkipOf } from '@/files/auto/auto-download-decision'
+import { autoDownloadSkipReason } from '@/files/auto/auto-download-decision'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileMetadataRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -99,7 +99,7 @@ function fileEntry(source: FilesSource, row: FileMetadataRow): FileEntry {
     ...omitNullish({
       hash: row.hash || undefined,
       stalled: row.downloadStalled || source.stalledOf?.(chatId, id),
-      autoSkip: autoSkipOf(row, source.autoSkipContext?.()),
+      autoSkip: autoDownloadSkipReason(row, source.autoSkipContext?.()),
       error: row.downloadError,
       role: row.role,
       partOf: row.partOf,

@@ -36,7 +36,7 @@ export function systemLineSegments(
     case 'chat_metadata':
       return [sender, ` ${chatMetaSystemLine(facts ?? {}, t)}`]
     case 'access_change':
-      return [sender, ` ${accessChangeText(facts, t)}`]
+      return [sender, ` ${accessChangeWords(facts, t)}`]
     case 'chat_key_rotation':
       return [t('chat.system.chat_key_updated')]
     case 'buddy_grant':
@@ -73,7 +73,7 @@ export function systemLineSegments(
   }
 }
 
-function accessChangeText(facts: MessageRow['technicalData'], t: Translate): string {
+function accessChangeWords(facts: MessageRow['technicalData'], t: Translate): string {
   const modes = [facts?.access, facts?.inviteMode]
   const mode = modes.find((each) => each === 'open' || each === 'closed') ?? 'changed'
   return t(`chat.system.access_${mode}`)

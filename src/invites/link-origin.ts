@@ -2,7 +2,7 @@ import { nativePlatform } from '@/platform/native/native-platform'
 import { getRuntimeConfig } from '@/relay/runtime-config'
 
 /** Returns the origin that links to this app point to. A native shell's own origin works only there. */
-export function getBaseUrl(isNative = nativePlatform.isNative): string {
+export function linkOrigin(isNative = nativePlatform.isNative): string {
   const { origin } = globalThis.location
   if (!isNative) return origin
   const { configUrl, defaultServerUrl } = getRuntimeConfig()

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { getBaseUrl } from './get-base-url'
+import { linkOrigin } from './link-origin'
 
 beforeEach(() => {
   vi.stubGlobal('location', new URL('https://localhost/chat'))
@@ -16,6 +16,6 @@ it.each([
   [{ defaultServerUrl: 'relay.example' }, 'https://localhost'],
 ])('in a native shell with the configuration %j, links start with %s', (config, origin) => {
   vi.stubGlobal('__KIV_CONFIG__', config)
-  expect(getBaseUrl(true)).toBe(origin)
-  expect(getBaseUrl(false)).toBe('https://localhost')
+  expect(linkOrigin(true)).toBe(origin)
+  expect(linkOrigin(false)).toBe('https://localhost')
 })
