@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
 import { createMediaPreloader } from '@/files/auto/create-media-preloader'
-import { MediaPositionStore } from '@/files/media-position-store'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
@@ -30,7 +29,6 @@ export function startFiles(context: ChatContext, deviceId: string): void {
 
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
   const { db, state } = context
-  const positions = new MediaPositionStore(db)
   const rosters = state.membershipCache
   return {
     db,
@@ -62,11 +60,6 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     async makeRoom(bytes) {
       // The desktop shell manages its own disk space.
       if (!getStorageBridge()) await context.space.makeRoom(bytes)
-    },
-    forgetMediaPosition(fileId) {
-      positions.forget(fileId).catch((error: unknown) => {
-        console.warn('[ChatService] Не удалось забыть позицию просмотра:', error)
-      })
     },
   }
 }

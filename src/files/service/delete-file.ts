@@ -9,7 +9,7 @@ import { type DeletedChunks, NOTHING_HELD } from './deleted-chunks'
 import { findLinkedFile, findRowInChat } from './file-rows'
 import { dropUnusedChunks } from './stored-chunks'
 
-export interface DeleteDeps extends Pick<FileServiceDeps, 'db' | 'forgetMediaPosition'> {
+export interface DeleteDeps extends Pick<FileServiceDeps, 'db'> {
   pins: ChunkPins
   downloads: Pick<Downloads, 'cancelDownload'>
   blobsDeleted: Listeners<[fileId: string]>
@@ -55,5 +55,5 @@ export async function deleteFileBlobs(deps: DeleteDeps, fileId: string): Promise
 async function endUseOf(deps: DeleteDeps, { id }: FileMetadataRow): Promise<void> {
   await deps.downloads.cancelDownload(id)
   deps.blobsDeleted.emit(id)
-  deps.forgetMediaPosition?.(id)
+  await deps.db.mediaPositions.delete(id)
 }

@@ -11,6 +11,7 @@ export type FileDatabase = Pick<
   | 'chunkChats'
   | 'transaction'
   | 'isOpen'
+  | 'mediaPositions'
   | 'refreshChatPreview'
 >
 
@@ -49,5 +50,4 @@ export interface FileServiceDeps {
   isChatCreator(did: string, chatId: string): Promise<boolean>
   /** Evicts other chunks if `bytes` more would not fit. */
   makeRoom(bytes: number): Promise<void>
-  forgetMediaPosition?(fileId: string): void
 }
