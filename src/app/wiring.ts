@@ -31,6 +31,7 @@ import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { currentRecording } from '@/views/messages/composer/record/current-recording'
+import { usePersonName } from '@/views/people/person-name'
 
 /**
  * Fills the ports for the first load. It runs before anything else starts, and must not import the
@@ -58,6 +59,7 @@ export function fillPorts(): void {
   mediaPorts.fill({
     isCallBusy,
     isRecording: () => currentRecording.value?.state.phase === 'running',
+    personName: (...person) => usePersonName().personName(...person),
   })
   setSearchFacade(chatContract)
   setKeySharingAsker(async (purpose, chatId) => {

@@ -6,9 +6,12 @@ export interface MediaPorts {
   isCallBusy: (() => boolean) | null
   /** Whether a voice message or video note is being recorded. It is read reactively. */
   isRecording: (() => boolean) | null
+  /** Names a member of a chat, by DID, as the screens do. */
+  personName: ((chatId: string, did: string) => string) | null
 }
 
 export const mediaPorts = definePorts<MediaPorts>('media', {
   isCallBusy: null,
   isRecording: null,
+  personName: null,
 })

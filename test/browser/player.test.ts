@@ -2,10 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { shallowRef } from 'vue'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
-import { setNeighbourProvider } from '@/media/player/neighbours'
 import { playbackMode } from '@/media/player/playback-mode'
-import { setPlaybackFailureReporter } from '@/media/player/report-failure'
-import type { PlayableTrack, PlayRefusal, TrackLease } from '@/media/player/types'
+import { showPlayRefusal } from '@/media/player/report-failure'
+import type { Track, TrackLease } from '@/media/player/types'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { mediaPorts } from '@/media/ports'
 import { setMediaVolume } from '@/media/sound/media-volume'
@@ -16,6 +15,9 @@ import { until } from '../support/until'
 const bytes = await (await fetch('/test/fixtures/media/tune.opus')).blob()
 const short = await (await fetch('/test/fixtures/media/song.opus')).blob()
 const junk = new Blob([new Uint8Array(5000)])
+
+vi.mock('@/media/player/report-failure', { spy: true })
+const refused = vi.mocked(showPlayRefusal)
 
 const player = useAudioPlayer()
 // Browsers let a page sound only once the user has pressed something.
@@ -55,10 +57,14 @@ const acquire = (fileId: string, content: Blob, ready?: Promise<unknown>) => asy
   return lease
 }
 
-const start = (fileId: string, content = bytes, ready?: Promise<unknown>) =>
-  player.startFile(fileId, acquire(fileId, content, ready), undefined, refused)
+const track = (fileId: string, content = bytes, ready?: Promise<unknown>): Track => ({
+  fileId,
+  chatId: 'tea',
+  kind: 'file',
+  acquire: acquire(fileId, content, ready),
+})
 
-const refused = vi.fn<(why: PlayRefusal) => void>()
+const start = (...args: Parameters<typeof track>) => player.startFile(track(...args))
 
 const plays = (fileId: string) =>
   until(() => expect([player.currentFileId, player.isPlaying]).toEqual([fileId, true]))
@@ -69,7 +75,6 @@ beforeEach(() => {
 })
 afterEach(async () => {
   player.stop()
-  setNeighbourProvider(null)
   expect(held).toEqual([])
   await db.mediaPositions.clear()
 })
@@ -120,23 +125,23 @@ it('plays what was wished for last, whatever arrives late', async () => {
 })
 
 it('passes over tracks that do not play, and counts only the starts that the user made', async () => {
-  const reported = vi.fn()
-  setPlaybackFailureReporter(reported)
-  const tracks: Record<string, PlayableTrack> = {
-    short: { fileId: 'junk', acquire: acquire('junk', junk) },
-    junk: { fileId: 'gone', acquire: async () => undefined },
-    gone: { fileId: 'tune', acquire: acquire('tune', bytes) },
+  const tracks: Record<string, Track> = {
+    short: track('junk', junk),
+    junk: { ...track('gone'), acquire: async () => undefined },
+    gone: track('tune'),
   }
-  setNeighbourProvider(
-    (fileId) => tracks[fileId] ?? null,
-    () => true,
-  )
+  const queue = {
+    next: async (fileId: string) => tracks[fileId],
+    hasOthers: async () => true,
+    passOver() {},
+  }
   playbackMode.value = 'down'
   const { playStarts } = player
-  await start('short', short)
+  await player.startFile(track('short', short), queue)
   await plays('tune')
   expect(player.playStarts).toBe(playStarts + 1)
 
+  refused.mockClear()
   await start('junk', junk)
   await until(() => expect(refused).toHaveBeenCalledWith('container-not-supported'))
   expect(player.isPlaying).toBe(false)

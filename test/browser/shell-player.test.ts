@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { setPlaybackFailureReporter } from '@/media/player/report-failure'
+import { reportPlaybackFailure } from '@/media/player/report-failure'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type { ShellEventKind, ShellPlayer, ShellPlayerEvents } from '@/media/shell/types'
@@ -43,16 +43,17 @@ function emit<Kind extends ShellEventKind>(kind: Kind, event: ShellPlayerEvents[
 Object.assign(globalThis, { kivShell: { platform: 'android', plugin: () => plugin } })
 fileStorePorts.fill({ whenFileService: () => new Promise(() => {}) })
 const player = useAudioPlayer()
-const failed = vi.fn<(code: string, fileId: string) => void>()
-setPlaybackFailureReporter(failed)
+vi.mock('@/media/player/report-failure', { spy: true })
+const failed = vi.mocked(reportPlaybackFailure)
 
 let leases = 0
 const start = async (fileId: string) => {
   const release = vi.fn()
-  await player.startFile(fileId, async () => {
+  const acquire = async () => {
     leases++
     return { url: `http://127.0.0.1/${fileId}`, mime: 'audio/mpeg', release }
-  })
+  }
+  await player.startFile({ fileId, chatId: 'tea', kind: 'file', acquire })
   await until(() => expect(player.isPlaying).toBe(true))
   return release
 }
@@ -87,7 +88,7 @@ it('borrows lost bytes again once for each place, and then reports the failure',
   emit('position', { timeMs: 20_000 })
   emit('error', {})
   emit('error', {})
-  expect([failed.mock.calls, leases]).toEqual([[['bytes', 'song']], 2])
+  expect([failed.mock.calls, leases]).toEqual([[['bytes']], 2])
   player.resume()
   await until(() => expect([starts.length, player.isPlaying]).toEqual([3, true]))
   for (const timeMs of [20_000, 25_000]) emit('position', { timeMs })
@@ -113,7 +114,7 @@ it('keeps silent if it was paused while the shell opened the track', async () =>
   let open = (): void => {}
   opening = new Promise((resolve) => (open = resolve))
   const acquire = async () => ({ url: 'http://127.0.0.1/song', mime: 'audio/mpeg', release() {} })
-  await player.startFile('song', acquire)
+  await player.startFile({ fileId: 'song', chatId: 'tea', kind: 'file', acquire })
   await until(() => expect(starts).toHaveLength(1))
   player.pause()
   pause.mockClear()

@@ -28,6 +28,22 @@ const sendSongs = (sender: Visitor, ...names: string[]) =>
     { songs: names, bytes: TUNE },
   )
 
+/** Sends a message with a recording of 20 seconds for each name. */
+const sendVoiceMessages = (sender: Visitor, ...names: string[]) =>
+  sender.withEngine(
+    async ({ chat, recordings, bytes }) => {
+      for (const name of recordings) {
+        const file = new File([new Uint8Array(bytes)], name, { type: 'audio/webm' })
+        const voice = { dur: 20, wf: [1, 2, 3] }
+        const id = await engine.service.fileService!.sendFile(chat, file, { voice })
+        await engine.service.sendMessageWithFiles('', [id], chat)
+      }
+      while (await engine.db.messagesView.filter(({ status }) => status === 'pending').count())
+        await new Promise((resolve) => setTimeout(resolve, 50))
+    },
+    { recordings: names, bytes: TUNE },
+  )
+
 const card = (person: Visitor, name: string) => person.see('file-message').filter({ hasText: name })
 
 /** Returns the seconds that the open card of a song shows. */
@@ -60,6 +76,36 @@ test("a song goes on where it was paused, after a reload and on the account's ot
     await device.see('mini-player-toggle').click()
     expect(device.complaints).toEqual([])
   }
+})
+
+test('songs and voice messages follow each other while the user is in another chat', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Work')
+  await anna.createChat('Tea')
+  await sendSongs(anna, 'first.opus', 'second.opus')
+  await sendVoiceMessages(anna, 'one.webm', 'two.webm')
+  const isPlaying = async (name: string) => {
+    await anna.see('mini-player-title').getByText(name).waitFor()
+    await expect.poll(() => anna.see('mini-player-toggle').getAttribute('aria-label')).toBe('Pause')
+  }
+
+  const starts = [
+    [card(anna, 'first.opus').getByTestId('audio-play'), 'first.opus', 'second.opus'],
+    [anna.see('voice-toggle').first(), 'one.webm', 'two.webm'],
+  ] as const
+  for (const [button, first, second] of starts) {
+    await anna.choose('Tea')
+    await button.click()
+    await isPlaying(first)
+    await anna.choose('Work')
+    await anna.see('mini-player-next').click()
+    await isPlaying(second)
+  }
+  expect(anna.complaints).toEqual([])
 })
 
 test("the desktop shell's player plays songs, and the page steps in when it refuses", async ({

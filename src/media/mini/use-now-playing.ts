@@ -2,7 +2,6 @@ import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { omitNullish } from '@/base/values'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileRecord } from '@/stores/files/file-record'
-import { nodeFiles } from '@/stores/files/ports'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { readThumbnail } from '../pictures/read-thumbnail'
 import { useCoverUrl } from '../pictures/use-cover-url'
@@ -30,7 +29,7 @@ export function useNowPlaying(): {
   const player = useAudioPlayer()
   const fileIds = computed(() => (player.currentFileId ? [player.currentFileId] : []))
   // Behind a local node, the track's chat may not be open.
-  const chatIds = computed(() => fileIds.value.flatMap((id) => nodeFiles()?.chatOf(id) ?? []))
+  const chatIds = computed(() => (player.currentChatId ? [player.currentChatId] : []))
   const records = useFileMetadata(fileIds, chatIds)
   /** While the next track's record loads, the previous one stays, so that nothing flickers. */
   const file = computed<FileRecord | undefined>((previous) => {

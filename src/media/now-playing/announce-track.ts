@@ -18,9 +18,9 @@ import {
 } from './publish-now-playing'
 
 /** Gives the system's media controls the names and the picture of the player's current track. */
-export async function announceTrack(fileId: string): Promise<void> {
+export async function announceTrack(fileId: string, chatId?: string): Promise<void> {
   try {
-    const file = await fileDescription(fileId)
+    const file = await fileDescription(fileId, chatId)
     if (!file) return
     setNowPlayingNames(fileId, namesOf(file.info))
     void announceWidgetArt(fileId, playerState.currentKind, file)
@@ -38,7 +38,7 @@ export async function announceWidgetArt(
   { thumb, coverFileId, chatId }: Pick<FileRecord, 'thumb' | 'coverFileId' | 'chatId'>,
 ): Promise<void> {
   try {
-    const cover = coverFileId ? await fileDescription(coverFileId) : undefined
+    const cover = coverFileId ? await fileDescription(coverFileId, chatId) : undefined
     const source = artworkSource({
       kind,
       thumb,

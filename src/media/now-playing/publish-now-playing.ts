@@ -1,5 +1,4 @@
-import { hasOtherRecordings } from '../player/recordings'
-import { isRecordingKind, playerState } from '../player/player-state'
+import { playerState } from '../player/player-state'
 import { runOnShellPlayer } from '../shell/shell-operations'
 import { hasShellPlayer } from '../shell/shell-player'
 import type { Artwork, NowPlayingInfo } from '../shell/types'
@@ -63,10 +62,6 @@ export const shownExternalHandler = (): MediaCommandHandler | null =>
 /** The chapters of the current track (ms). */
 export const currentChapters = (): readonly number[] => currentNames()?.chapters ?? []
 
-/** Whether the player can go to another track. */
-export const canSkip = (): boolean =>
-  isRecordingKind(playerState.currentKind) ? hasOtherRecordings() : playerState.hasNeighbours
-
 /** The position that the controls were told last. */
 export const publishedPositionMs = (): number => published?.info.positionMs ?? 0
 
@@ -109,7 +104,7 @@ function audioNowPlaying(): NowPlayingDescription | undefined {
     playing: isPlaying,
     positionMs: currentTime * 1000,
     durationMs: duration * 1000,
-    canSkip: canSkip(),
+    canSkip: playerState.hasNeighbours,
     rate: playbackRate,
     artwork: artwork?.fileId === currentFileId ? artwork.value : undefined,
   }

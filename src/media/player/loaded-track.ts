@@ -1,40 +1,33 @@
-import type {
-  AcquireTrack,
-  AudioPlayOptions,
-  PlaybackFailure,
-  PlaybackMode,
-  PlayRefusal,
-} from './types'
+import type { Queue } from './play-queue'
+import type { PlaybackFailure, PlaybackMode, PlayRefusal, Track, TrackLease } from './types'
 
-/** How to borrow a track's bytes, kept to borrow them again if they are lost. */
-export interface TrackTicket extends Pick<AudioPlayOptions, 'kind' | 'title' | 'onRefused'> {
-  acquire: AcquireTrack
-  duration?: number | undefined
-  /** The seconds at which the bytes were lost and borrowed again. */
-  retriedAt?: number | undefined
+/** How a track came to play. */
+export interface StartCause {
+  /** Set if the player chose the track, by this mode. If it does not play, the next one is tried. */
+  mode?: PlaybackMode | undefined
+  /** Set if the track follows by itself, so that it is no start of the user's. */
+  isFollowOn?: boolean
+  /** The seconds at which the track's bytes were lost, if they had to be borrowed again. */
+  retriedAt?: number
 }
 
 /** The track in the player, from its start until another one takes over. */
-export interface LoadedTrack {
-  readonly fileId: string
-  readonly url: string
-  readonly options: AudioPlayOptions
-  readonly ticket?: TrackTicket | undefined
-  /** Set if the player chose the track itself, by this mode. */
-  readonly mode?: PlaybackMode | undefined
+export interface LoadedTrack extends Track, Omit<TrackLease, 'release'> {
   /** Gives the bytes back. Removed once it has been called. */
   release?: (() => void) | undefined
-  /** In seconds. Used while the player reports no length. */
-  fallbackDuration: number
+  /** The seconds at which it starts. */
+  readonly startAt: number
+  readonly cause: StartCause
+  queue: Queue
   /** Set once it has sounded. From then on, trouble is a failure and not a refusal. */
   hasPlayed: boolean
   hasEnded: boolean
-  /** Set if the player can do nothing more with this URL. */
+  /** Set if the player can do nothing more with these bytes. */
   hasFailed: boolean
   /** The position that is stored already. */
   savedTime: number
-  /** Whose queue the local node runs, if it runs one. */
-  queue?: { chat: string; file: string } | undefined
+  /** How the local node calls the track while it runs the queue. */
+  nodeTrack?: { chat: string; file: string } | undefined
 }
 
 /** What the page's audio element and the shell's player have in common. */

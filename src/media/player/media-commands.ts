@@ -3,7 +3,6 @@ import { announceTrack } from '../now-playing/announce-track'
 import { mediaSessionOf, setMediaControlActions } from '../now-playing/media-session'
 import { SESSION_POSITION_STEP_MS } from '../now-playing/now-playing-info'
 import {
-  canSkip,
   currentChapters,
   publishedPositionMs,
   publishNowPlaying,
@@ -21,7 +20,7 @@ type Player = Pick<PlayerEngine, 'resume' | 'pause' | 'stop' | 'seek' | 'playNei
 export function followMediaControls(player: Player): void {
   watch(
     () => playerState.currentFileId,
-    (fileId) => fileId && void announceTrack(fileId),
+    (fileId) => fileId && void announceTrack(fileId, playerState.currentChatId),
   )
   watch(
     () => [
@@ -67,7 +66,12 @@ function routeWidgetCommand(player: Player, command: string, seekMs?: number): v
 
 function step(player: Player, direction: 'next' | 'previous'): void {
   const positionMs = playerState.currentTime * 1000
-  const next = chapterOrQueueStep(direction, positionMs, canSkip(), currentChapters())
+  const next = chapterOrQueueStep(
+    direction,
+    positionMs,
+    playerState.hasNeighbours,
+    currentChapters(),
+  )
   if (next?.kind === 'seek') player.seek(next.ms / 1000)
-  if (next?.kind === 'queue') void player.playNeighbour(direction === 'next' ? 'down' : 'up')
+  if (next?.kind === 'queue') player.playNeighbour(direction === 'next' ? 'down' : 'up')
 }

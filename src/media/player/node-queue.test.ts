@@ -2,8 +2,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import type { NodeClient } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
-import { endNodeQueue, setQueueChat, setQueueSource, startNodeQueue } from './node-queue'
+import { endNodeQueue, startNodeQueue } from './node-queue'
 import { playbackMode } from './playback-mode'
+
+const song = {
+  fileId: 'song',
+  chatId: 'tea',
+  queue: { source: { kind: 'playlist', chat: 'tea', owner: 'did:anna', name: 'rain' } },
+} as const
 
 let node: ReturnType<typeof fakeContract>
 const sources = () =>
@@ -15,19 +21,16 @@ beforeEach(() => {
   node = fakeContract()
   // A queue needs no more than the contract.
   setCurrentNode(node.client as NodeClient, null)
-  setQueueChat('tea')
-  setQueueSource({ kind: 'playlist', chat: 'tea', owner: 'did:anna', name: 'rain' })
 })
 afterEach(() => {
   endNodeQueue()
   setCurrentNode(null, null)
-  setQueueSource(null)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
 
 it('lets the node play the list, and tells it of another mode while it does', async () => {
-  expect(await startNodeQueue('song', 'down')).toEqual({ chat: 'tea', file: 'song' })
+  expect(await startNodeQueue(song, 'down')).toEqual({ chat: 'tea', file: 'song' })
   playbackMode.value = 'shuffle'
   await vi.waitFor(() => expect(node.asked.at(-1)?.params).toEqual({ mode: 'shuffle' }))
   endNodeQueue()
@@ -42,6 +45,6 @@ it.each([
   ['unsupported', 1, ['playlist'], false],
 ] as const)('after %s × %i asks for %j', async (code, times, expected, isRunning) => {
   node.refuse('queue.start', code, times)
-  expect((await startNodeQueue('song', 'down')) !== undefined).toBe(isRunning)
+  expect((await startNodeQueue(song, 'down')) !== undefined).toBe(isRunning)
   expect(sources()).toEqual(expected)
 })

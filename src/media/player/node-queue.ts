@@ -2,50 +2,32 @@ import { watch } from 'vue'
 import { nodeFacade } from '@/client/node/current-node'
 import type { QueueSource } from '@/client/contract/types'
 import { getShellBridge } from '@/platform/native/plugins'
-import { fileStorePorts } from '@/stores/files/ports'
 import { playbackMode } from './playback-mode'
-import type { PlaybackMode } from './types'
+import type { Queue } from './play-queue'
+import type { PlaybackMode, Track } from './types'
 
 // On an Android phone, the local node can run the queue by itself while the page sleeps.
 
-let playlist: (QueueSource & { kind: 'playlist' }) | null = null
-let chat: string | null = null
 let nodeQueueRuns = false
-
-/** Sets the playlist that is playing, or null if the node cannot run it. */
-export function setQueueSource(source: typeof playlist): void {
-  playlist = source
-}
-
-/** Sets the chat on screen. */
-export function setQueueChat(chatId: string | null): void {
-  chat = chatId
-}
-
-export const nodeQueueUsable = (): boolean =>
-  Boolean(playlist ?? chat) && getShellBridge()?.platform === 'android' && nodeFacade() !== null
 
 export function endNodeQueue(): void {
   nodeQueueRuns = false
 }
 
-/** Lets the node run the queue from a file on. Returns undefined if the page has to do it. */
+/** Lets the node run a track's queue from there on. Returns undefined if the page has to do it. */
 export async function startNodeQueue(
-  fileId: string,
+  track: Pick<Track, 'fileId' | 'chatId'> & { queue: Pick<Queue, 'source'> },
   mode: PlaybackMode,
 ): Promise<{ chat: string; file: string } | undefined> {
   nodeQueueRuns = false
   const node = nodeFacade()
-  if (!node || !nodeQueueUsable()) return undefined
-  const fileChat = fileStorePorts.get().nodeFiles?.chatOf(fileId) ?? chat
-  if (!fileChat) {
-    console.warn('[Очередь] чат записи не известен — очередь ведёт страница')
-    return undefined
-  }
-  const from = { chat: fileChat, file: fileId }
-  const sources: (QueueSource | null)[] = [playlist, chat ? { kind: 'chat', chat } : null]
+  const { source: wanted } = track.queue
+  if (!node || !wanted || getShellBridge()?.platform !== 'android') return undefined
+  const from = { chat: track.chatId, file: track.fileId }
+  const sources: QueueSource[] = [wanted]
+  // The node may not know the playlist yet.
+  if (wanted.kind === 'playlist') sources.push({ kind: 'chat', chat: track.chatId })
   for (const source of sources) {
-    if (!source) continue
     const answer = await node.command('queue.start', { source, from, mode })
     if (answer.ok) {
       nodeQueueRuns = true

@@ -20,7 +20,7 @@ export class PageRoad implements Road {
   start(track: LoadedTrack): void {
     const element = this.#audioElement()
     this.#track = track
-    this.#pendingStart = track.options.startAt ?? 0
+    this.#pendingStart = track.startAt
     // Behind a gain, sound of another origin is silent unless it was fetched with CORS.
     element.crossOrigin = isHttpUrl(track.url) ? 'anonymous' : null
     element.src = track.url

@@ -22,8 +22,11 @@ test('hands a track to the shell again after its end, because its player cannot 
   const { PlayerEngine } = await import('./player-engine')
   const player = new PlayerEngine()
 
-  const options = { kind: 'file', mime: 'audio/mpeg', name: 'rain.mp3' } as const
-  expect(await player.play('rain', 'https://node.example/rain', options)).toEqual({ road: 'shell' })
+  const bytes = { url: 'https://node.example/rain', mime: 'audio/mpeg', name: 'rain.mp3' }
+  const acquire = async () => ({ ...bytes, release() {} })
+  const rain = { fileId: 'rain', chatId: 'tea', kind: 'file', acquire } as const
+  const alone = { next: async () => undefined, hasOthers: async () => false, passOver() {} }
+  expect(await player.startFile(rain, alone)).toEqual({ road: 'shell' })
   await vi.waitFor(() => expect(playerState.isPlaying).toBe(true))
   listeners.get('position')?.({ timeMs: 9000, durationMs: 10_000 })
   player.pause()

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { shownShellPosition } from '../shell/shown-shell-position'
 import { CallPlayerBridge } from './call-player-bridge'
 import { chapterOrQueueStep } from './chapter-or-queue-step'
-import { nextRecording, registerRecording, unregisterRecording } from './recordings'
 
 const seekTo = (ms: number) => ({ kind: 'seek', ms })
 const CHAPTERS = [60_000, 0, 30_000, NaN, -1]
@@ -66,20 +65,4 @@ test.each([
   }
   bridge.step(false, mode)
   expect(done).toEqual(expected)
-})
-
-test('voice messages and notes follow each other by message time', () => {
-  const add = (fileId: string, timestamp: number, kind: 'voice' | 'note' | 'file') =>
-    registerRecording({ fileId, timestamp, kind, play: () => {} })
-  add('late', 3, 'voice')
-  add('early', 1, 'note')
-  add('song', 2, 'file')
-  add('early', 9, 'note')
-  expect(nextRecording('early', 'down')?.fileId).toBe('late')
-  expect(nextRecording('late', 'up')?.fileId).toBe('early')
-  expect(nextRecording('late', 'down')).toBeUndefined()
-  expect(nextRecording('late', 'one')?.fileId).toBe('late')
-  expect(nextRecording('late', 'shuffle')?.fileId).toBe('early')
-  unregisterRecording('early')
-  expect(nextRecording('late', 'shuffle')).toBeUndefined()
 })

@@ -4,6 +4,8 @@ import type { TrackKind } from './types'
 export interface PlayerState {
   /** The track that is playing or paused. */
   currentFileId: string | undefined
+  /** The chat of that track. */
+  currentChatId: string | undefined
   currentKind: TrackKind
   isPlaying: boolean
   /** In seconds. It changes with every frame, so only the current track's row may read it. */
@@ -12,6 +14,7 @@ export interface PlayerState {
   duration: number
   playbackRate: number
   title: string
+  /** Whether the track's queue has others. */
   hasNeighbours: boolean
   /** The current track is starting, and none of its sound has arrived. */
   isLoading: boolean
@@ -26,6 +29,7 @@ export interface PlayerState {
 /** What the player is doing. Only the player's own modules write to it. */
 export const playerState = shallowReactive<PlayerState>({
   currentFileId: undefined,
+  currentChatId: undefined,
   currentKind: 'voice',
   isPlaying: false,
   currentTime: 0,
@@ -41,8 +45,6 @@ export const playerState = shallowReactive<PlayerState>({
 
 export const PLAYBACK_RATES_VOICE: readonly number[] = [1, 1.5, 2]
 export const PLAYBACK_RATES_OTHER: readonly number[] = [1, 1.25, 1.5, 2, 3]
-
-export const isRecordingKind = (kind: TrackKind): boolean => kind !== 'file'
 
 export const playbackRatesFor = (kind: TrackKind): readonly number[] =>
   kind === 'voice' ? PLAYBACK_RATES_VOICE : PLAYBACK_RATES_OTHER

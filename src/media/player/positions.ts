@@ -14,27 +14,21 @@ export const loadPlayerPosition = (fileId: string): Promise<number | undefined> 
   })
 
 /**
- * Remembers where the current track is. A place that has not changed is left alone, because another
- * device may have played on from there, and so is the end of a track that has ended.
+ * Remembers where the current track is, or that it has ended. A place that has not changed is left
+ * alone, because another device may have played on from there.
  */
 export function savePlayerPosition(track: LoadedTrack | undefined, byUser = false): void {
-  const { currentTime, duration } = playerState
-  if (!track || track.hasEnded || track.savedTime === currentTime) return
-  track.savedTime = currentTime
-  save(track, currentTime, duration || track.fallbackDuration, byUser).catch((error: unknown) => {
-    console.warn('[Запись] место не запомнено: следующий заход начнётся с прежнего', error)
-  })
-}
-
-export function savePlayerEndPosition(track: LoadedTrack): void {
-  const length = playerState.duration || track.fallbackDuration
-  if (length <= 0) return
-  save(track, length, length, false).catch((error: unknown) => {
-    console.warn(
-      '[Запись] конец записи не запомнен: следующий заход начнётся с прежнего места',
-      error,
+  if (!track) return
+  const length = playerState.duration || (track.duration ?? 0)
+  const position = track.hasEnded ? length : playerState.currentTime
+  if (track.savedTime === position || (track.hasEnded && !length)) return
+  track.savedTime = position
+  const kind = track.kind === 'voice' ? 'voice' : 'audio'
+  mediaPositionStore
+    .save(track.fileId, position, length, Date.now(), kind, byUser)
+    .catch((error: unknown) =>
+      console.warn('[Запись] место не запомнено: следующий заход начнётся с прежнего', error),
     )
-  })
 }
 
 /** Saves the position every few seconds while a track plays. */
@@ -48,13 +42,3 @@ export function stopPositionSaves(): void {
   clearInterval(timer)
   timer = undefined
 }
-
-const save = (track: LoadedTrack, position: number, duration: number, byUser: boolean) =>
-  mediaPositionStore.save(
-    track.fileId,
-    position,
-    duration,
-    Date.now(),
-    track.options.kind === 'voice' ? 'voice' : 'audio',
-    byUser,
-  )

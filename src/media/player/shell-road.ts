@@ -12,7 +12,7 @@ import { releaseShellPlayer, shellPlayerOwner, takeShellPlayer } from '../shell/
 import { type PendingSeek, shownShellPosition } from '../shell/shown-shell-position'
 import type { ShellEventKind, ShellPlayerEvents } from '../shell/types'
 import type { LoadedTrack, Road, RoadEvents } from './loaded-track'
-import { endNodeQueue, nodeQueueUsable, startNodeQueue } from './node-queue'
+import { endNodeQueue, startNodeQueue } from './node-queue'
 import { playbackMode } from './playback-mode'
 import { playerState } from './player-state'
 
@@ -38,7 +38,7 @@ export class ShellRoad implements Road {
 
   start(track: LoadedTrack): void {
     this.adopt(track)
-    void this.#handOver(track, track.options.startAt ?? 0)
+    void this.#handOver(track, track.startAt)
   }
 
   /** Follows a track that the shell plays already. */
@@ -95,10 +95,9 @@ export class ShellRoad implements Road {
     takeShellPlayer('audio')
     await (this.#listening ??= this.#listen())
     if (this.#track !== track) return
-    if (track.options.kind === 'file' && nodeQueueUsable())
-      track.queue = await startNodeQueue(track.fileId, playbackMode.value)
+    if (track.kind === 'file') track.nodeTrack = await startNodeQueue(track, playbackMode.value)
     if (this.#track !== track) return
-    const isShown = await playAudioInShell(track.url, { startMs, queue: track.queue })
+    const isShown = await playAudioInShell(track.url, { startMs, queue: track.nodeTrack })
     if (this.#track !== track) return
     if (!isShown) return this.events.declined(track, 'площадка не взяла запись')
     if (this.#isPaused) return void pauseShellPlayer()
@@ -140,7 +139,7 @@ export class ShellRoad implements Road {
     if (durationMs > 0) playerState.duration = Math.round(durationMs / 1000)
     if (timeMs === undefined) return
     // Until the shell has moved to the wanted start, it reports 0.
-    if (timeMs <= 0 && !this.#hasMoved && (track.options.startAt ?? 0) > 0) return
+    if (timeMs <= 0 && !this.#hasMoved && track.startAt > 0) return
     if (timeMs > 0) this.#hasMoved = track.hasPlayed = true
     const { showMs, pending } = shownShellPosition(this.#pendingSeek, timeMs)
     this.#pendingSeek = pending

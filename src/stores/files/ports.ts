@@ -25,9 +25,6 @@ export interface NodeFiles {
   fullInfo(fileId: string, chatId?: string): Promise<InfoBlock[] | undefined>
   /** Returns what is known about these files now. */
   records(fileIds: readonly string[]): Promise<(FileRecord | undefined)[]>
-  chatOf(fileId: string): string | undefined
-  /** Tells the chat of a file that no watched chat lists. */
-  rememberChat(fileId: string, chatId: string): void
   /** Takes in the rows that came with a chat's timeline. */
   seedRows(chatId: string, rows: readonly FileEntry[]): void
   /** Keeps the rows of a chat current until the returned function is called. */

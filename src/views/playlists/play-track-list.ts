@@ -1,19 +1,15 @@
 import type { CollectionItem } from '@/client/collections-client'
 import type { CollectionRef } from '@/client/contract/types'
-import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import { mimeOf } from '@/files/describe/media-types'
 import { translate } from '@/locales'
-import { setPlaylistNeighbourProvider } from '@/media/player/neighbours'
-import { setQueueSource } from '@/media/player/node-queue'
-import { playlistNextResolver } from '@/media/player/playlist-next-resolver'
+import { listQueue } from '@/media/player/queues'
 import { showPlayRefusal } from '@/media/player/report-failure'
-import type { PlaybackMode } from '@/media/player/types'
+import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { fileDescription, fileDescriptions } from '@/stores/files/file-descriptions'
+import { fileDescriptions } from '@/stores/files/file-descriptions'
 import { downloadPercent, type FileRecord } from '@/stores/files/file-record'
-import { nodeFiles } from '@/stores/files/ports'
 
 export interface Track {
   fileId: string
@@ -66,8 +62,6 @@ async function start(
   const order = shuffle ? shuffled(tracks, random) : tracks
   const candidates = from === undefined ? order : order.filter(({ fileId }) => fileId === from)
   if (!candidates.length) return { result: 'empty' }
-  setQueueSource(node ? { kind: 'playlist', ...node, ...(shuffle && { shuffle }) } : null)
-  follow(order)
 
   const [first] = await describe(candidates)
   if (!first) return { result: 'unavailable' }
@@ -77,39 +71,12 @@ async function start(
       .catch((error: unknown) => console.warn('[Playlists] A track did not arrive:', error))
     return { result: 'downloading', first }
   }
-  const answer = await useAudioPlayer().startFile(
-    first.id,
-    async () => {
-      const lease = await getMediaBlobCache().acquireForPlayback(first.id)
-      return lease && { url: lease.url, release: lease.release, mime: first.mime, name: first.name }
-    },
-    first.duration,
-  )
+  const source = node && { kind: 'playlist' as const, ...node, ...(shuffle && { shuffle }) }
+  const queue = listQueue(() => describe(order), source)
+  const answer = await useAudioPlayer().startFile(songTrack(first), queue)
   if (answer?.road !== 'refuse') return { result: 'played', first }
   showPlayRefusal(answer.why)
   return { result: 'refused', first }
-}
-
-/** Lets the player go on in this order, and leaves all other files to the chat's own order. */
-function follow(order: readonly Track[]): void {
-  const ids = new Set(order.map(({ fileId }) => fileId))
-  for (const { fileId, chatId } of order) nodeFiles()?.rememberChat(fileId, chatId)
-  const next = playlistNextResolver({
-    // The resolver sorts by the time of the announcement, so the place in the list takes its place.
-    describe: async () =>
-      (await describe(order)).map((file, index) => ({ ...file, announcedAtMs: index })),
-    ensure: async (fileId, _, inBackground) => {
-      const file = await fileDescription(fileId)
-      await useChatStore().ensureFileHere(fileId, file?.chatId, { background: inBackground })
-    },
-    offline: () => !navigator.onLine,
-    acquire: (fileId) => getMediaBlobCache().acquireForPlayback(fileId),
-  })
-  const modeInList = (mode: PlaybackMode) => (mode === 'up' || mode === 'one' ? mode : 'down')
-  setPlaylistNeighbourProvider(
-    (fileId, mode) => (ids.has(fileId) ? next('', fileId, modeInList(mode)) : undefined),
-    (fileId) => (ids.has(fileId) ? order.length > 1 : undefined),
-  )
 }
 
 /** Reads the files of these tracks. Deleted and unknown ones are left out. */

@@ -1,5 +1,4 @@
 import type { Ref } from 'vue'
-import type { PlaybackLease } from '@/files/cache/media-streams'
 import type { ShellVideoState } from '@/media/shell/shell-video-state'
 import type { MediaTrackKind } from '@/media/shell/types'
 import type { FramePipeline } from '@/media/video/frames/frame-pipeline'
@@ -36,6 +35,8 @@ export type VideoRefusal =
 /** The props of `ImageLightbox`. */
 export interface ViewerInputs {
   isOpen: boolean
+  /** The chat that the files belong to. */
+  chatId: string
   /** The files to page through. They can be replaced while the viewer is open. */
   images: readonly ViewerItem[]
   startIndex?: number | undefined
@@ -46,8 +47,6 @@ export interface ViewerInputs {
    */
   resolveUrl?: ((fileId: string, mode?: 'address') => Promise<string | undefined>) | undefined
   releaseUrl?: ((fileId: string) => void) | undefined
-  /** Borrows an audio file for the audio player, which plays on after the viewer has closed. */
-  acquireTrack?: ((fileId: string) => Promise<PlaybackLease | undefined>) | undefined
   /** Whether paging to a video or audio file starts it. */
   autoplayOnNavigate?: boolean
   /** Returns the seconds at which a file goes on. */

@@ -4,14 +4,7 @@ import { nodeEndpoint } from '../node-shell'
 import { describeNodeRow } from './describe-file'
 import { nodeFileBytes, nodeMediaDeps } from './file-bytes'
 import { onNodeFilesChanged } from './file-changes'
-import {
-  nodeFileChat,
-  nodeFileRow,
-  rememberFileChat,
-  seedNodeFileRows,
-  watchChatFiles,
-  whenNodeRowsLoaded,
-} from './file-rows'
+import { nodeFileRow, seedNodeFileRows, watchChatFiles, whenNodeRowsLoaded } from './file-rows'
 import { findNodeChatFiles, findNodeFile } from './find-file'
 import { nodeFullInfo } from './full-info'
 import { attachToNode, type FileChanges, prepareNodeFiles } from './prepare-files'
@@ -48,8 +41,6 @@ export function createNodeFiles(client: NodeClient) {
         return row && describeNodeRow(row)
       })
     },
-    chatOf: nodeFileChat,
-    rememberChat: rememberFileChat,
     seedRows: (chatId: string, rows: readonly FileEntry[]) => seedNodeFileRows(chatId, rows),
     watchChat: (chatId: string) => watchChatFiles(client, chatId),
     onRowsChanged: onNodeFilesChanged,

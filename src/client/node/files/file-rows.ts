@@ -20,8 +20,6 @@ interface WatchedChat {
 const watchedChats = new Map<string, WatchedChat>()
 /** Rows that came with another view, such as a chat's timeline. */
 const seededRows = new Map<string, FileEntry>()
-/** The chats of files that no watched chat lists. */
-const rememberedChats = new Map<string, string>()
 
 /** Keeps a chat's rows current until the returned function is called. Readers share one watch. */
 export function watchChatFiles(facade: ContractClient, chatId: string): StopWatch {
@@ -57,7 +55,6 @@ function startWatch(facade: ContractClient, chatId: string): WatchedChat {
 function forgetChat(chatId: string): void {
   watchedChats.delete(chatId)
   for (const [id, row] of seededRows) if (row.chatId === chatId) seededRows.delete(id)
-  for (const [id, chat] of rememberedChats) if (chat === chatId) rememberedChats.delete(id)
 }
 
 export const nodeWatchedChats = (): string[] => [...watchedChats.keys()]
@@ -80,13 +77,7 @@ export function nodeFileRow(fileId: string): FileEntry | undefined {
   return seededRows.get(fileId)
 }
 
-export const nodeFileChat = (fileId: string): string | undefined =>
-  nodeFileRow(fileId)?.chatId ?? rememberedChats.get(fileId)
-
-/** Tells which chat a file belongs to, for files whose chat is not being watched. */
-export function rememberFileChat(fileId: string, chatId: string): void {
-  if (!rememberedChats.has(fileId)) rememberedChats.set(fileId, chatId)
-}
+export const nodeFileChat = (fileId: string): string | undefined => nodeFileRow(fileId)?.chatId
 
 /** Takes in rows that came with another view. A watched chat's own list goes before them. */
 export function seedNodeFileRows(chatId: string, rows: readonly FileEntry[]): void {
@@ -105,6 +96,5 @@ export function resetNodeFiles(): void {
   for (const { stop } of watchedChats.values()) stop()
   watchedChats.clear()
   seededRows.clear()
-  rememberedChats.clear()
   resetNodeThumbs()
 }

@@ -1,8 +1,8 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
-import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlayRefusal } from '@/media/player/types'
 import { showPlayRefusal } from '@/media/player/report-failure'
+import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { markFileAsked } from '@/stores/files/asked-files'
 import type { ShownFile } from '../files/shown-file'
@@ -18,7 +18,7 @@ export interface TrackPlayback {
 /** The play button of an audio file. */
 export function useTrackPlayback(
   file: () => ShownFile,
-  duration: () => number | undefined,
+  { chatId, duration }: { chatId: string; duration: () => number | undefined },
   requestDownload: () => void,
 ): TrackPlayback {
   const player = useAudioPlayer()
@@ -26,12 +26,6 @@ export function useTrackPlayback(
   const isStarting = shallowRef(false)
   let isOver = false
   onScopeDispose(() => (isOver = true))
-
-  async function acquire() {
-    const { id, mime, name } = file()
-    const lease = await getMediaBlobCache().acquireForPlayback(id)
-    return lease && { ...lease, mime, name }
-  }
 
   function onAnswer(why: PlayRefusal | undefined): void {
     if (why === 'no-bytes' && isWaiting.value) return
@@ -42,7 +36,9 @@ export function useTrackPlayback(
   async function start(): Promise<void> {
     isStarting.value = true
     try {
-      const answer = await player.toggleFile(file().id, acquire, duration())
+      const { isComplete } = file()
+      const track = { ...file(), chatId, duration: duration() }
+      const answer = await player.toggleFile(songTrack(track, { mayDownload: isComplete }))
       onAnswer(answer?.road === 'refuse' ? answer.why : undefined)
     } catch (error) {
       logError('[FileMessage] A track did not start:')(error)

@@ -1,6 +1,7 @@
 import { errorMessageOf, logError } from '@/base/errors'
 import { translate } from '@/locales'
 import { showPlayRefusal } from '@/media/player/report-failure'
+import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { showToast } from '@/shell/dialogs/toast'
 import type { ViewerContext } from '../types'
@@ -12,12 +13,10 @@ export function useViewerAudio({ inputs, current }: Pick<ViewerContext, 'inputs'
   async function run(operation: 'startFile' | 'toggleFile'): Promise<void> {
     const item = current.value
     if (!item) return
-    const { fileId, fileName: name, mime, duration } = item
-    const acquire = async () => {
-      const lease = await inputs.acquireTrack?.(fileId)
-      return lease && { ...lease, mime, name }
-    }
-    const answer = await player[operation](fileId, acquire, duration)
+    const { fileId: id, fileName: name, mime, duration } = item
+    const answer = await player[operation](
+      songTrack({ id, chatId: inputs.chatId, name, mime, duration }),
+    )
     if (answer?.road === 'refuse') showPlayRefusal(answer.why)
   }
 

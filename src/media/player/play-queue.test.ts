@@ -1,6 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { fileRow } from '@test/support/files/file-row'
+import type { FileRecord } from '@/stores/files/file-record'
 import { nextPlaylistItem, type PlaylistItem, prefetchAhead } from './next-playlist-item'
-import { ARRIVAL_WAIT_MS, type PlaylistDeps, playlistNextResolver } from './playlist-next-resolver'
+import { ARRIVAL_WAIT_MS, PlayQueue } from './play-queue'
+import { soundsOf } from './queues'
+import type { TrackKind } from './types'
 
 const items: PlaylistItem[] = [
   { id: 'a', state: 'here' },
@@ -30,31 +34,33 @@ test('fetches the two files ahead that are missing, in the direction of the mode
   expect(prefetchAhead(more, 'a', 'shuffle')).toEqual([])
 })
 
-type File = Awaited<ReturnType<PlaylistDeps['describe']>>[number]
-
 /** Files are listed in the order in which they reached this device, and named by their message. */
-function chatOf(...files: (Partial<File> & { id: string })[]) {
-  const rows: File[] = files.map((file, index) => ({
-    mime: 'audio/mpeg',
-    name: `${file.id}.mp3`,
-    createdAt: new Date(index),
-    downloadStatus: 'complete',
-    downloadedChunks: 0,
-    isDeleted: false,
-    ...file,
-  }))
+function chatOf(...files: (Partial<FileRecord> & { id: string })[]) {
+  const rows = files.map((file, index) =>
+    fileRow({
+      chatId: 'tea',
+      mime: 'audio/mpeg',
+      name: `${file.id}.mp3`,
+      createdAt: new Date(index),
+      downloadStatus: 'complete',
+      ...file,
+    }),
+  )
   const ensured: string[] = []
   const arrivals = new Map<string, () => void>()
-  const next = playlistNextResolver({
-    describe: async () => rows,
-    ensure(fileId) {
-      ensured.push(fileId)
-      return new Promise<void>((resolve) => arrivals.set(fileId, resolve))
-    },
-    offline: () => false,
-    acquire: async (fileId) => ({ url: `blob:${fileId}`, release: () => {} }),
-  })
-  return { rows, ensured, arrivals, next: (from: string) => next('chat', from, 'down') }
+  const queueOf = (kind: TrackKind) =>
+    new PlayQueue({
+      list: async () => soundsOf(rows, kind),
+      ensure({ id }) {
+        ensured.push(id)
+        return new Promise<void>((resolve) => arrivals.set(id, resolve))
+      },
+      isOffline: () => false,
+      toTrack: ({ id, chatId }) => ({ fileId: id, chatId, kind, acquire: async () => undefined }),
+    })
+  const songs = queueOf('file')
+  const next = (from: string) => songs.next(from, 'down')
+  return { rows, ensured, arrivals, next, songs, voices: queueOf('voice') }
 }
 
 test('follows the order of the messages, not that of their arrival', async () => {
@@ -64,11 +70,36 @@ test('follows the order of the messages, not that of their arrival', async () =>
     { id: 'photo', announcedAtMs: 2, mime: 'image/png' },
     { id: 'second', announcedAtMs: 2 },
   )
-  const next = await chat.next('first')
-  expect(next?.fileId).toBe('second')
-  expect(await next?.acquire()).toMatchObject({ url: 'blob:second', name: 'second.mp3' })
+  expect((await chat.next('first'))?.fileId).toBe('second')
   expect((await chat.next('second'))?.fileId).toBe('third')
-  expect(await chat.next('third')).toBeNull()
+  expect(await chat.next('third')).toBeUndefined()
+})
+
+test('lets only voice messages follow a voice message', async () => {
+  const waveform = [1, 2]
+  const { rows, voices } = chatOf(
+    { id: 'late', announcedAtMs: 3, waveform },
+    { id: 'early', announcedAtMs: 1, waveform },
+    { id: 'song', announcedAtMs: 2 },
+  )
+  const next = async (...step: Parameters<typeof voices.next>) =>
+    (await voices.next(...step))?.fileId
+  expect(await next('early', 'down')).toBe('late')
+  expect(await next('late', 'up')).toBe('early')
+  expect(await next('late', 'down')).toBeUndefined()
+  expect(await next('late', 'one')).toBe('late')
+  expect(await next('late', 'shuffle')).toBe('early')
+  expect(await voices.hasOthers('late')).toBe(true)
+  rows[1]!.isDeleted = true
+  expect(await next('late', 'shuffle')).toBeUndefined()
+  expect(await voices.hasOthers('late')).toBe(false)
+})
+
+test('does not come back to a file that does not play', async () => {
+  const { songs } = chatOf({ id: 'a' }, { id: 'junk' }, { id: 'b' })
+  songs.passOver('junk')
+  expect((await songs.next('a', 'down'))?.fileId).toBe('b')
+  expect(await songs.next('junk', 'one')).toBeUndefined()
 })
 
 test('passes over a file that shows no progress, and waits for one that does', async () => {
