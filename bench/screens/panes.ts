@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
 import { currentIdentity, localUser } from '@/account/current-user'
-import { createAvatar, initialize } from '@/account/identities'
+import { createAvatar, initialize } from '@/account/identity/identities'
 import { adoptSettings } from '@/account/device-owner'
 import { db } from '@/storage/database'
 import { ChatPanes } from '@/stores/panes'

@@ -1,7 +1,7 @@
 // Wires the account's storage and personal state to the page's engine.
 
 import { lockholdPorts } from '@/account/lockhold/lockhold-ports'
-import { sharedPicture } from '@/account/shared-picture'
+import { sharedPicture } from '@/account/identity/shared-picture'
 import { AccountStorage } from '@/chat/devices/account-storage'
 import { engineThings } from '@/chat/devices/engine-things'
 import { describeThisDevice } from '@/chat/devices/this-device'

@@ -1,7 +1,7 @@
 // Wires pictures, languages and folders to the messaging engine. Loaded with `engine-wiring.ts`.
 
-import { adoptAvatarImageFile } from '@/account/adopt-avatar-image-file'
-import { announceAvatarLanguage } from '@/account/languages'
+import { adoptAvatarImageFile } from '@/account/identity/adopt-avatar-image-file'
+import { announceAvatarLanguage } from '@/account/identity/languages'
 import { accountPorts } from '@/account/ports'
 import { logError } from '@/base/errors'
 import { chatPorts } from '@/chat/ports'

@@ -1,6 +1,6 @@
 import { currentIdentity, localUser, onIdentitySwitched } from '@/account/current-user'
 import { adoptSettings } from '@/account/device-owner'
-import { profilePorts } from '@/account/profile-ports'
+import { profilePorts } from '@/account/identity/profile-ports'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
 import { setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { chatPorts } from '@/chat/ports'

@@ -8,19 +8,19 @@ import {
   loadAvatars,
   validateAvatarDescription,
   validateAvatarName,
-} from '@/account/identities'
+} from '@/account/identity/identities'
 import { adoptSettings, reloadUser, updateActivity } from '@/account/device-owner'
 import {
   bindAvatarToChat,
   defaultIdentity,
   getAvatarForChat,
   switchToAvatar,
-} from '@/account/chat-avatars'
-import { sortAvatars } from '@/account/sort-avatars'
+} from '@/account/identity/chat-avatars'
+import { sortAvatars } from '@/account/identity/sort-avatars'
 import { useImportIncomplete } from './use-import-incomplete'
 
 /** Changing an identity needs the messaging engine, so these actions load on first use. */
-const loadActions = () => import('@/account/avatar-actions')
+const loadActions = () => import('@/account/identity/avatar-actions')
 type Actions = Awaited<ReturnType<typeof loadActions>>
 
 const lazyAction = <Name extends keyof Actions>(name: Name) =>

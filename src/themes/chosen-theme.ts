@@ -1,5 +1,5 @@
 import { localUser } from '@/account/current-user'
-import { initialize } from '@/account/identities'
+import { initialize } from '@/account/identity/identities'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { recordAppliedSettings } from '@/storage/settings/actions'
 import { readThemeSnapshot } from './applied-theme'

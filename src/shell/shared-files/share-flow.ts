@@ -1,7 +1,7 @@
 import { readonly, shallowRef } from 'vue'
 import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
 import { ownIdentities } from '@/account/current-user'
-import { initialize as readIdentities } from '@/account/identities'
+import { initialize as readIdentities } from '@/account/identity/identities'
 import { logError } from '@/base/errors'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'

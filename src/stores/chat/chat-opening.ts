@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { shallowRef } from 'vue'
-import { getAvatarForChat } from '@/account/chat-avatars'
+import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'

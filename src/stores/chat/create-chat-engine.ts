@@ -1,4 +1,4 @@
-import { getAvatarForChat } from '@/account/chat-avatars'
+import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'

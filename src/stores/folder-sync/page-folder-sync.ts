@@ -1,4 +1,4 @@
-import { getAvatarForChat } from '@/account/chat-avatars'
+import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
-import { createAvatar as makeIdentity } from '@/account/identities'
-import { bindAvatarToChat, switchToAvatar } from '@/account/chat-avatars'
+import { createAvatar as makeIdentity } from '@/account/identity/identities'
+import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
 import { omitNullish } from '@/base/values'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'

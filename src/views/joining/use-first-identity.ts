@@ -1,6 +1,6 @@
 import { ref } from 'vue'
-import { createAvatar, initialize } from '@/account/identities'
-import { switchToAvatar } from '@/account/chat-avatars'
+import { createAvatar, initialize } from '@/account/identity/identities'
+import { switchToAvatar } from '@/account/identity/chat-avatars'
 import { currentLocale, translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'
 import type { AvatarRow } from '@/storage/schema'

@@ -2,7 +2,7 @@
 import '@/storage/journal/install'
 import { createPinia, setActivePinia } from 'pinia'
 import { currentIdentity } from '@/account/current-user'
-import { initialize as readIdentities } from '@/account/identities'
+import { initialize as readIdentities } from '@/account/identity/identities'
 import { fillPorts } from '@/app/wiring'
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'

@@ -1,12 +1,16 @@
 import { expect, it, vi } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
-import { languageIsNewer, reissueLanguageJoins, seatLanguagePlan } from '@/account/languages'
+import {
+  languageIsNewer,
+  reissueLanguageJoins,
+  seatLanguagePlan,
+} from '@/account/identity/languages'
 import {
   adoptAvatarImage,
   languageChange,
   type ProfileChanges,
   updateAvatar,
-} from '@/account/profile-changes'
+} from '@/account/identity/profile-changes'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { twoMembers } from '@test/support/files/file-members'

@@ -1,4 +1,4 @@
-import type { SeatAnnouncer } from '@/account/profile-ports'
+import type { SeatAnnouncer } from '@/account/identity/profile-ports'
 import type { ChatContext } from '../../chat-context'
 import { ensureServicesReady } from '../../start/connecting'
 import { sendIntroductionMessage } from './introduction'

@@ -1,12 +1,12 @@
 import { currentIdentity, localUser, ownIdentities } from '@/account/current-user'
-import { switchToAvatar } from '@/account/chat-avatars'
+import { switchToAvatar } from '@/account/identity/chat-avatars'
 import { importAccount } from '@/account/file/import-account'
 import {
   type OpenedAccountFile,
   openAccountFile,
   WrongFilePasswordError,
 } from '@/account/file/open-account-file'
-import { initialize, loadAvatars } from '@/account/identities'
+import { initialize, loadAvatars } from '@/account/identity/identities'
 import { knownSyncChat } from '@/account/sync-chat'
 import { errorMessageOf, logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'

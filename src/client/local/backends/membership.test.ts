@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { announceProfile } from '@/account/profile-changes'
+import { announceProfile } from '@/account/identity/profile-changes'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'

@@ -1,13 +1,13 @@
 import { combineStops } from '@/base/combine-stops'
 import { watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
-import { createAvatar } from '@/account/identities'
+import { createAvatar } from '@/account/identity/identities'
 import {
   announceProfile,
   languageChange,
   type ProfileChanges,
   storeProfile,
-} from '@/account/profile-changes'
+} from '@/account/identity/profile-changes'
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'

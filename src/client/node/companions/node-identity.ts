@@ -1,5 +1,5 @@
 import { identityPending, ownIdentities, setIdentityPending } from '@/account/current-user'
-import { applyIdentityChange } from '@/account/identities'
+import { applyIdentityChange } from '@/account/identity/identities'
 import type { NodeIdentity } from '@/account/ports'
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
-import { applyIdentityChange } from '@/account/identities'
+import { applyIdentityChange } from '@/account/identity/identities'
 import { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'

@@ -1,5 +1,5 @@
-import { switchToAvatar } from '@/account/chat-avatars'
-import { createAvatar } from '@/account/identities'
+import { switchToAvatar } from '@/account/identity/chat-avatars'
+import { createAvatar } from '@/account/identity/identities'
 import { omitNullish } from '@/base/values'
 import { currentLocale, translate } from '@/locales'
 import { languageOptions } from '@/locales/language-choices'

@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { getAvatarForChat } from '@/account/chat-avatars'
+import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'

@@ -14,13 +14,13 @@ async function openPage() {
   await import('@test/support/key-ports')
   const page = {
     ...(await import('@/storage/database')),
-    ...(await import('./current-user')),
+    ...(await import('../current-user')),
     ...(await import('./identities')),
     ...(await import('./chat-avatars')),
     ...(await import('./avatar-actions')),
     ...(await import('./profile-ports')),
-    ...(await import('./vault-pool')),
-    ...(await import('./mailbox-pool')),
+    ...(await import('../vault-pool')),
+    ...(await import('../mailbox-pool')),
     ...(await import('@/keys/identity/avatar-key-cache')),
   }
   await page.initialize()

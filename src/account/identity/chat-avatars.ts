@@ -6,7 +6,7 @@ import {
   ownIdentities,
   setCurrentIdentity,
   setOwnIdentities,
-} from './current-user'
+} from '../current-user'
 
 /** Makes an identity the current one. If `chatId` is given, also remembers it for that chat. */
 export async function switchToAvatar(avatarId: string, chatId?: string): Promise<void> {

@@ -2,7 +2,7 @@ import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
-import { ownIdentities } from './current-user'
+import { ownIdentities } from '../current-user'
 import { applyIdentityChange } from './identities'
 import {
   announceInChats,

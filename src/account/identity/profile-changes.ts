@@ -6,10 +6,10 @@ import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { accountTimeNow } from '@/storage/messages/relay-clock'
 import type { AvatarRow } from '@/storage/schema'
-import { currentIdentity } from './current-user'
+import { currentIdentity } from '../current-user'
 import { replaceIdentity } from './identities'
 import type { SeatAnnouncer } from './profile-ports'
-import { saveVaultLater } from './save-vault-later'
+import { saveVaultLater } from '../save-vault-later'
 import { publishAvatarImage } from './shared-picture'
 
 const CHATS_AT_ONCE = 4

@@ -8,7 +8,7 @@ import {
 import type { StorageTarget } from '@/collections/personal/record-store'
 import { fieldsOf } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
-import { accountPorts } from './ports'
+import { accountPorts } from '../ports'
 
 const PICTURE_KEY = 'avatar:image'
 

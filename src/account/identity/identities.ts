@@ -10,7 +10,7 @@ import { db } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { AvatarRow } from '@/storage/schema'
 import { applyStoredSettings } from '@/storage/settings/actions'
-import { adoptDeviceLocale } from './adopt-locale'
+import { adoptDeviceLocale } from '../adopt-locale'
 import {
   currentIdentity,
   localUser,
@@ -18,9 +18,9 @@ import {
   setCurrentIdentity,
   setLocalUser,
   setOwnIdentities,
-} from './current-user'
-import { findLocalUser, followStoredSettings } from './device-owner'
-import { accountPorts } from './ports'
+} from '../current-user'
+import { findLocalUser, followStoredSettings } from '../device-owner'
+import { accountPorts } from '../ports'
 
 const NAME_LENGTH = 50
 const DESCRIPTION_LENGTH = 200
@@ -250,7 +250,7 @@ const addUnlessTaken = (avatar: AvatarRow): Promise<boolean> =>
  */
 async function makeMailbox(): Promise<void> {
   try {
-    const { ensureMailboxPool } = await import('./mailbox-pool')
+    const { ensureMailboxPool } = await import('../mailbox-pool')
     await ensureMailboxPool()
   } catch (error) {
     console.error('[Avatars] The mailbox pool is not there yet:', error)
