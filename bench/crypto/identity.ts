@@ -1,6 +1,6 @@
 import '@test/support/key-ports'
 import { setCurrentIdentity, setLocalUser, setOwnIdentities } from '@/account/current-user'
-import { createAvatar } from '@/account/identity/identities'
+import { createAvatar } from '@/account/identity/create-avatar'
 import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
 import { getKeyStore, newSealKey, sealWith } from '@/keys/sealed/key-store'
 import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'

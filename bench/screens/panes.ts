@@ -1,6 +1,7 @@
 import { Dexie } from 'dexie'
 import { currentIdentity, localUser } from '@/account/current-user'
-import { createAvatar, initialize } from '@/account/identity/identities'
+import { createAvatar } from '@/account/identity/create-avatar'
+import { initialize } from '@/account/identity/identities'
 import { adoptSettings } from '@/account/device-owner'
 import { db } from '@/storage/database'
 import { ChatPanes } from '@/stores/panes'

@@ -3,12 +3,10 @@ import { computed } from 'vue'
 import { currentIdentity, identityPending, localUser, ownIdentities } from '@/account/current-user'
 import {
   createAvatar,
-  initialize,
-  isInitialized,
-  loadAvatars,
   validateAvatarDescription,
   validateAvatarName,
-} from '@/account/identity/identities'
+} from '@/account/identity/create-avatar'
+import { initialize, isInitialized, loadAvatars } from '@/account/identity/identities'
 import { adoptSettings, reloadUser, updateActivity } from '@/account/device-owner'
 import {
   bindAvatarToChat,

@@ -16,6 +16,7 @@ async function openPage() {
     ...(await import('@/storage/database')),
     ...(await import('../current-user')),
     ...(await import('./identities')),
+    ...(await import('./create-avatar')),
     ...(await import('./chat-avatars')),
     ...(await import('./avatar-actions')),
     ...(await import('./profile-ports')),

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { createAvatar as makeIdentity } from '@/account/identity/identities'
+import { createAvatar as makeIdentity } from '@/account/identity/create-avatar'
 import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
 import { omitNullish } from '@/base/values'
 import type { InviteDescription, Refusal } from '@/client/contract/types'

@@ -1,5 +1,6 @@
 import { ref } from 'vue'
-import { createAvatar, initialize } from '@/account/identity/identities'
+import { createAvatar } from '@/account/identity/create-avatar'
+import { initialize } from '@/account/identity/identities'
 import { switchToAvatar } from '@/account/identity/chat-avatars'
 import { currentLocale, translate } from '@/locales'
 import { caughtWords } from '@/locales/refusal-words'

@@ -1,7 +1,7 @@
 import { combineStops } from '@/base/combine-stops'
 import { watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
-import { createAvatar } from '@/account/identity/identities'
+import { createAvatar } from '@/account/identity/create-avatar'
 import {
   announceProfile,
   languageChange,

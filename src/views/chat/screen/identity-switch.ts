@@ -1,5 +1,5 @@
 import { switchToAvatar } from '@/account/identity/chat-avatars'
-import { createAvatar } from '@/account/identity/identities'
+import { createAvatar } from '@/account/identity/create-avatar'
 import { omitNullish } from '@/base/values'
 import { currentLocale, translate } from '@/locales'
 import { languageOptions } from '@/locales/language-choices'
