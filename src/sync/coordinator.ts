@@ -29,6 +29,7 @@ import {
   type HistoryMark,
   KEPT_PEERS,
   RefusalMemory,
+  ServedTotals,
   ServeGuard,
 } from './exchange/guards'
 import { DayLedger } from './exchange/day-ledger'
@@ -54,6 +55,7 @@ export class SyncCoordinator implements SyncContext {
   readonly comparedAt = new Map<string, number>()
   readonly askGuard = new AskGuard()
   readonly serveGuard = new ServeGuard()
+  readonly served = new ServedTotals()
   readonly refusals = new RefusalMemory()
   readonly coolTeller = new CoolTeller()
   readonly lostLedger = new LostEventLedger()

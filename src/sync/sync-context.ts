@@ -16,6 +16,7 @@ import type {
   CoolTeller,
   HistoryMark,
   RefusalMemory,
+  ServedTotals,
   ServeGuard,
 } from './exchange/guards'
 import type { DayLedger } from './exchange/day-ledger'
@@ -182,6 +183,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
 
   readonly askGuard: AskGuard
   readonly serveGuard: ServeGuard
+  readonly served: ServedTotals
   readonly refusals: RefusalMemory
   readonly coolTeller: CoolTeller
   readonly lostLedger: LostEventLedger

@@ -1,3 +1,4 @@
+import { inGroups } from '@/base/in-groups'
 import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { buildChunkId } from '@/protocol/time'
 import { countWork } from '@/base/counters'
@@ -49,13 +50,21 @@ export async function loadDayDigests(
   return digestFilled(context, chatId, days)
 }
 
+/** The maximum number of days that are read in one transaction. */
+const DAYS_AT_ONCE = 500
+
 /** Returns the days with these ids that have events. */
 export const loadDays = async (
   context: DayDigestDeps,
   chatId: string,
   ids: readonly string[],
-): Promise<ChunkCacheRow[]> =>
-  digestFilled(context, chatId, await context.storage.getChunkCaches(ids))
+): Promise<ChunkCacheRow[]> => {
+  const days: ChunkCacheRow[] = []
+  // A member can name any number of days. New messages are logged between the groups.
+  for (const group of inGroups(ids, DAYS_AT_ONCE))
+    days.push(...(await context.storage.getChunkCaches(group)))
+  return digestFilled(context, chatId, days)
+}
 
 /**
  * Returns the non-empty days from `first` on, all days of the membership stream, and the newest one of

@@ -190,3 +190,26 @@ export class ServeGuard {
     else this.#served.delete(peer)
   }
 }
+
+const TOTALS_TERM_MS = 3_600_000
+
+/** Counts the events that each member was served in the last hour, for whatever devices and requests. */
+export class ServedTotals {
+  readonly #served = new RecentMap<string, { since: number; events: number }>(KEPT_PEERS)
+
+  constructor(private readonly now: () => number = Date.now) {}
+
+  add(member: string, events: number): void {
+    const { since, events: earlier } = this.of(member)
+    this.#served.set(member, { since, events: earlier + events })
+  }
+
+  of(member: string): { since: number; events: number } {
+    const served = this.#served.get(member)
+    const isRecent = served !== undefined && this.now() < served.since + TOTALS_TERM_MS
+    return isRecent ? served : { since: this.now(), events: 0 }
+  }
+
+  /** Returns the milliseconds until a member's count starts anew. */
+  msLeft = (member: string): number => this.of(member).since + TOTALS_TERM_MS - this.now()
+}

@@ -169,6 +169,18 @@ describe('responding to a request', () => {
     expect(kinds(await again())).toEqual(['events'])
   })
 
+  it('stops serving a member who fetches a chat again and again as different devices', async () => {
+    await anna.log(...messageEvents(1500, '2024-05-01T10:00:00Z'))
+    const served: unknown[] = []
+    for (let n = 0; n < 15; n++) {
+      const answers = await ask({ D: `device ${n}`, since: n })
+      served.push(answers.some(({ why }) => why === 'cool') ? 'cool' : 'events')
+    }
+    expect(served).toEqual([...Array(11).fill('events'), ...Array(4).fill('cool')])
+    vi.advanceTimersByTime(3_600_000)
+    expect(await ask({ D: 'phone', since: 1 })).not.toMatchObject([{ why: 'cool' }])
+  })
+
   it('answers "nothing" only to requests that have a session tag', async () => {
     const at = '2024-05-01T10:00:00Z'
     await anna.log(event('m', at))

@@ -241,9 +241,12 @@ async function answerRequest(
   const requested = await loadDays(context, chatId, days)
   const latest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
   const key = peerKey(chatId, request.S, request.D)
-  const hold = serveGuard.holdFor(
-    key,
-    requestPrint(buildChunkStateFromCache(context, requested), latest, request),
+  const hold = Math.max(
+    await holdForTotal(context, chatId, request.S),
+    serveGuard.holdFor(
+      key,
+      requestPrint(buildChunkStateFromCache(context, requested), latest, request),
+    ),
   )
   if (hold > 0) {
     countWork('sync.crs.cooled')
@@ -271,6 +274,7 @@ async function answerRequest(
   if (answer) {
     const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid }
     const response = { ...head, ...(mt && { rt: mt }), ...answer }
+    context.served.add(peerKey(chatId, request.S), countResponseEvents(response))
     return isTooLong
       ? send(context, chatId, beginningOf(response))
       : sendQuickly(context, chatId, response)
@@ -279,6 +283,26 @@ async function answerRequest(
   serveGuard.forget(key)
   console.log(`[SyncCoordinator] Nothing to serve for ${rid}`)
   if (!turn.isRefused) await refuse(context, chatId, request, 'nothing')
+}
+
+/** What anybody may get within an hour: this many events, or so many times the whole chat. */
+const FREE_EVENTS = 10_000
+const FREE_COPIES = 10
+
+/**
+ * Returns how long (ms) a member has to wait who has got too much lately. Nobody needs that, but one
+ * small request can bring megabytes, which all members receive.
+ */
+async function holdForTotal(
+  { served, storage }: SyncContext,
+  chatId: string,
+  did: string,
+): Promise<number> {
+  const member = peerKey(chatId, did)
+  const { events } = served.of(member)
+  const isTooMuch =
+    events > FREE_EVENTS && events > FREE_COPIES * (await storage.countEvents(chatId))
+  return isTooMuch ? served.msLeft(member) : 0
 }
 
 const dayOf = (time: number): string => getUTCDateString(new Date(Math.min(time, Date.now())))

@@ -89,9 +89,23 @@ function readChunkState(value: unknown): ChunkState {
   if (!isRecord(value)) return state
   for (const stream of SYNCED_STREAM_TYPES) {
     const days = value[stream]
-    if (isRecord(days)) state[stream] = recordOf(days, digestOf, isDigest, DAY_KEY)
+    if (isRecord(days)) state[stream] = recordOf(newestDays(days), digestOf, isDigest, DAY_KEY)
   }
   return state
+}
+
+/** The most days of one stream that an announce may name, which is enough for 13 years. */
+const MAX_DAYS = 5000
+
+function newestDays(days: Record<string, unknown>): Record<string, unknown> {
+  const names = Object.keys(days)
+  if (names.length <= MAX_DAYS) return days
+  return Object.fromEntries(
+    names
+      .sort()
+      .slice(-MAX_DAYS)
+      .map((name) => [name, days[name]]),
+  )
 }
 
 const isDigest = (value: unknown): value is DayDigest =>
