@@ -93,7 +93,12 @@ it('gives a late joiner the full history, whatever order the events arrive in', 
   await until(async () => expect(await late.members(chat)).toEqual(await host.members(chat)))
   await until(async () => expect(await late.db.pendingRawEvents(chat)).toEqual([]))
   expect(await late.db.getReactionsForChat(chat)).toHaveLength(2)
-  const ids = written.mock.calls.flatMap(([entries]) => entries.map(({ message }) => message.id))
+  // A write is rejected, and tried again, if one of its messages has come another way meanwhile.
+  const ids = written.mock.calls.flatMap(([entries], at) =>
+    written.mock.settledResults[at]?.type === 'fulfilled'
+      ? entries.map(({ message }) => message.id)
+      : [],
+  )
   expect(ids).toHaveLength(new Set(ids).size)
   expect(rotate).not.toHaveBeenCalled()
   await until(async () =>
