@@ -34,7 +34,9 @@ test('an account file restores the account in all tabs, and a bad one says what 
   await anna.page.getByText('Wrong password').waitFor()
   expect(await readTable(anna.page, 'avatars')).toEqual([])
 
-  await importFile(anna, FILE, ANNAS_FILE_PASSWORD)
+  // The file need not be chosen again.
+  await anna.see('confirm-dialog-input-password').fill(ANNAS_FILE_PASSWORD)
+  await anna.page.keyboard.press('Enter')
   await anna.page.getByText('1 avatar(s) imported, 2 chat(s) restored').waitFor()
   // A tab that saw the node empty learns of its account when it connects anew.
   if (anna.node) await otherTab.page.reload()

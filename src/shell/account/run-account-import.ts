@@ -7,11 +7,11 @@ import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useAvatarStore } from '@/stores/avatar'
 import { chatContract } from '@/stores/chat/chat-contract'
-import { confirmDialog, type DialogInput } from '../dialogs/dialog-queue'
 import { createToast } from '../dialogs/toast'
 import { unlockKeysIfNeeded } from '../key-unlock'
 import { navigate } from '../navigation'
 import { unlockPrompt } from '../unlock-prompt'
+import { askFilePassword } from './ask-file-password'
 
 export interface AccountImportOptions {
   /** Stay on the current screen if the device had an identity before. */
@@ -43,37 +43,12 @@ export async function runAccountImport(
 ): Promise<void> {
   if (!text.trim() || (origin === 'intent' && !isAccountFileText(text)))
     return toast('danger', translate('profile.backup.not_account_file'))
-  const password = await askImportPassword()
+  const password = await askFilePassword(text)
   if (!password) return
   const present = await importAccountFile(text, password, options)
   if (!present) return
   const { offerAccountReplace } = await import('./offer-account-replace')
   await offerAccountReplace(present.name, text, password)
-}
-
-/** Returns undefined if the user cancels. */
-export async function askImportPassword(
-  message = translate('profile.backup.import_password'),
-): Promise<string | undefined> {
-  const input: DialogInput = {
-    name: 'password',
-    type: 'password',
-    placeholder: translate('profile.backup.password_placeholder'),
-    autocomplete: 'current-password',
-    revealable: true,
-  }
-  const { role, data } = await confirmDialog.present({
-    title: translate('profile.backup.import'),
-    message,
-    inputs: [input],
-    buttons: [
-      { text: translate('common.cancel'), role: 'cancel' },
-      { text: translate('profile.backup.btn_import'), role: 'confirm' },
-    ],
-    outlivesScreen: true,
-    testId: 'import-password-dialog',
-  })
-  return (role === 'confirm' && data.password) || undefined
 }
 
 /**

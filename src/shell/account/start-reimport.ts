@@ -14,7 +14,8 @@ import {
 import { translate } from '@/locales'
 import { showOutcome } from '../dialogs/toast'
 import { loadStartPage } from './load-start-page'
-import { askImportPassword, importAccountFile } from './run-account-import'
+import { askFilePassword } from './ask-file-password'
+import { importAccountFile } from './run-account-import'
 import { askOrphan, beginReset, setImporting, waitForResetElsewhere } from './reset-elsewhere'
 
 /** Finishes the replacement of an account that `replaceDeviceAccount` began before the reload. */
@@ -35,25 +36,10 @@ export async function startReimportOnStart(): Promise<void> {
   })
 }
 
-/** Asks until the password is right. The old account is gone, so a slip must not lose the file too. */
+/** The old account is gone by now, so a slip must not lose the file too. */
 async function askPassword(file: string): Promise<string | undefined> {
   if (nodeFacade()) await (await import('./node-ready')).waitNodeOpen()
-  let password = await askImportPassword()
-  while (password && (await isWrongPassword(file, password)))
-    password = await askImportPassword(translate('refusal.bad_password'))
-  return password
-}
-
-async function isWrongPassword(file: string, password: string): Promise<boolean> {
-  const { verifyAccountPassword, WrongFilePasswordError } =
-    await import('@/account/file/open-account-file')
-  try {
-    await verifyAccountPassword(file, password)
-    return false
-  } catch (error) {
-    // The import reports everything else.
-    return error instanceof WrongFilePasswordError
-  }
+  return askFilePassword(file, { isDue: true })
 }
 
 function waitElsewhere(): void {
