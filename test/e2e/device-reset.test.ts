@@ -5,26 +5,8 @@ import { unpackAccountFile } from '@/keys/account-file/account-file-text'
 import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { accessibilityFaults } from './support/accessibility'
 import { readTable } from './support/people'
+import { readStorages } from './support/read-storages'
 import { PHONE, setUpTwoUserChat, test, Visitor } from './support/screens'
-
-/** Returns everything that the tab's origin stores, as text. */
-async function readStorages(): Promise<string> {
-  const finished = <Result>(request: IDBRequest<Result>) =>
-    new Promise<Result>((resolve, reject) => {
-      request.onsuccess = () => resolve(request.result)
-      request.onerror = () => reject(request.error ?? new Error('not read'))
-    })
-  const found: unknown[] = [localStorage, sessionStorage].map(Object.entries)
-  found.push(await caches.keys())
-  for (const { name = '' } of await indexedDB.databases()) {
-    const database = await finished(indexedDB.open(name))
-    for (const table of database.objectStoreNames)
-      found.push(table, await finished(database.transaction(table).objectStore(table).getAll()))
-    database.close()
-  }
-  // The log names the browser, and a test's browser has the name of its user.
-  return JSON.stringify(found).replaceAll(`, ${navigator.userAgent}, `, '')
-}
 
 test('a reset leaves nothing of the account on the device, whatever its other tabs do', async ({
   visitor,

@@ -6,6 +6,7 @@ import { configScript, devConfig } from '../../scripts/config-script.mjs'
 import { accountFileFixture, ANNAS_FILE_PASSWORD } from '../support/account-files'
 import { until } from '../support/until'
 import { answerConfig, LOCK_PASSWORD } from './support/behind-node'
+import { readStorages } from './support/read-storages'
 import { DESKTOP, PHONE, setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 vi.stubEnv('LOCAL_NODE', 'yes')
@@ -99,6 +100,32 @@ test('another account replaces that of a node, but not with a wrong lock passwor
   anna.node!.node.lock()
   await unlock(anna, 'sage and thyme')
   await see('node-gate').waitFor({ state: 'detached' })
+})
+
+test('a node that nothing opens any more can be erased, and then the page keeps nothing either', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const { see, page } = anna
+  await page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Secret tea')
+  await see('message-input').fill('A secret draft')
+  await page.reload()
+  await until(async () => expect(await see('message-input').inputValue()).toBe('A secret draft'))
+  const before = await page.evaluate(readStorages)
+  expect(before).toMatch(/secret draft/)
+  const [did] = /did:kiv:[\w-]+/.exec(before)!
+
+  const { node } = anna.node!
+  node.vault.removePassword()
+  await node.restart()
+  await see('node-gate-wipe').click()
+  await see('node-gate-wipe-confirm').click()
+  await see('welcome-card').waitFor()
+  const stored = await page.evaluate(readStorages)
+  expect(stored).not.toMatch(/secret/i)
+  expect(stored).not.toContain(did)
 })
 
 test("a phone's background service gets in with its user's password, and again by hand", async ({

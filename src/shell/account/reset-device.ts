@@ -17,9 +17,14 @@ interface DeviceBridge {
   resetDevice(): Promise<void>
 }
 
+/** Returns the vault of the local node, if there is one. */
+const currentVault = () => nodeFacade() && nodeVault()
+
 /** Builds a reset of this device. `release` must close the page's databases. */
-export function deviceReset(release: () => void | Promise<void>): DeviceReset {
-  const vault = nodeFacade() && nodeVault()
+export function deviceReset(
+  release: () => void | Promise<void>,
+  vault = currentVault(),
+): DeviceReset {
   const device =
     shellGlobal<DeviceBridge>('kivDevice', 'resetDevice') ?? shellPlugin<DeviceBridge>('KivDevice')
   return createDeviceReset({
@@ -33,14 +38,17 @@ export function deviceReset(release: () => void | Promise<void>): DeviceReset {
  * Erases the device while the other tabs wait and this one is covered. The caller holds the lock.
  * If the reset is refused, call `resumeAfterReset`; otherwise load a new page.
  */
-export async function eraseDevice(password: string): Promise<DeviceResetResult> {
+export async function eraseDevice(
+  password: string,
+  vault = currentVault(),
+): Promise<DeviceResetResult> {
   setErasing(true)
   setDeletingHere(true)
   const result = await deviceReset(async () => {
     announceResetBegin()
     await pauseLocalWrites()
     releaseAllDatabases()
-  }).run(password)
+  }, vault).run(password)
   setDeletingHere(false)
   return result
 }
@@ -52,10 +60,16 @@ export async function resumeAfterReset(): Promise<void> {
   setErasing(false)
 }
 
-/** Erases the device and starts the page again. Returns the reason if the reset is refused. */
-export async function resetDeviceAndReload(password: string): Promise<DeviceResetResult> {
+/**
+ * Erases the device and starts the page again. Returns the reason if the reset is refused. `vault` is
+ * null if the local node has erased itself already.
+ */
+export async function resetDeviceAndReload(
+  password: string,
+  vault = currentVault(),
+): Promise<DeviceResetResult> {
   const releaseLock = await beginReset()
-  const result = await eraseDevice(password)
+  const result = await eraseDevice(password, vault)
   if (result.type === 'done') {
     announceResetEnd()
     loadStartPage()

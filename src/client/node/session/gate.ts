@@ -50,6 +50,7 @@ export class NodeGate {
   #profilePresent: boolean | undefined
   readonly #profileRemembered = readLocalStorage(PROFILE_SEEN_KEY) === '1'
   readonly #listeners = new Listeners<[state: NodeGateState]>('[nodeGate] A listener failed:')
+  readonly #wipeListeners = new Listeners('[nodeGate] A wipe listener failed:')
 
   state = (): NodeGateState => this.#current
   isAsking = (): boolean => PROMPT_KINDS.has(this.#current.kind)
@@ -88,6 +89,10 @@ export class NodeGate {
 
   supply = (answer: NodeGateAnswer): void => this.#settle(answer)
   cancel = (): void => this.#settle(undefined)
+
+  /** Calls the listener when the node has erased its account because the user asked for that here. */
+  onWiped = (listener: () => void): (() => void) => this.#wipeListeners.add(listener)
+  noteWiped = (): void => this.#wipeListeners.emit()
 
   /** Sets the empty node up under a lock password. Resolves with the reason if that fails. */
   initialize(password: string): Promise<GateRefusal | undefined> {

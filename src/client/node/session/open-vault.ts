@@ -100,6 +100,7 @@ async function askUntilOpen(
     if (frame.do === 'vault.wipe' && result.ok) {
       await keys.forget()
       gate.set({ kind: 'connecting' })
+      gate.noteWiped()
       return false
     }
     if (result.ok) return finish(handshake, result)
