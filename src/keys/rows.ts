@@ -109,6 +109,11 @@ export interface SeatRow {
   languageAt?: Date
   /** When the member's mute ends, in milliseconds. */
   mutedUntil?: number
+  /**
+   * Set on the user's own seat when its hot key has changed, until this device has signed again what the
+   * members refused. Each change sets another id.
+   */
+  hotKeyChangeId?: string
   /** Signature over the join details. Set only on the user's own seats. */
   signature?: string
 }

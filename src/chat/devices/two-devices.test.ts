@@ -176,7 +176,7 @@ it('blocks a chat for the identity that takes part in it, whichever one is curre
 const keyOf = ({ client }: AccountDevice) => client.service.keys.hotKeys.publicKey(client.avatar.id)
 
 /** Disconnects a device until the returned function is called. */
-async function disconnect(relay: Relay, name: string, { client }: AccountDevice) {
+async function disconnect(relay: Relay, name: string, { client }: Pick<AccountDevice, 'client'>) {
   relay.client(name).cut({ outMs: Infinity })
   await until(() => expect(client.service.wsAdapter.isConnected()).toBe(false))
   return () => relay.client(name).cut()
@@ -253,6 +253,58 @@ it.each(['phone', 'laptop'] as const)(
     await both(async () => expect(await boris.messages(chat)).toHaveLength(2))
   },
 )
+
+it('agrees on one hot key although the laptop was restarted before the other one reached it', async () => {
+  const { relay, phone, laptop, boris, chat } = await twoDevicesAndBoris({
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const connectLaptop = await disconnect(relay, 'laptop', laptop)
+  for (const device of [phone, laptop])
+    expect(await device.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const key = await keyOf(laptop)
+  const seat = () => boris.db.chatIntroductions.where({ avatarDid: phone.client.did }).first()
+  await until(async () => expect(await seat()).toMatchObject({ hotPublicKey: await keyOf(phone) }))
+
+  // Boris tells the laptop of the phone's key, but only the phone can hand that key over.
+  const connectPhone = await disconnect(relay, 'phone', phone)
+  connectLaptop()
+  await until(async () => {
+    const changes = await laptop.client.db.eventsOfTypes(chat, ['K'])
+    expect(changes.filter(({ materialized }) => materialized)).toHaveLength(2)
+  })
+  const restarted = await laptop.restart()
+  connectPhone()
+  await settled([phone, restarted], async () => {
+    expect(await seat()).toMatchObject({ hotPublicKey: key })
+    expect(await keyOf(phone)).toBe(key)
+  })
+})
+
+it('delivers at once what the laptop wrote with a hot key that it had made while apart', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const connectBoris = await disconnect(relay, 'boris', { client: boris })
+  const connectLaptop = await disconnect(relay, 'laptop', laptop)
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const connectPhone = await disconnect(relay, 'phone', phone)
+  connectLaptop()
+  await until(() => expect(laptop.client.service.wsAdapter.isConnected()).toBe(true))
+  expect(await laptop.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const id = await laptop.client.say(chat, 'With my own key')
+  await until(async () =>
+    expect(await laptop.client.db.messagesView.get(id)).toMatchObject({ status: 'sent' }),
+  )
+
+  const connectLaptopAgain = await disconnect(relay, 'laptop', laptop)
+  connectPhone()
+  connectBoris()
+  await until(async () => expect(await boris.db.eventsOfTypes(chat, ['K'])).toHaveLength(1))
+  connectLaptopAgain()
+  await both(async () => {
+    for (const client of [boris, phone.client])
+      expect(await client.messages(chat)).toMatchObject([{ text: 'With my own key' }])
+  })
+})
 
 it('shows the laptop what was encrypted for a hot key that it did not have yet', async () => {
   const { relay, phone, laptop, both } = await twoDevices()

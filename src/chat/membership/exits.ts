@@ -141,7 +141,7 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
   if (!isLatest) {
     console.log(`[MembershipEngine] KEY_ROTATION for ${did} in ${chatId} superseded by a later one`)
     // If the later one is ours, it must be signed with this key.
-    callbacks.onSeatKeyChanged?.(chatId, did)
+    await callbacks.onSeatKeyChanged?.(chatId, did)
     return ACCEPTED
   }
 
@@ -154,7 +154,7 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
     hotKeyBound: bound || undefined,
   })
   await storage.updateIntroduction(seat.id, patch)
-  callbacks.onSeatKeyChanged?.(chatId, did)
+  await callbacks.onSeatKeyChanged?.(chatId, did)
   notifySeatUpdated(context, { ...seat, ...patch })
   console.log(
     `[MembershipEngine] Processed KEY_ROTATION for sender ${senderAvatarId} in chat ${chatId}`,

@@ -403,7 +403,7 @@ export async function upsertIntroduction(
   // Safe: the patch never clears a required field.
   const seat = omitNullish({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
-    callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
+    await callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
   if (returning)
     callbacks.onParticipantReturned?.(seat.chatId, {
       participantDid: seat.avatarDid,

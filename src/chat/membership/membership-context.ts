@@ -102,7 +102,7 @@ export interface MembershipCallbacks {
   onParticipantReturned?(chatId: string, entry: StoreEventPayloads['PARTICIPANT_RETURNED']): void
   onParticipantLeft?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_LEFT']): void
   onParticipantRemoved?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_REMOVED']): void
-  onSeatKeyChanged?(chatId: string, did: string): void
+  onSeatKeyChanged?(chatId: string, did: string): Promise<void>
 }
 
 /** The dependencies of the membership message handlers. */

@@ -206,10 +206,10 @@ export function membershipCallbacks({
     onParticipantReturned: emitter('PARTICIPANT_RETURNED'),
     onParticipantLeft: emitter('PARTICIPANT_LEFT'),
     onParticipantRemoved: emitter('PARTICIPANT_REMOVED'),
-    onSeatKeyChanged(chatId, did) {
+    async onSeatKeyChanged(chatId, did) {
       verifier.invalidateDid(chatId, did)
       try {
-        pending.notifySeatKeyChanged(chatId, did)
+        await pending.notifySeatKeyChanged(chatId, did)
       } catch (error) {
         console.warn('[Членство] Переход на новый ключ места не выполнен:', error)
       }

@@ -25,7 +25,7 @@ export async function signAgain(
   did: string,
 ): Promise<boolean> {
   const { db, verifier } = context
-  const isComplete = await signKeyChangesAgain(context, chatId, did)
+  const { isComplete, changedAt } = await signKeyChangesAgain(context, chatId, did)
   const seat = await anySeatOf(context, chatId, did)
   if (!seat?.hotKeyAt) return isComplete
   const since = seat.hotKeyAt.getTime() * 1000
@@ -44,8 +44,9 @@ export async function signAgain(
     if (!transport || transport.ts < since) continue
     const event = await open(context, transport)
     if (event?.metadata.S !== did) continue
+    // Before they accepted a change that was signed again, the members refused what followed it.
     const { level } = await verifier.verify(event.metadata, transport)
-    if (level !== TrustLevel.REJECTED) continue
+    if (level !== TrustLevel.REJECTED && transport.ts < changedAt) continue
     const whole = unsealed({ ...event.metadata, ...event.content })
     await replace(context, await sealOwnTransport(context, whole, chatId, id, transport.ts))
   }
@@ -54,29 +55,34 @@ export async function signAgain(
 
 /**
  * Two devices may change the hot key while apart. The members take the later change only if it is
- * signed with the key of the earlier one. Returns false if that key has not reached this device yet.
+ * signed with the key of the earlier one. This is incomplete if that key has not reached this device
+ * yet. `changedAt` is the time of the first change that was signed again, in µs,
+ * or `Infinity`.
  */
 async function signKeyChangesAgain(
   context: ChatContext,
   chatId: string,
   did: string,
-): Promise<boolean> {
+): Promise<{ isComplete: boolean; changedAt: number }> {
   const { keys, membership } = context
   const changes = (await membership.eventsOf(chatId, did, ['K'])).filter(
     ({ row }) => row.materialized,
   )
+  let changedAt = Infinity
   for (const [at, { row, event }] of changes.entries()) {
     const before = changes[at + 1]
     const key = before && announcedHotKey(before.event)
     if (!key || !isWrittenHere(row) || (await envelopeSigner.verify(event, key)).valid) continue
     const sender = await context.identities.findSigner(did)
     const signer = keys.hotKeys.forPublicKey?.(key)
-    if (!sender || (await signer?.status(sender.id)) !== 'present') return false
+    if (!sender || (await signer?.status(sender.id)) !== 'present')
+      return { isComplete: false, changedAt }
     const change = { ...unsealed(event), opk: key }
     const binding = { chatId, id: row.id, ts: row.timestamp }
     await replace(context, await sealEvent(context, sender, change, binding, { signer }))
+    changedAt = row.timestamp
   }
-  return true
+  return { isComplete: true, changedAt }
 }
 
 const isWrittenHere = ({ isOwn, syncedAt }: RawEventRow): boolean => isOwn ?? !syncedAt

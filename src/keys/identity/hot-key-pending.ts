@@ -64,12 +64,12 @@ export class HotKeyPending {
     this.#seatKeyListener = listener
   }
 
-  /** Call this after writing a new hot key to a member's seat. */
-  notifySeatKeyChanged(chatId: string, did: string): void {
+  /** Call this after writing a new hot key to a member's seat. Resolves when the listener is done. */
+  async notifySeatKeyChanged(chatId: string, did: string): Promise<void> {
     // Mark the chat synchronously: its next message could be signed before the listener has read
     // the seat.
     if (did === this.ownRotation?.did) this.replace([...this.#chats, chatId])
-    this.#seatKeyListener?.(chatId, did)
+    await this.#seatKeyListener?.(chatId, did)
   }
 }
 
@@ -80,5 +80,5 @@ export const hotKeyPendingFor = (chatId: string): boolean => hotKeyPending.has(c
 export const resetPendingChats = (): void => hotKeyPending.replace([])
 export const setSeatKeyListener = (listener?: SeatKeyListener): void =>
   hotKeyPending.setSeatKeyListener(listener)
-export const notifySeatKeyChanged = (chatId: string, did: string): void =>
+export const notifySeatKeyChanged = (chatId: string, did: string): Promise<void> =>
   hotKeyPending.notifySeatKeyChanged(chatId, did)

@@ -4,6 +4,7 @@ import type { ChatService } from '@/chat/chat-service'
 import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import type { HotKeyEntry } from '@/keys/ports'
+import { opaqueId } from '@/protocol/encoding'
 
 /**
  * Follows a hot key rotation that another device made. The key and the change of the seats arrive
@@ -11,9 +12,7 @@ import type { HotKeyEntry } from '@/keys/ports'
  */
 export class HotKeyFollower {
   #entries: readonly HotKeyEntry[] = []
-  /** Chats where our key has changed, and where this device may have written with the old one since. */
-  readonly #changedIn = new Set<string>()
-  /** Those of them that had to wait for the key. Members have refused them history meanwhile. */
+  /** Chats that had to wait for our new key. Members have refused them history meanwhile. */
   readonly #waited = new Set<string>()
   readonly #runs = new SharedRuns(() => this.#follow())
 
@@ -26,11 +25,13 @@ export class HotKeyFollower {
 
   /** Returns a stop function. */
   start(): () => void {
-    const { keys, ports } = this.chats
+    const { db, keys } = this.chats
     const follow = () => void this.#runs.run('').catch(logError('[HotKeys] Key not followed:'))
-    keys.hotKeyPending.setSeatKeyListener((chatId, did) => {
-      if (did !== ports.identity.current()?.did) return
-      this.#changedIn.add(chatId)
+    keys.hotKeyPending.setSeatKeyListener(async (chatId, did) => {
+      if (!(await db.avatars.where({ did }).count())) return
+      // Stored, because the page may close before the other device hands its key over.
+      const seats = db.chatIntroductions.where({ avatarDid: did })
+      await seats.and((seat) => seat.chatId === chatId).modify({ hotKeyChangeId: opaqueId() })
       follow()
     })
     const stopUnlocks = keys.keyStore.onOpened(() => this.#entries.length && follow())
@@ -57,19 +58,28 @@ export class HotKeyFollower {
     else if (entries === this.#entries) this.#entries = []
     const onSwitched = () => keys.avatarKeys.loadFromDB(db, [identity.id])
     await followSeatHotKey({ ...deps, onSwitched }, identity)
-    // A copy, because a chat that must wait for a key is added again.
-    const changed = [...this.#changedIn]
-    for (const chatId of changed) {
+    await this.#signAgain(identity.did)
+  }
+
+  /** Signs again what members have refused since our key changed, wherever this device has the key. */
+  async #signAgain(did: string): Promise<void> {
+    const { db, keys, seatWaits, sync } = this.chats
+    const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+    for (const { id, chatId, hotKeyChangeId } of seats) {
+      if (!hotKeyChangeId) continue
       if (keys.hotKeyPending.has(chatId)) {
         this.#waited.add(chatId)
         continue
       }
-      this.#changedIn.delete(chatId)
-      if (!(await this.chats.signAgain(chatId, identity.did))) this.#changedIn.add(chatId)
+      if (await this.chats.signAgain(chatId, did))
+        await db.chatIntroductions.where({ id }).modify((seat) => {
+          // The key may have changed once more.
+          if (seat.hotKeyChangeId === hotKeyChangeId) delete seat.hotKeyChangeId
+        })
       // What was encrypted for the new key had to wait for it.
-      await this.chats.seatWaits.wake(chatId)
+      await seatWaits.wake(chatId)
       if (this.#waited.delete(chatId))
-        this.chats.sync?.requestSync(chatId).catch(logError('[HotKeys] No sync with the new key:'))
+        sync?.requestSync(chatId).catch(logError('[HotKeys] No sync with the new key:'))
     }
   }
 }
