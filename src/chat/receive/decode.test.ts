@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author, rawEventOf } from '@test/support/chat/chat'
+import { sleep } from '@/base/sleep'
 import { opaqueId } from '@/protocol/encoding'
 import type { FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
@@ -73,6 +74,19 @@ it('drops unrequested sync responses and debug envelopes, and detects duplicates
   expect(await checkDuplicate(context, sealed())).toBe(false)
   expect(decryptBatch).not.toHaveBeenCalled()
   expect(await decode(sealed({ cl: 'r', rt: 'own' }))).toMatchObject({ needsDecryption: true })
+})
+
+it('does not take an event for a duplicate of a copy that sync has logged and then finds to be forged', async () => {
+  const author = await Author.named('Anna')
+  const genuine = await author.say(CHAT, 1, 'Tea?')
+  const forged = { ...rawEventOf(genuine), envelope: 'forged' }
+  await context.db.logRawEventIfAbsent(forged)
+  const endBatch = context.state.historyBatches.enter(CHAT)
+  const isDuplicate = checkDuplicate(context, genuine)
+  expect(await Promise.race([isDuplicate, sleep(50)])).toBeUndefined()
+  context.db.unverifiedEvents.add(forged)
+  endBatch()
+  expect(await isDuplicate).toBe(false)
 })
 
 it('passes a knock to the mailbox without waiting for it to be handled', async () => {

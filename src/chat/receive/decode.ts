@@ -110,10 +110,21 @@ const loggedCounts = perOwner((db: ChatDatabase) =>
   ),
 )
 
-async function isLogged({ db }: DuplicateContext, transport: TransportEnvelope): Promise<boolean> {
-  const { id } = transport
+async function isLogged(
+  { db, state }: DuplicateContext,
+  transport: TransportEnvelope,
+): Promise<boolean> {
+  const { id, c: chatId } = transport
   // Count if possible, to avoid loading the row, which holds a whole envelope.
-  if (!db.unverifiedEvents.has(id)) return (await loggedCounts(db)(id)) > 0
+  if (!db.unverifiedEvents.has(id)) {
+    if (!(await loggedCounts(db)(id))) return false
+    if (!state.historyBatches.isRunning(chatId)) return true
+    // Sync may just have logged a copy whose signature is wrong, and which is not verified yet.
+    const stored = await db.rawEvents.get(id)
+    if (!stored || stored.materialized || stored.envelope === JSON.stringify(transport)) return true
+    await state.historyBatches.whenApplied(chatId)
+    if (!db.unverifiedEvents.has(id)) return true
+  }
   const stored = await db.rawEvents.get(id)
   return stored !== undefined && !db.unverifiedEvents.givesWay(stored, JSON.stringify(transport))
 }
