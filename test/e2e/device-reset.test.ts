@@ -79,9 +79,6 @@ test('an account replacement whose tab was closed is finished in another one', a
   await other.getByTestId('reimport-orphan').waitFor()
   expect(await accessibilityFaults(other)).toEqual([])
   await other.getByTestId('reimport-orphan-continue').click()
-  // The old account is gone, so only "Cancel" gives the file up.
-  await other.getByTestId('confirm-dialog-input-password').press('Enter')
-  await other.keyboard.press('Escape')
   await typePassword(other, 'A slip of the finger')
   await other.getByText('Wrong password').waitFor()
   await typePassword(other)

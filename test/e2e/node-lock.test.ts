@@ -102,7 +102,7 @@ test('another account replaces that of a node, but not with a wrong lock passwor
   await see('node-gate').waitFor({ state: 'detached' })
 })
 
-test('a node that nothing opens any more can be erased, and then the page keeps nothing either', async ({
+test('a user who has forgotten the lock password can erase the node, and the page keeps nothing either', async ({
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
@@ -117,9 +117,7 @@ test('a node that nothing opens any more can be erased, and then the page keeps 
   expect(before).toMatch(/secret draft/)
   const [did] = /did:kiv:[\w-]+/.exec(before)!
 
-  const { node } = anna.node!
-  node.vault.removePassword()
-  await node.restart()
+  anna.node!.node.lock()
   await see('node-gate-wipe').click()
   await see('node-gate-wipe-confirm').click()
   await see('welcome-card').waitFor()
