@@ -3,9 +3,6 @@ import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet 
 /** How long a live query run waits for the previous run to finish. */
 export const LIVE_QUERY_RUN_WAIT_MS = 10_000
 
-/** The library keeps every commit since a query's last run. After so many it is made to drop them. */
-const COMMITS_KEPT = 100
-
 /** Errors that mean the database is closing, not that the query is at fault. */
 const SILENT_QUERY_ERRORS: readonly unknown[] = ['DatabaseClosedError', 'AbortError']
 
@@ -59,14 +56,11 @@ export const liveQuery = <T>(
 /** Key ranges by table and index, describing what a run read or a commit changed. */
 type Ranges = ObservabilitySet
 
-/** What the library stores in the promise zone of a run. */
-interface RunZone {
-  /** The ranges that the run reads. */
-  subscr?: Ranges
-  /** Runs the query again, and drops the commits collected until then. */
-  requery?: () => void
-}
-
+/**
+ * Repeats a query. Each run gets a promise zone of the library, which records there what the run reads.
+ * The library could also tell when to run again, but for that it merges the changes of all commits into
+ * one set for each query, which takes ever longer while history arrives.
+ */
 class LiveSubscription<T> {
   private closed = false
   private newest = 0
@@ -75,17 +69,17 @@ class LiveSubscription<T> {
   private isHurried = false
   /** Ends the gaps in progress. */
   private readonly gapEnds = new Set<() => void>()
+  /** Whether the newest run has yet to start reading, so that it will see all commits until then. */
+  private isWaiting = false
   /** The run in progress and its start time (ms). */
   private current: { since: number; done: Promise<void> } | undefined
   /** The last successful run and the ranges it read. */
   private good: { run: number; reads: Ranges } | undefined
   /** For each run in progress, the commits that have happened since it started reading. */
   private readonly collected = new Set<Ranges[]>()
-  /** Set between runs: what the last run read, and how many commits have come since. */
-  private idle: { reads: Ranges; commits: number; isTrimming?: boolean } | undefined
-  private requery: (() => void) | undefined
+  /** Set between runs: what the last run read. */
+  private idle: Ranges | undefined
   private readonly deliveries: (() => void)[] = []
-  private library: { unsubscribe(): void } | undefined
 
   constructor(
     private readonly query: () => T | Promise<T>,
@@ -96,15 +90,12 @@ class LiveSubscription<T> {
 
   start(): void {
     Dexie.on('storagemutated', this.collect)
-    this.library = libraryQuery(async () => this.run()).subscribe({
-      error: (error: unknown) => this.observer.error?.(error),
-    })
+    this.runAgain()
   }
 
   stop(): void {
     this.closed = true
     Dexie.on.storagemutated.unsubscribe(this.collect)
-    this.library?.unsubscribe()
   }
 
   /** Skips the gap before the next read, or ends the one in progress. */
@@ -115,33 +106,30 @@ class LiveSubscription<T> {
 
   private readonly collect = (changes: Ranges): void => {
     for (const commits of this.collected) commits.push(changes)
-    if (!this.idle) return
-    if (overlap(changes, this.idle.reads)) this.idle = undefined
-    else if (++this.idle.commits === COMMITS_KEPT) {
-      this.idle.isTrimming = true
-      this.requery?.()
-    }
+    const reads = this.idle ?? this.good?.reads
+    if (!this.isWaiting && reads && overlap(changes, reads)) this.runAgain()
   }
 
-  private async run(): Promise<void> {
-    const { subscr: reads, requery } = (Dexie.Promise as unknown as { PSD: RunZone }).PSD
-    if (!reads) {
-      console.error('[liveQuery] The library does not tell what a run reads')
-      throw new Error('[liveQuery] No read set')
-    }
-    const { idle } = this
-    if (idle?.isTrimming) {
-      // Nothing that the query reads has changed, so it need not run.
-      Dexie.extendObservabilitySet(reads, idle.reads)
-      this.idle = { reads, commits: 0 }
-      return
-    }
+  private runAgain(): void {
     this.idle = undefined
-    this.requery = requery
+    this.isWaiting = true
     const run = ++this.newest
+    const zone = libraryQuery(async () => {
+      const { subscr: reads } = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD
+      // This must be a Dexie promise: after awaiting any other kind, Dexie stops tracking reads.
+      await Dexie.Promise.resolve()
+      zone.unsubscribe()
+      if (reads) return this.run(run, reads)
+      console.error('[liveQuery] The library does not tell what a run reads')
+      this.observer.error?.(new Error('[liveQuery] No read set'))
+    }).subscribe({})
+  }
+
+  private async run(run: number, reads: Ranges): Promise<void> {
     await this.runBefore()
     await this.gap()
     if (this.closed || run !== this.newest) return
+    this.isWaiting = false
     const current = { since: Date.now(), done: this.read(run, reads) }
     this.current = current
     await current.done
@@ -152,7 +140,7 @@ class LiveSubscription<T> {
     if (!this.current) return
     const { since, done } = this.current
     const left = Math.max(0, since + this.lateLimitMs - Date.now())
-    // This must be a Dexie promise: after awaiting any other kind, Dexie stops tracking reads.
+    // A Dexie promise, like in `runAgain`.
     await Dexie.Promise.resolve(done)
       .timeout(left)
       .catch(() => {
@@ -163,7 +151,7 @@ class LiveSubscription<T> {
       })
   }
 
-  /** Waits out the rest of the gap. Like above, it must be a Dexie promise. */
+  /** Waits out the rest of the gap, with a Dexie promise too. */
   private gap(): Promise<void> {
     const left = this.isHurried ? 0 : this.lastReadAt + this.gapMs() - performance.now()
     this.isHurried = false
@@ -194,7 +182,7 @@ class LiveSubscription<T> {
       this.collected.delete(commits)
       this.lastReadAt = performance.now()
       if (!commits.some((changes) => overlap(changes, reads))) {
-        if (run === this.newest) this.idle = { reads, commits: 0 }
+        if (run === this.newest) this.idle = reads
         return
       }
       await this.gap()
