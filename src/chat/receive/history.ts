@@ -98,7 +98,8 @@ export async function applyEventSlices(
       const apply = () => applySlice(batch, ids, opened)
       const applied = context.locks.withLiveChatLock(chatId, apply, { later })
       // The first slice may bring the keys and members that the others are checked against.
-      if (at === 0) await applied
+      const isMessage = (id: string) => received.get(id)?.envelopeType === 'M'
+      if (at === 0 && !ids.every(isMessage)) await applied
       opening = openArrived(batch, slices[at + 1])
       await applied
     }

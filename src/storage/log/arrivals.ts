@@ -1,7 +1,7 @@
 import { inGroups } from '@/base/in-groups'
 import type { RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
-import { addLogRows, keepNewEvents, logRawEventsIfAbsent } from './events'
+import { addLogRows, getEventsInGroups, idsOf, keepNewEvents, logRawEventsIfAbsent } from './events'
 
 // History sync brings thousands of messages at a time. To log each as pending, and to write it again
 // once it is applied, takes twice as long as to write it once. So a response's new messages are first
@@ -19,13 +19,15 @@ export async function receiveRawEvents(
   rows: readonly RawEventRow[],
 ): Promise<RawEventRow[]> {
   const arrivals = new Map<number, string[]>()
-  const unapplied = await keepNewEvents(db, rows, async (fresh) => {
+  const keep = async (fresh: RawEventRow[]) => {
     const others = fresh.filter((row) => !isMessage(row))
     if (others.length) await addLogRows(db, others)
     const { chatId } = fresh[0]!
     for (const events of inGroups(fresh.filter(isMessage), ARRIVAL_SIZE))
       arrivals.set(await db.arrivals.add({ chatId, events }), idsOf(events))
-  })
+  }
+  const findKnown = (offered: readonly RawEventRow[]) => findLikelyKnown(db, offered)
+  const unapplied = await keepNewEvents(db, rows, { findKnown, keep })
   for (const [arrival, ids] of arrivals) db.arrivingEvents.add(arrival, ids)
   return unapplied
 }
@@ -33,9 +35,31 @@ export async function receiveRawEvents(
 /** The page is blocked while a row is copied, so one that held thousands of messages would be felt. */
 const ARRIVAL_SIZE = 500
 
-const isMessage = ({ envelopeType }: RawEventRow): boolean => envelopeType === 'M'
+/** A look-up by id takes as long as reading about this many ids from an index. */
+const INDEX_READ_ADVANTAGE = 10
 
-const idsOf = (rows: readonly RawEventRow[]): string[] => rows.map(({ id }) => id)
+/**
+ * Returns the logged events with the ids of these. Many messages are compared with the ids in their span
+ * of time, which misses those that the log holds in another chat or at another time. Such a message
+ * cannot be added to the log once more, and is then looked up by its id.
+ */
+async function findLikelyKnown(
+  db: ChatTables,
+  offered: readonly RawEventRow[],
+): Promise<RawEventRow[]> {
+  const messages = offered.filter(isMessage)
+  const times = messages.map(({ wallClockTime }) => wallClockTime.getTime()).sort((a, b) => a - b)
+  const { chatId } = offered[0]!
+  const [from, to] = [times[0] ?? 0, times.at(-1) ?? 0].map((time) => [chatId, new Date(time)])
+  const inSpan = db.rawEvents.where('[chatId+wallClockTime]').between(from, to, true, true)
+  if ((await inSpan.count()) > INDEX_READ_ADVANTAGE * messages.length)
+    return getEventsInGroups(db, idsOf(offered))
+  const here = new Set(await inSpan.primaryKeys())
+  const isLikely = (row: RawEventRow) => here.has(row.id) || !isMessage(row)
+  return getEventsInGroups(db, idsOf(offered.filter(isLikely)))
+}
+
+const isMessage = ({ envelopeType }: RawEventRow): boolean => envelopeType === 'M'
 
 /** Logs those of the events as pending that are still in an arrival only. */
 export async function logArrived(db: ChatTables, rows: readonly RawEventRow[]): Promise<void> {

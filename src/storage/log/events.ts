@@ -106,22 +106,31 @@ export async function logRawEventIfAbsent(
 export const logRawEventsIfAbsent = (
   db: ChatTables,
   rows: readonly RawEventRow[],
-): Promise<RawEventRow[]> => keepNewEvents(db, rows, (fresh) => addLogRows(db, fresh))
+): Promise<RawEventRow[]> =>
+  keepNewEvents(db, rows, {
+    findKnown: (offered) => getEventsInGroups(db, idsOf(offered)),
+    keep: (fresh) => addLogRows(db, fresh),
+  })
+
+/** How the events that are offered to the log are compared with it, and stored if they are new. */
+interface Intake {
+  findKnown: (offered: readonly RawEventRow[]) => Promise<RawEventRow[]>
+  keep: (fresh: RawEventRow[]) => Promise<unknown>
+}
 
 /**
- * Like `logRawEventsIfAbsent`, but `keep` stores the new events. It runs in a transaction on the log
- * and the arrivals.
+ * Does the work of `logRawEventsIfAbsent`, with another way to find and to store events. Both run in a
+ * transaction on the log and the arrivals.
  */
 export async function keepNewEvents(
   db: ChatTables,
   rows: readonly RawEventRow[],
-  keep: (fresh: RawEventRow[]) => Promise<unknown>,
+  { findKnown, keep }: Intake,
 ): Promise<RawEventRow[]> {
   const offered = new Map(keptByRetention(db, rows).map((row) => [row.id, row]))
   if (!offered.size) return []
   return db.transaction('rw', db.rawEvents, db.chunkCache, db.arrivals, async () => {
-    // Not `anyOf`: its cursor would make one round trip per id.
-    const known = await getEventsInGroups(db, [...offered.keys()])
+    const known = await findKnown([...offered.values()])
     const waiting: RawEventRow[] = []
     const replacing: RawEventRow[] = []
     for (const stored of known) {
@@ -143,9 +152,11 @@ export async function keepNewEvents(
 
 const GROUP_SIZE = 500
 
+export const idsOf = (rows: readonly RawEventRow[]): string[] => rows.map(({ id }) => id)
+
 /**
  * Returns the events with these ids. Reads them in groups, because thousands of requests made at once
- * would block the page.
+ * would block the page. `anyOf` would make one round trip per id.
  */
 export async function getEventsInGroups(
   db: ChatTables,

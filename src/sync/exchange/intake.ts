@@ -12,11 +12,11 @@ import type { NewerEventsRequest, PendingRequest, SyncContext } from '../sync-co
 import {
   type ChunkResponse,
   type DrillDownAsk,
-  MAX_EVENTS_PER_CRS,
   MAX_STATE_RECORDS_PER_CRS,
   type SyncEvent,
   type WireChunk,
 } from '../wire/frames'
+import { spanOfDays } from '../storage/sync-storage'
 import { broadcastAnnounce } from './announcing'
 import { initiateSync } from './cycles'
 import { dropUnverified, standingOfResponder } from './answer-trust'
@@ -337,6 +337,12 @@ async function askForBetterCopies(
 }
 
 /**
+ * The number of listed events that one request asks for. In smaller frames, the first messages arrive
+ * sooner, and the page is not blocked while a frame is decrypted and read.
+ */
+const LISTED_AT_ONCE = 500
+
+/**
  * Requests the events in a response's id lists that we lack, skipping ids that were requested
  * recently.
  */
@@ -352,11 +358,11 @@ async function requestListed(
   const asks: DrillDownAsk[] = []
   for (const { st, d, ids = [] } of answers) {
     if (!ids.length) continue
-    const logged = await storage.getLoggedIds(ids)
+    const logged = await storage.getLoggedIds(ids, { chatId, streamType: st, ...spanOfDays(d) })
     const missing = ids.filter((id) => !logged.has(id) && !asked.has(id))
     for (const id of missing) asked.add(id)
     // Lists are oldest first, but the newest messages are the ones that the user is waiting for.
-    const groups = inGroups(st === 'membership' ? missing : missing.reverse(), MAX_EVENTS_PER_CRS)
+    const groups = inGroups(st === 'membership' ? missing : missing.reverse(), LISTED_AT_ONCE)
     asks.push(...groups.map((group) => ({ st, d, ids: group })))
   }
   if (!asks.length) return

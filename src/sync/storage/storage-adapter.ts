@@ -75,11 +75,16 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
       ),
     ),
 
-    async getLoggedIds(ids) {
+    async getLoggedIds(ids, day) {
       const isHeld = (id: string) => db.arrivingEvents.has(id) || isRefused(id)
       const logged = new Set(ids.filter(isHeld))
       const others = ids.filter((id) => !logged.has(id))
-      for (const { id } of await getEventsInGroups(db, others)) if (!isMissing(id)) logged.add(id)
+      const found =
+        day && others.length > FEW_IDS
+          ? await eventsIn(day, day.chatId, day.streamType).primaryKeys()
+          : (await getEventsInGroups(db, others)).map(({ id }) => id)
+      const wanted = new Set(others)
+      for (const id of found) if (wanted.has(id) && !isMissing(id)) logged.add(id)
       return logged
     },
 
@@ -147,6 +152,9 @@ const isSameDay = (one: ChunkCacheRow | undefined, other: ChunkCacheRow | undefi
   one?.count === other?.count &&
   one?.lastEventId === other?.lastEventId &&
   one?.updatedAt.getTime() === other?.updatedAt.getTime()
+
+/** With more ids than this, reading all ids of their day is faster than looking up each. */
+const FEW_IDS = 100
 
 // ── Time helpers ──
 

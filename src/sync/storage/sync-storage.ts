@@ -73,9 +73,9 @@ export interface SyncStorage {
   getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
   /**
    * Returns those of the ids that are logged in any chat or being applied, except unverified rows to
-   * fetch again.
+   * fetch again. Many ids that a peer lists for one `day` are looked for on that day only.
    */
-  getLoggedIds(ids: readonly string[]): Promise<Set<string>>
+  getLoggedIds(ids: readonly string[], day?: StreamSpan & { chatId: string }): Promise<Set<string>>
   /**
    * Stores the events that are new, and returns all given events that still need to be applied. New
    * messages are logged only when they are applied.
