@@ -43,7 +43,11 @@ export function useNowPlaying(): {
     (isGone) => isGone && player.stop(),
   )
 
-  const coverUrl = useCoverUrl(() => file.value?.coverFileId, { mayDownload: true })
+  const coverUrl = useCoverUrl(
+    () => file.value?.coverFileId,
+    () => file.value?.chatId ?? '',
+    { mayDownload: true },
+  )
   const messageId = useMessageId(file)
 
   const nowPlaying = computed<NowPlaying | undefined>(() => {

@@ -18,7 +18,7 @@ import {
 } from './publish-now-playing'
 
 /** Gives the system's media controls the names and the picture of the player's current track. */
-export async function announceTrack(fileId: string, chatId?: string): Promise<void> {
+export async function announceTrack(fileId: string, chatId: string): Promise<void> {
   try {
     const file = await fileDescription(fileId, chatId)
     if (!file) return

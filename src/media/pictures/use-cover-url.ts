@@ -11,11 +11,11 @@ const MAX_PIXELS = 16_000_000
 /**
  * Borrows the picture of a track's cover file until the effect scope ends. Stays undefined for a
  * file that is unsafe to draw and, unless `mayDownload` is set, for one that is not on this device.
- * `chatId` is the file's chat. Behind a local node it is needed if that chat is not open.
  */
 export function useCoverUrl(
   fileId: () => string | undefined,
-  { chatId, mayDownload = false }: { chatId?: string; mayDownload?: boolean } = {},
+  chatId: () => string,
+  { mayDownload = false } = {},
 ): Readonly<Ref<string | undefined>> {
   const url = shallowRef<string>()
   watch(
@@ -29,7 +29,7 @@ export function useCoverUrl(
         run.lease?.release()
       })
       try {
-        run.lease = await borrowCover(id, chatId, mayDownload)
+        run.lease = await borrowCover(id, chatId(), mayDownload)
         if (run.isOver) run.lease?.release()
         else url.value = run.lease?.url
       } catch (error) {
@@ -44,7 +44,7 @@ export function useCoverUrl(
 /** The cover's sender chose its type and size, so both are checked before anything is drawn. */
 async function borrowCover(
   id: string,
-  chatId: string | undefined,
+  chatId: string,
   mayDownload: boolean,
 ): Promise<BlobLease | undefined> {
   const file = await fileDescription(id, chatId)

@@ -20,7 +20,10 @@ type Player = Pick<PlayerEngine, 'resume' | 'pause' | 'stop' | 'seek' | 'playNei
 export function followMediaControls(player: Player): void {
   watch(
     () => playerState.currentFileId,
-    (fileId) => fileId && void announceTrack(fileId, playerState.currentChatId),
+    (fileId) => {
+      const { currentChatId } = playerState
+      if (fileId && currentChatId) void announceTrack(fileId, currentChatId)
+    },
   )
   watch(
     () => [

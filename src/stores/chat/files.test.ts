@@ -50,9 +50,10 @@ describe('with a file of another chat than the open one', () => {
 
   it("downloads, edits and deletes it in the file's own chat", async () => {
     const { contract, service, store } = setUp()
-    await store.ensureFileHere('film')
-    await store.editFileInfo('film', { title: ' Rain ', artist: ' ' })
-    await store.deleteFile('film')
+    const film = { id: 'film', chatId: 'tea' }
+    await store.ensureFileHere('film', 'tea')
+    await store.editFileInfo(film, { title: ' Rain ', artist: ' ' })
+    await store.deleteFile(film)
     expect(service.ensureFile).toHaveBeenCalledWith('film', 'tea', undefined, undefined)
     expect(contract.asked.map(({ params }) => params)).toEqual([
       { chat: 'tea', file: 'film', info: [{ t: 'user', v: { title: 'Rain' } }] },

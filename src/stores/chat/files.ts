@@ -7,9 +7,9 @@ import type {
 } from '@/client/contract/types'
 import { type PickedFile, pickedFromFile } from '@/files/describe/picked-file'
 import type { DownloadOptions } from '@/files/service/downloads'
-import type { OnProgress } from '@/files/service/file-download'
 import { userInfoBlock } from '@/protocol/events/file-info'
 import { fileDescription } from '../files/file-descriptions'
+import type { FileInChat } from '../files/file-record'
 import { nodeFiles, type SendFilesOptions, whenFileService } from '../files/ports'
 import { logRefusal } from './refusals'
 import { type SendingState, summarizeSendingState } from './sending-state'
@@ -24,10 +24,7 @@ export interface FilesDeps {
 const loadSending = () => import('./file-sending')
 const loadRecordingSending = () => import('./recording-sending')
 
-/**
- * Implements sending, downloading, editing and deleting files. Unless a chat is given, a file's chat
- * is the one in its record.
- */
+/** Implements sending, downloading, editing and deleting files. */
 export function setUpFiles({ contract, openChatId }: FilesDeps) {
   const sendingState = shallowRef<SendingState | null>(null)
   watch(
@@ -70,13 +67,11 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
   /** Downloads a file unless it is complete, without keeping its bytes in memory. */
   async function ensureFileHere(
     fileId: string,
-    givenChat?: string,
+    chat: string,
     options?: DownloadOptions,
   ): Promise<void> {
-    const record = await fileDescription(fileId, givenChat)
+    const record = await fileDescription(fileId, chat)
     if (record?.downloadStatus === 'complete') return
-    const chat = givenChat ?? record?.chatId
-    if (!chat) throw new Error('Not connected')
     const node = nodeFiles()
     if (!node) return (await whenFileService()).ensureFile(fileId, chat, undefined, options)
     const answer = await fetchFile({ chat, file: fileId })
@@ -131,10 +126,9 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
 
     getFileMetadata: fileDescription,
 
-    async downloadFile(fileId: string, onProgress?: OnProgress, givenChat?: string): Promise<Blob> {
-      const chat = givenChat ?? (await requireChatOf(fileId))
+    async downloadFile(fileId: string, chat: string): Promise<Blob> {
       const node = nodeFiles()
-      if (!node) return (await whenFileService()).downloadFile(fileId, chat, onProgress)
+      if (!node) return (await whenFileService()).downloadFile(fileId, chat)
       await ensureFileHere(fileId, chat)
       return node.bytes(fileId, chat)
     },
@@ -144,27 +138,17 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
 
     /** Replaces the tags that users have entered for a file. Blank fields are left out. */
     async editFileInfo(
-      file: string,
+      { id: file, chatId: chat }: FileInChat,
       fields: Record<string, string>,
     ): Promise<CommandAnswer<CommandValues['file.info']>> {
-      const chat = (await fileDescription(file))?.chatId
-      if (!chat) return { ok: false, code: 'bad-params', message: 'Нет чата' }
       const info = [userInfoBlock(fields)]
       return logRefusal('file.info', await contract.command('file.info', { chat, file, info }))
     },
 
     /** Deletes a file for all members. Rejects if the command is refused. */
-    async deleteFile(file: string): Promise<void> {
-      const chat = await requireChatOf(file)
+    async deleteFile({ id: file, chatId: chat }: FileInChat): Promise<void> {
       const answer = await contract.command('file.delete', { chat, file })
       if (!answer.ok) throw new Error(answer.message || `Вложение не отозвано (${answer.code})`)
     },
   }
-}
-
-/** A file's chat is never taken to be the open one: its members would learn of another chat's file. */
-async function requireChatOf(fileId: string): Promise<string> {
-  const record = await fileDescription(fileId)
-  if (!record) throw new Error(`File metadata not found: ${fileId}`)
-  return record.chatId
 }

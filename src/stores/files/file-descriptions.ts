@@ -3,13 +3,10 @@ import { db } from '@/storage/database'
 import type { FileRecord } from './file-record'
 import { nodeFiles, whenFileService } from './ports'
 
-/**
- * Reads a file's record once. Use `useFileMetadata` to follow it. Behind a local node, a file of a
- * chat that is not open is found only if `chatId` is given.
- */
+/** Reads a file's record once. Use `useFileMetadata` to follow it. */
 export async function fileDescription(
   fileId: string,
-  chatId?: string,
+  chatId: string,
 ): Promise<FileRecord | undefined> {
   const node = nodeFiles()
   return node ? node.find(fileId, chatId) : (await whenFileService()).getFileMetadata(fileId)
@@ -17,7 +14,7 @@ export async function fileDescription(
 
 /** Reads the records of several files at once, in their order. */
 export function fileDescriptions(
-  files: readonly { fileId: string; chatId?: string }[],
+  files: readonly { fileId: string; chatId: string }[],
 ): Promise<(FileRecord | undefined)[]> {
   const node = nodeFiles()
   if (node) return Promise.all(files.map(({ fileId, chatId }) => node.find(fileId, chatId)))
@@ -38,11 +35,10 @@ export async function chatFileDescriptions(
 /** Reads all that is known about a file's content, even what was too long to come with its record. */
 export async function fullFileInfo(
   fileId: string,
-  chatId?: string,
+  chatId: string,
 ): Promise<InfoBlock[] | undefined> {
   const node = nodeFiles()
-  if (node) return node.fullInfo(fileId, chatId)
-  const files = await whenFileService()
-  const chat = chatId ?? (await files.getFileMetadata(fileId))?.chatId
-  return chat ? files.fullFileInfo(chat, fileId) : undefined
+  return node
+    ? node.fullInfo(fileId, chatId)
+    : (await whenFileService()).fullFileInfo(chatId, fileId)
 }

@@ -11,6 +11,9 @@ export interface FileRecord extends FileMetadataRow {
   isThumbComing?: true
 }
 
+/** Names a file. Behind a local node, an id alone says nothing unless the file's chat is open. */
+export type FileInChat = Pick<FileRecord, 'id' | 'chatId'>
+
 /** These fields are large and never change their content, so only their lengths are compared. */
 const COMPARED_BY_LENGTH = new Set(['chunks', 'thumb', 'waveform'])
 

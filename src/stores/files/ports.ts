@@ -19,10 +19,9 @@ export interface NodeFiles {
   attach(file: PickedFile): Promise<ContractAttachment>
   /** Describes the files and attaches them. */
   prepare: (files: readonly PickedFile[], options: SendFilesOptions) => Promise<PreparedFiles>
-  /** A file whose chat is not being watched is found only if `chatId` is given. */
-  find(fileId: string, chatId?: string): Promise<FileRecord | undefined>
+  find(fileId: string, chatId: string): Promise<FileRecord | undefined>
   findInChat(chatId: string, options?: { includeParts?: boolean }): Promise<FileRecord[]>
-  fullInfo(fileId: string, chatId?: string): Promise<InfoBlock[] | undefined>
+  fullInfo(fileId: string, chatId: string): Promise<InfoBlock[] | undefined>
   /** Returns what is known about these files now. */
   records(fileIds: readonly string[]): Promise<(FileRecord | undefined)[]>
   /** Takes in the rows that came with a chat's timeline. */

@@ -54,7 +54,7 @@ function nodeSide(node: NodeClient) {
   const deps = folderSyncDeps({
     client: () => node,
     chatFiles: chatFileDescriptions,
-    downloadFile: (fileId, chatId) => useChatStore().downloadFile(fileId, undefined, chatId),
+    downloadFile: (fileId, chatId) => useChatStore().downloadFile(fileId, chatId),
     ownStanding: (chatId) => standingInNode(node, chatId),
   })
   const sendFileInPlace: FolderSyncDeps['sendFileInPlace'] = async (chat, file) => {

@@ -65,9 +65,10 @@ export type FileAction =
   | 'preview-image'
 
 /** What the user wants done with one file, or with all files of a message. */
-export type FileRequest =
+export type FileRequest = { chatId: string } & (
   | { action: FileAction; fileId: string }
   | { action: 'download-all' | 'save-all'; fileIds: readonly string[] }
+)
 
 /** The actions of a message's menu that the main screen carries out. */
 export type MessageActionEvents = {

@@ -25,10 +25,10 @@ export function createNodeFiles(client: NodeClient) {
     prepare: (files: readonly PickedFile[], changes: FileChanges) =>
       prepareNodeFiles(client, files, changes),
 
-    find: (fileId: string, chatId?: string) => findNodeFile(client, fileId, chatId),
+    find: (fileId: string, chatId: string) => findNodeFile(client, fileId, chatId),
     findInChat: (chatId: string, options?: { includeParts?: boolean }) =>
       findNodeChatFiles(client, chatId, options),
-    async fullInfo(fileId: string, chatId?: string) {
+    async fullInfo(fileId: string, chatId: string) {
       const file = await findNodeFile(client, fileId, chatId)
       return file && nodeFullInfo(context, file)
     },

@@ -1,7 +1,7 @@
 import { once } from '../../contract/once'
 import type { ContractClient, FileEntry } from '../../contract/types'
 import { describeNodeRow, type NodeFileRecord } from './describe-file'
-import { nodeChatFiles, nodeFileChat, nodeFileRow, nodeWatchesChat } from './file-rows'
+import { nodeChatFiles, nodeFileRow, nodeWatchesChat } from './file-rows'
 
 /** How long the rows of a chat that nobody watches are reused. */
 export const FILE_ROWS_TTL_MS = 1000
@@ -18,18 +18,17 @@ function nodeFilesOnce(client: ContractClient, chatId: string): Promise<readonly
   return rows
 }
 
-/** A file is found only if its chat is given, or known from elsewhere. */
+/** Finds a file of a chat, which need not be open. */
 export async function findNodeFile(
   client: ContractClient,
   fileId: string,
-  chatId = nodeFileChat(fileId),
+  chatId: string,
 ): Promise<NodeFileRecord | undefined> {
-  const isUnwatched = chatId !== undefined && !nodeWatchesChat(chatId)
   const row =
     nodeFileRow(fileId) ??
-    (isUnwatched
-      ? (await nodeFilesOnce(client, chatId)).find(({ id }) => id === fileId)
-      : undefined)
+    (nodeWatchesChat(chatId)
+      ? undefined
+      : (await nodeFilesOnce(client, chatId)).find(({ id }) => id === fileId))
   return row && describeNodeRow(row)
 }
 

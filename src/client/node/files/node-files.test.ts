@@ -57,7 +57,7 @@ it('shares one watch between the readers of a chat, and forgets its rows with th
   expect(nodeChatFiles('tea').map(({ id }) => id)).toEqual(['photo'])
   expect(['photo', 'seeded', 'other'].map(nodeFileChat)).toEqual(['tea', 'tea', undefined])
   await until(() => expect(nodeFileThumb('photo')).toBe('bytes of thumb'))
-  expect(await findNodeFile(contract.client, 'photo')).toMatchObject({
+  expect(await findNodeFile(contract.client, 'photo', 'tea')).toMatchObject({
     downloadStatus: 'none',
     chunks: ['', '', '', ''],
     thumb: 'bytes of thumb',
@@ -91,7 +91,7 @@ it('tells that a thumbnail is on its way, until it arrives or fails', async () =
   setNodeThumbReader(() => new Promise((_, reject) => (fail = reject)))
   watchChatFiles(contract.client, 'tea')
   show(fileEntry('photo', { thumbId: '1' }))
-  const isComing = async () => (await findNodeFile(contract.client, 'photo'))?.isThumbComing
+  const isComing = async () => (await findNodeFile(contract.client, 'photo', 'tea'))?.isThumbComing
   expect(await isComing()).toBe(true)
   const onChanged = vi.fn()
   onTestFinished(onNodeFilesChanged(onChanged))

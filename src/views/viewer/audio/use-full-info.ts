@@ -3,18 +3,20 @@ import { FullInfoTooLargeError, fullFileInfoRef } from '@/protocol/events/file-i
 import type { InfoBlock } from '@/protocol/types'
 import { fullFileInfo } from '@/stores/files/file-descriptions'
 import type { ViewerSlide } from '../types'
+import { useViewer } from '../use-viewer'
 
 /**
  * Returns a file's info: the short list at first, and the full one once its own file is read, unless
  * that is too large.
  */
 export function useFullInfo(slide: () => ViewerSlide) {
+  const { chatId } = useViewer().inputs
   const info = shallowRef<readonly InfoBlock[]>()
   const isTooLarge = shallowRef(false)
   let isFull = false
 
   async function readFull(fileId: string): Promise<void> {
-    const full = await fullFileInfo(fileId)
+    const full = await fullFileInfo(fileId, chatId)
     if (!full) return
     info.value = full
     isFull = true

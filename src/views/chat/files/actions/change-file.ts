@@ -14,13 +14,14 @@ import { displayName, toast } from './file-toasts'
 
 const PART_TYPES = '.srt,.vtt,.sub,text/vtt,application/x-subrip,audio/*,application/octet-stream'
 
-export async function deleteFile({ id }: FileRecord): Promise<void> {
-  await useChatStore().deleteFile(id)
+export async function deleteFile(file: FileRecord): Promise<void> {
+  await useChatStore().deleteFile(file)
   toast(translate('file_message.deleted'), 1500, 'success')
 }
 
 /** Lets the user edit a file's title, artist and other tags, for all members. */
-export async function editInfo({ id, mime, name, info }: FileRecord): Promise<void> {
+export async function editInfo(file: FileRecord): Promise<void> {
+  const { mime, name, info } = file
   const tags = infoTagsOf(info)
   const inputs = editableTagFields(mimeOf(mime, name)).map((field) => {
     const label = translate(tagFieldLabelKey(field) ?? field)
@@ -33,7 +34,7 @@ export async function editInfo({ id, mime, name, info }: FileRecord): Promise<vo
     } as const
   })
   const fields = await askForFields({ title: translate('file_menu.edit_info'), inputs })
-  if (fields) valueOrThrow(await useChatStore().editFileInfo(id, fields))
+  if (fields) valueOrThrow(await useChatStore().editFileInfo(file, fields))
 }
 
 /** Lets the user pick subtitles or an audio track, and attaches the pick to a video. */

@@ -11,7 +11,7 @@ export async function prepareVault(): Promise<ReturnType<typeof useVaultStore>> 
   const source = vaultFileSource(
     nodeFacade() !== null,
     filePorts.get().fileService?.(),
-    (fileId, chatId) => useChatStore().downloadFile(fileId, undefined, chatId),
+    (fileId, chatId) => useChatStore().downloadFile(fileId, chatId),
   )
   if (source) await vault.initialize(db, source)
   return vault

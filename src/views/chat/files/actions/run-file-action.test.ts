@@ -15,7 +15,7 @@ test('"Download all" also shows the pictures that have arrived by themselves', a
     () => isFileAsked('photo'),
     (isAsked) => seen.push(isAsked),
   )
-  await runFileAction({ action: 'download-all', fileIds: ['photo'] })
+  await runFileAction({ action: 'download-all', chatId: 'tea', fileIds: ['photo'] })
   expect(seen[0]).toBe(true)
   expect(isFileAsked('photo')).toBe(false)
 })

@@ -35,29 +35,32 @@ const DOUBLE_PRESS_MS = 500
 
 const running = new SingleFlight<typeof HANDLERS, unknown>()
 
-/**
- * Every action works in the chat of its file's record, whichever chat is open. A double press, and
- * any press while the same action is still running, counts once.
- */
+/** A double press, and any press while the same action is still running, counts once. */
 export async function runFileAction(request: FileRequest): Promise<void> {
+  const { chatId } = request
   if ('fileId' in request) {
     const { action, fileId } = request
-    const run = () => Promise.all([runOnFile(fileId, HANDLERS[action]), sleep(DOUBLE_PRESS_MS)])
+    const run = () =>
+      Promise.all([runOnFile(fileId, chatId, HANDLERS[action]), sleep(DOUBLE_PRESS_MS)])
     await running.share(HANDLERS, `${action} ${fileId}`, run)
     return
   }
-  if (request.action === 'save-all') return saveAll(request.fileIds)
+  if (request.action === 'save-all') return saveAll(request.fileIds, chatId)
   for (const fileId of request.fileIds) {
     // A picture that has just arrived by itself is still drawn as a card, until it is asked for.
     markFileAsked(fileId)
-    await runOnFile(fileId, [fetchForUser, 'chat_view.download_failed'])
+    await runOnFile(fileId, chatId, [fetchForUser, 'chat_view.download_failed'])
     clearFileAsked(fileId)
   }
 }
 
-async function runOnFile(fileId: string, [run, failureKey, toastMs]: Handler): Promise<void> {
+async function runOnFile(
+  fileId: string,
+  chatId: string,
+  [run, failureKey, toastMs]: Handler,
+): Promise<void> {
   try {
-    const file = await useChatStore().getFileMetadata(fileId)
+    const file = await useChatStore().getFileMetadata(fileId, chatId)
     if (file && !file.isDeleted) await run(file)
     else clearFileAsked(fileId)
   } catch (error) {

@@ -13,11 +13,11 @@ export async function saveWithToast(file: FileRecord): Promise<void> {
 }
 
 /** Saves the files one by one, and reports the result in a single toast. */
-export async function saveAll(fileIds: readonly string[]): Promise<void> {
+export async function saveAll(fileIds: readonly string[], chatId: string): Promise<void> {
   const failures: string[] = []
   for (const fileId of fileIds) {
     try {
-      const file = await useChatStore().getFileMetadata(fileId)
+      const file = await useChatStore().getFileMetadata(fileId, chatId)
       if (!file) throw new Error(`File metadata not found: ${fileId}`)
       await save(file)
     } catch (error) {
