@@ -38,8 +38,6 @@ const sendVoiceMessages = (sender: Visitor, ...names: string[]) =>
         const id = await engine.service.fileService!.sendFile(chat, file, { voice })
         await engine.service.sendMessageWithFiles('', [id], chat)
       }
-      while (await engine.db.messagesView.filter(({ status }) => status === 'pending').count())
-        await new Promise((resolve) => setTimeout(resolve, 50))
     },
     { recordings: names, bytes: TUNE },
   )

@@ -44,6 +44,12 @@ export interface PlayQueueDeps {
   keepsOrder?: true
 }
 
+/**
+ * Finds the track after the current one. The mode chooses among the files that are here or can still
+ * be fetched. A chosen file that is missing is waited for: for ten seconds, or to the end if its bytes
+ * are coming in. If it does not arrive, the choice is made anew without it. While a file plays, the
+ * next two are fetched.
+ */
 export class PlayQueue implements Queue {
   /** The files that did not arrive in time. They are passed over until they are complete. */
   readonly #late = new Set<string>()

@@ -76,7 +76,10 @@ export class PlayerEngine {
   async startFile(track: Track, queue?: Queue): Promise<PlaybackRoad | undefined> {
     const held = this.#track?.fileId === track.fileId ? this.#track : undefined
     if (held && queue) this.#setQueue(held, queue)
-    if (held && playerState.isPlaying) return undefined
+    if (held && playerState.isPlaying) {
+      this.#beginTurn()
+      return undefined
+    }
     return this.#start(track, queue ?? held?.queue ?? chatQueue(track))
   }
 
@@ -150,7 +153,9 @@ export class PlayerEngine {
   }
 
   /** Whether there is a player whose volume a call can lower. */
-  canDuck = (): boolean => this.#track !== undefined
+  canDuck(): boolean {
+    return this.#track !== undefined
+  }
 
   duck(isDucked: boolean): void {
     this.#isDucked = isDucked
@@ -366,8 +371,8 @@ export class PlayerEngine {
     previous.release?.()
     const { queue, chatId } = previous
     const track = songTrack({ id: file, chatId: chat ?? chatId, name, mime: '' })
-    const lease = { url, name, release() {} }
-    const loaded = this.#load(track, lease, { queue, startAt: 0, cause: {} })
+    const bytes = { url, name, release() {} }
+    const loaded = this.#load(track, bytes, { queue, startAt: 0, cause: {} })
     loaded.nodeTrack = { chat: track.chatId, file }
     this.#shell.adopt(loaded)
     playerState.isPlaying = true

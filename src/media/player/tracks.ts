@@ -20,7 +20,7 @@ export const songTrack = (
   duration,
   async acquire() {
     const lease = await getMediaBlobCache().acquireForPlayback(id, mayDownload ? chatId : undefined)
-    return lease && { ...lease, mime, name }
+    return lease && { url: lease.url, release: lease.release, mime, name }
   },
 })
 
