@@ -48,6 +48,16 @@ it('evicts only the flooding sender’s envelopes at the per-sender limit', asyn
   expect(warn).toHaveBeenCalledWith('[Quarantine] Отказ M first от did в chat: overflow')
 })
 
+it('keeps no huge envelope, and reports that its chat lacks something', async () => {
+  const crowdedOut = vi.fn()
+  const store = new Quarantine(new ChatDatabase(`quarantine-${opaqueId()}`), crowdedOut)
+  const transport = { v: 3, id: 'huge', c: 'chat', ts: 1, e: 'x'.repeat(4_000_000) } as const
+  const metadata = { T: '', S: '' }
+  await store.hold({ transport, metadata, content: null, reason: 'epoch-key' })
+  expect([store.has('huge'), await store.size()]).toEqual([false, 0])
+  expect(crowdedOut).toHaveBeenCalledWith(new Set(['chat']))
+})
+
 it('evicts the oldest envelope at the total limit of 1000', async () => {
   const { db, store, hold } = newQuarantine()
   await hold('oldest', 'a chat', 'somebody')

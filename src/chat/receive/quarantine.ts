@@ -10,6 +10,12 @@ export type HoldReason = QuarantineRow['reason']
 /** The maximum number of quarantined envelopes per sender and chat. */
 export const QUARANTINE_PER_SENDER_LIMIT = 50
 export const QUARANTINE_TOTAL_LIMIT = 1000
+/**
+ * The longest envelope that is kept, as JSON. Anybody in the pool can send what nobody can open, and
+ * all that a chat holds is read whenever a key or a member arrives. A new chat key is longer only in
+ * a group of about a thousand.
+ */
+export const QUARANTINE_MAX_CHARS = 256 * 1024
 
 export interface HeldEnvelope {
   transport: TransportEnvelope
@@ -28,7 +34,7 @@ export class Quarantine {
   /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
 
-  /** @param onCrowdedOut called with the chats whose envelopes were evicted because the quarantine is full */
+  /** @param onCrowdedOut called with the chats whose envelopes found no room or had to make room */
   constructor(
     private readonly db: ChatDatabase,
     private readonly onCrowdedOut?: (chatIds: ReadonlySet<string>) => void,
@@ -46,6 +52,8 @@ export class Quarantine {
   async hold(envelope: Omit<HeldEnvelope, 'attempts'>, now = new Date()): Promise<void> {
     const table = this.db.suspiciousEvents
     const row = rowOf(envelope, now)
+    if (row.transport.length > QUARANTINE_MAX_CHARS)
+      return this.onCrowdedOut?.(new Set([row.chatId]))
     const evicted = await this.db.transaction('rw', table, async () => {
       const known = await table.get(row.id)
       const crowdedOut = known ? [] : await this.#makeRoomFor(row)
