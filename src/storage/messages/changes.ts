@@ -207,10 +207,7 @@ async function readFewTargeting(
   return events.filter(({ targetMessageId = '' }) => wanted.has(targetMessageId))
 }
 
-/**
- * Applies the changes that arrived before a message: a deletion if there is one, otherwise the
- * newest edit.
- */
+/** Applies the changes that arrived before a message, the oldest first. */
 export function withEarlyChange(
   row: MessageView,
   events: readonly RawEventRow[],
@@ -226,9 +223,7 @@ export function withEarlyChange(
       console.warn(`[Database] ${what} отклонено:`, row.id, 'от', change.sender)
     }
   }
-  const newestFirst = allowed.sort((a, b) => b.at.getTime() - a.at.getTime())
-  const counting = newestFirst.find(({ kind }) => kind === 'delete') ?? newestFirst[0]
-  return counting ? withChange(row, counting) : row
+  return allowed.sort((a, b) => a.at.getTime() - b.at.getTime()).reduce(withChange, row)
 }
 
 /** Reads an edit or deletion from an unencrypted envelope. Returns null if it cannot. */

@@ -110,6 +110,11 @@ describe('applying edits and deletions in any order', () => {
       [gone, newer, reaction, m],
       { isDeleted: true },
     ],
+    [
+      'applies all changes that arrived before the message',
+      [gone, newer, older, m],
+      { isDeleted: true, content: 'newer', editCount: 2 },
+    ],
     ['keeps a deletion when the message is stored again', [m, gone, m], { isDeleted: true }],
   ])('applying timeline events: %s', async (_, entries, expected) => {
     for (const entry of entries) await persistMessages(db, [entry])
