@@ -134,6 +134,25 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   expect(await arrive(8)).toBe(false)
 })
 
+test('a message dated ahead of the clock counts when its time has come, or the clock is corrected', async () => {
+  cursors.init(db, ME_NOW)
+  await read(1)
+  const secondsAhead = (seconds: number) => (Date.now() - START) / 1000 + seconds
+  const lastMessageId = async () => (await db.chats.get(CHAT))?.lastMessageId
+  const [soon, later] = [secondsAhead(3.5), secondsAhead(60)]
+  await arrive(2)
+  for (const second of [later, soon]) await arrive(second)
+  expect([await cursors.recountChat(CHAT), await lastMessageId()]).toEqual([1, 'm2'])
+  await expect.poll(unread).toBe(2)
+  expect(await lastMessageId()).toBe(`m${soon}`)
+
+  // The relay's clock shows that this device's is a minute slow.
+  const [t1, t2] = [Date.now() * 1000, (Date.now() + 60_000) * 1000]
+  clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, 'relay', ['dev'])
+  await expect.poll(unread).toBe(3)
+  expect(await lastMessageId()).toBe(`m${later}`)
+})
+
 test('a message dated next year neither moves the cursor into the future nor stays unread', async () => {
   cursors.init(db, ME_NOW)
   await read(1)

@@ -1,10 +1,15 @@
 import { Dexie } from 'dexie'
+import { combineStops } from '@/base/combine-stops'
 import type { ChatDatabase } from '@/storage/database'
 import { onChatsNeedRecount } from '@/storage/messages/read-cursors'
+import { clockOffsets, latestOrderKey } from '@/storage/messages/relay-clock'
+import type { UnreadCount } from '@/storage/messages/unread'
 import type { ChatRow } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
 
 export const RECOUNT_DELAY_MS = 800
+/** A message that is dated further ahead counts from the first start after its time. */
+const LONGEST_WAIT_MS = 86_400_000
 
 /**
  * A queue of chats whose unread count must be recomputed. The most recently added chat goes first.
@@ -78,6 +83,8 @@ export class UnreadRecounts {
   readonly #marked = new Set<string>()
   /** Chats queued before `start` was called. */
   readonly #early = new Set<string>()
+  /** By chat, the next message that is dated ahead of the clock, and the timer until it counts. */
+  readonly #ahead = new Map<string, { key: number; timer: ReturnType<typeof setTimeout> }>()
   /** True while a count started by `soon` is running. */
   #running = false
   /** The DID for which `resume` has already run. */
@@ -92,9 +99,14 @@ export class UnreadRecounts {
   ) {}
 
   start(): void {
-    this.#unsubscribe ??= onChatsNeedRecount((chatIds) => {
-      for (const chatId of chatIds) this.queue(chatId)
-    })
+    this.#unsubscribe ??= combineStops(
+      onChatsNeedRecount((chatIds) => {
+        for (const chatId of chatIds) this.queue(chatId)
+      }),
+      clockOffsets.onCorrected(() => {
+        for (const chatId of this.#ahead.keys()) this.#countAhead(chatId)
+      }),
+    )
     for (const chatId of this.#early) this.queue(chatId)
     this.#early.clear()
   }
@@ -105,6 +117,8 @@ export class UnreadRecounts {
     this.#queue.clear()
     this.#marked.clear()
     this.#early.clear()
+    for (const { timer } of this.#ahead.values()) clearTimeout(timer)
+    this.#ahead.clear()
   }
 
   /** Queues the chats that an earlier page load left marked stale. Runs once per identity. */
@@ -175,17 +189,47 @@ export class UnreadRecounts {
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
     const { did, avatarId } = await readerOf(current, row)
-    const { count } = tracksUnread(row) ? await db.countUnread(chatId, did, avatarId) : { count: 0 }
+    const { count, nextKey }: UnreadCount = tracksUnread(row)
+      ? await db.countUnread(chatId, did, avatarId)
+      : { count: 0 }
+    // The chat list's preview leaves out messages that are dated ahead, too.
+    if (this.#waitFor(chatId, nextKey)) await db.refreshChatPreview(chatId)
     await db.transaction('rw', db.chats, async () => {
       const chat = await db.chats.get(chatId)
       if (!chat) return
       const { unreadStaleAt = 0 } = chat
       const isFinal = unreadStaleAt > 0 && unreadStaleAt <= stamp
       if (chat.unreadCount === count && !isFinal) return
-      await db.chats.put({ ...chat, unreadCount: count, ...(isFinal && { unreadStaleAt: 0 }) })
+      // With a message to come, the chat is counted again also after a reload.
+      const staleAt = nextKey === undefined ? 0 : stamp
+      await db.chats.put({
+        ...chat,
+        unreadCount: count,
+        ...(isFinal && { unreadStaleAt: staleAt }),
+      })
     })
     this.counted(chatId)
     return count
+  }
+
+  /**
+   * Recounts the chat when the message with this order key counts. Returns whether the one that was
+   * waited for before does so by now.
+   */
+  #waitFor(chatId: string, key = Infinity): boolean {
+    const before = this.#ahead.get(chatId)
+    clearTimeout(before?.timer)
+    this.#ahead.delete(chatId)
+    const ms = Math.ceil((key - latestOrderKey(chatId)) / 1000)
+    if (ms <= LONGEST_WAIT_MS) {
+      const timer = setTimeout(() => this.#countAhead(chatId), ms)
+      this.#ahead.set(chatId, { key, timer })
+    }
+    return before !== undefined && before.key !== key
+  }
+
+  #countAhead(chatId: string): void {
+    this.now(chatId).catch(() => this.queue(chatId))
   }
 
   #nextStamp(): number {

@@ -4,6 +4,7 @@ import { applyClockOffset } from './order'
 
 export const CLOCK_SAMPLES_KEPT = 8
 export const CLOCK_MAX_DELAY_US = 2_000_000
+const CLOCK_NOISE_US = 500_000
 /**
  * The largest correction, one day. If the clocks differ by more, either of them may be wrong, so this
  * device's clock is left alone and the user is told.
@@ -125,14 +126,17 @@ export class ClockOffsets {
 export class RelayClocks {
   readonly #byPool = new Map<string, ClockOffsets>()
   readonly #disputes = new Listeners<[]>('[RelayClocks] Listener failed:')
+  readonly #corrections = new Listeners<[]>('[RelayClocks] Listener failed:')
 
   /** Notes an answer of the relay that serves these pools, which are named as in their chats' ids. */
   noteRelaySample(sample: ClockSample, relay: string, pools: readonly string[]): void {
     for (const pool of pools) {
       const clock = this.#clockOf(pool)
       const wasDisputed = clock.isDisputed()
+      const before = clock.offset() ?? 0
       clock.noteRelaySample(sample, relay)
       if (clock.isDisputed() !== wasDisputed) this.#disputes.emit()
+      if (Math.abs((clock.offset() ?? 0) - before) > CLOCK_NOISE_US) this.#corrections.emit()
     }
   }
 
@@ -140,6 +144,8 @@ export class RelayClocks {
   peek = (ts: number, chatId: string): number | undefined => this.#ofChat(chatId).peek(ts)
   isDisputed = (chatId: string): boolean => this.#ofChat(chatId).isDisputed()
   onDisputed = (listener: () => void): (() => void) => this.#disputes.add(listener)
+  /** Calls the listener when the correction of a clock changes by more than the usual noise. */
+  onCorrected = (listener: () => void): (() => void) => this.#corrections.add(listener)
 
   /**
    * Returns the smallest of the relays' corrections. A single relay can thus at most prevent one, but

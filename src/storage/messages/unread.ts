@@ -14,16 +14,25 @@ interface Reader {
   ownAvatarId: string | undefined
 }
 
+export interface UnreadCount {
+  count: number
+  /**
+   * The order key of the next message that is dated too far ahead to count yet. Undefined if there
+   * is none.
+   */
+  nextKey?: number
+}
+
 /** Counts the messages and calls from others after the read cursor. Each call counts once. */
 export async function countUnread(
   db: ChatTables,
   chatId: string,
   avatarDid: string,
   ownAvatarId?: string,
-): Promise<{ count: number }> {
+): Promise<UnreadCount> {
   let counts = countsOf.get(db)
   if (!counts) countsOf.set(db, (counts = new UnreadCounts(db)))
-  return { count: await counts.count({ chatId, avatarDid, ownAvatarId }) }
+  return counts.count({ chatId, avatarDid, ownAvatarId })
 }
 
 /**
@@ -53,7 +62,7 @@ class UnreadCounts {
   }
 
   /** Counts run one at a time, because each consumes the pending changes. */
-  count(reader: Reader): Promise<number> {
+  count(reader: Reader): Promise<UnreadCount> {
     this.running++
     const counted = this.turn.then(() => this.countNow(reader))
     this.turn = counted.catch(() => this.forget()).finally(() => this.running--)
@@ -85,7 +94,7 @@ class UnreadCounts {
     this.changed.clear()
   }
 
-  private async countNow(reader: Reader): Promise<number> {
+  private async countNow(reader: Reader): Promise<UnreadCount> {
     await this.readChanges()
     const key = JSON.stringify(Object.values(reader))
     const known = this.known.get(key)
@@ -96,7 +105,7 @@ class UnreadCounts {
     const mark = (await getReadCursor(this.db, reader.chatId, reader.avatarDid))?.lastReadTs ?? 0
     if (known?.moveTo(mark)) return known.count()
     this.known.delete(key)
-    if (!(mark > 0)) return 0
+    if (!(mark > 0)) return { count: 0 }
 
     // Register before filling, so that changes made during the fill are not missed.
     const unread = new Unread(reader, mark, this.db.blockedPeople)
@@ -173,19 +182,24 @@ class Unread {
    * Returns the unread count. Messages from blocked people do not count, nor do future-dated ones,
    * because the read cursor cannot reach them yet.
    */
-  count(): number {
+  count(): UnreadCount {
     const latest = latestOrderKey(this.reader.chatId)
-    let count = this.unreadCalls(latest)
-    for (const { pos, sender } of this.messages.values())
-      if (pos <= latest && !this.blocked.has(sender)) count++
-    return count
+    let count = 0
+    let nextKey = Infinity
+    const add = (key: number) => {
+      if (key <= latest) count++
+      else nextKey = Math.min(nextKey, key)
+    }
+    for (const key of this.unreadCalls()) add(key)
+    for (const { pos, sender } of this.messages.values()) if (!this.blocked.has(sender)) add(pos)
+    return { count, ...(nextKey < Infinity && { nextKey }) }
   }
 
   /**
-   * Counts unread calls, grouping rows by call id. Participation rows mark a call as ours but do
-   * not affect its time.
+   * Returns the order keys of unread calls, grouping rows by call id. Participation rows mark a call
+   * as ours but do not affect its time.
    */
-  private unreadCalls(latest: number): number {
+  private unreadCalls(): number[] {
     const times = new Map<string, number>()
     const ours = new Set<string>()
     for (const row of this.calls.values()) {
@@ -194,9 +208,7 @@ class Unread {
       if (row.type === 'call' && !this.blocked.has(row.senderAvatarId))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
-    const isUnread = ([call, at]: [string, number]) =>
-      at > this.mark && at <= latest && !ours.has(call)
-    return [...times].filter(isUnread).length
+    return [...times].flatMap(([call, at]) => (at > this.mark && !ours.has(call) ? at : []))
   }
 
   private isOurs({ senderAvatarId }: MessageView): boolean {
