@@ -72,7 +72,7 @@ test('a new member starts at the newest message, with the history read', async (
   expect(await distanceFromBottom(boris)).toBe(0)
 })
 
-test('sending scrolls to the own message, unless the user is far above', async ({ visitor }) => {
+test('sending scrolls to the own message, unless it answers one far above', async ({ visitor }) => {
   const { anna, boris, both } = await setUpTwoUserChat(visitor)
   await anna.sendNumbers(1, 60)
   for (const person of both) {
@@ -91,9 +91,13 @@ test('sending scrolls to the own message, unless the user is far above', async (
     await boris.scroll(-600)
     expect(await distanceFromBottom(boris)).toBeGreaterThan(1000)
   })
+  await boris.useMessageMenu('20', 'reply')
   await boris.say('Far')
-  await boris.message('Far').waitFor()
+  await anna.message('Far').waitFor()
   expect(await distanceFromBottom(boris)).toBeGreaterThan(1000)
+  await boris.say('Here')
+  await boris.message('Here').waitFor()
+  await expect.poll(() => distanceFromBottom(boris)).toBe(0)
 })
 
 test('the timeline is one Tab stop, and nobody counts as connected without a relay', async ({

@@ -95,8 +95,8 @@ export interface MessageListHandle {
   /** Brings a message, or one of its files, into view unless it is fully visible already. */
   revealMessage(messageId: string, fileId?: string): Promise<boolean>
   scrollToBottom(): void
-  /** Whether the view is a screen or more above the newest message, or that one is not loaded. */
-  isFarFromNewest(): boolean
+  /** Goes to a message being sent, unless it answers one that is a screen or more above it. */
+  showOwnMessage(isReply: boolean): void
 }
 
 /**

@@ -46,7 +46,10 @@ const REPLY_MAX_CHARS = 300
  * Connects the composer and the timeline to the store: sending, replying, editing and deleting.
  * `onSending` is called just before a message is added to the timeline.
  */
-export function useComposer(screen: MainScreenContext, onSending: () => void): Composer {
+export function useComposer(
+  screen: MainScreenContext,
+  onSending: (isReply: boolean) => void,
+): Composer {
   const { store, composerChat } = screen
   const { t } = useInterfaceLanguage()
   const { confirmDestructive } = useConfirmDialog()
@@ -92,7 +95,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
     const chat = targetChat()
     const reply = drafts.replyTo(chat)
     drafts.setReplyTo(chat, null)
-    onSending()
+    onSending(Boolean(reply))
     const answer = await drafts.whileSending(chat, text, () =>
       store.sendMessage(text, reply?.id, format, reply?.quote, chat),
     )
@@ -104,7 +107,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
   }
 
   async function sendSticker(packChatId: string, stickerId: string): Promise<void> {
-    onSending()
+    onSending(false)
     const outcome = await store.sendSticker(packChatId, stickerId, targetChat())
     if (outcome.ok) return
     const reason = t(`stickers.refused.${outcome.code ?? 'unknown'}`)
@@ -198,7 +201,7 @@ export function useComposer(screen: MainScreenContext, onSending: () => void): C
       'cancel-edit': () => drafts.setEditing(targetChat(), null),
       'file-error': (message) => showOutcome('warning', message),
       'recording-send': (chatId) => {
-        if (chatId === composerChat.value) onSending()
+        if (chatId === composerChat.value) onSending(false)
       },
       'record-mode-change': (mode) => saveSettings({ recordMode: mode }),
       'sticker-select': sendSticker,

@@ -246,13 +246,20 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     const last = returns.value.at(-1)
     if (last) returns.value = returns.value.slice(0, -1)
     if (last === 'bottom' && !hasNewer.value) return scrollToBottom()
+    if (!last || last === 'bottom') return toNewest()
     jumpsInProgress.value++
     try {
-      if (last && last !== 'bottom') {
-        if (await ensureRowLoaded(last.messageId))
-          await placeRow(last.messageId, last.offset, wasAlreadyLoaded())
-        return
-      }
+      if (await ensureRowLoaded(last.messageId))
+        await placeRow(last.messageId, last.offset, wasAlreadyLoaded())
+    } finally {
+      jumpsInProgress.value--
+    }
+  }
+
+  /** Goes to the newest row, which may have to be loaded. */
+  async function toNewest(): Promise<void> {
+    jumpsInProgress.value++
+    try {
       const own = beginScroll()
       goingToBottom.value = true
       if (hasNewer.value) {
@@ -298,6 +305,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     jumpToPreviousDay,
     revealMessage,
     scrollToBottom,
+    toNewest,
     backToLatest,
   }
 }
