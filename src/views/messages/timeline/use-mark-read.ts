@@ -4,7 +4,7 @@ import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visi
 import { orderKeyOf } from '@/storage/messages/order'
 import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
-import { NEAR_BOTTOM, type useScrollAnchor } from './scrolling/use-scroll-anchor'
+import { NEAR_BOTTOM, type ScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useInitialScroll } from './scrolling/use-initial-scroll'
 import { findSlot, isInView, topRowPosition } from './row-elements'
@@ -18,7 +18,7 @@ type Zone = 'у низа' | 'в полосе' | 'выше'
 /** Advances the chat's read position when the user can actually see the newest row. */
 export function useMarkRead(
   timeline: Timeline,
-  anchor: ReturnType<typeof useScrollAnchor>,
+  anchor: ScrollAnchor,
   opening: ReturnType<typeof useInitialScroll>,
 ) {
   const { chatId, inputs, store, scroller, content, list, rows, ownIds } = timeline
@@ -125,13 +125,10 @@ export function useMarkRead(
   useEventListener(window, 'focus', () => void onUserReturned())
   onScopeDispose(onBroughtToFront(() => void onUserReturned()))
 
-  return {
-    isOnScreen,
-    markNewest,
-    /** Call on every scroll event. */
-    onScroll(): void {
-      clearTimeout(rest)
-      if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
-    },
-  }
+  anchor.onScroll(() => {
+    clearTimeout(rest)
+    if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
+  })
+
+  return { isOnScreen }
 }

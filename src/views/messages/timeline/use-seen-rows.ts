@@ -7,6 +7,7 @@ import { screenState } from '@/stores/screen-state'
 import { takesReceipt } from '../rules/unread-target'
 import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
 import type { Timeline } from './use-timeline'
+import type { ScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { useTimelineJumps } from './scrolling/use-timeline-jumps'
 import { rowMessageId, slotMessageId } from './row-elements'
 import type { useMarkRead } from './use-mark-read'
@@ -18,6 +19,8 @@ import type { useVirtualTimeline } from './use-virtual-timeline'
  */
 const UNREAD_ARM_MS = 800
 const UNREAD_FADE_MS = 1500
+/** Debounce delay after the last scroll event. */
+const REST_MS = 150
 
 /**
  * Tracks which rows the user actually sees, sends read receipts for them and advances the read
@@ -26,6 +29,7 @@ const UNREAD_FADE_MS = 1500
  */
 export function useSeenRows(
   timeline: Timeline,
+  { onScroll }: Pick<ScrollAnchor, 'onScroll'>,
   { drawn }: ReturnType<typeof useVirtualTimeline>,
   jumps: ReturnType<typeof useTimelineJumps>,
   { isOnScreen }: ReturnType<typeof useMarkRead>,
@@ -47,7 +51,7 @@ export function useSeenRows(
   // others.
   const canSee = (): boolean =>
     placementDone.value &&
-    !jumps.jumpsInProgress.value &&
+    !jumps.isJumping.value &&
     isOnScreen.value &&
     !chatViewLanes.isCovered() &&
     personIsLooking()
@@ -155,6 +159,11 @@ export function useSeenRows(
     observe()
   }
 
+  let rest: ReturnType<typeof setTimeout> | undefined
+  onScroll(() => {
+    clearTimeout(rest)
+    rest = setTimeout(restartObserver, REST_MS)
+  })
   onMounted(() => {
     const options = { root: scroller.value, threshold: VIEW_THRESHOLDS }
     observer = new IntersectionObserver(onIntersection, options)
@@ -180,8 +189,9 @@ export function useSeenRows(
   onScopeDispose(onBroughtToFront(restartObserver))
   onScopeDispose(() => {
     observer?.disconnect()
+    clearTimeout(rest)
     for (const timer of timers) clearTimeout(timer)
   })
 
-  return { unread, restartObserver }
+  return { unread }
 }

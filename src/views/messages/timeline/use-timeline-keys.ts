@@ -33,7 +33,7 @@ const CURSOR_BUTTONS = new Map([
 
 /** Lets the keyboard scroll the active timeline from anywhere on the page, and act on its cursor row. */
 export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
-  const { inputs, scroller, content, personScrolled } = timeline
+  const { inputs, scroller, content } = timeline
   const { glides, jumps, labels, isOnScreen } = deps
   /** Whether to mark the cursor row: from a scrolling key until the pointer is used again. */
   const showsCursor = shallowRef(false)
@@ -70,9 +70,8 @@ export function useTimelineKeys(timeline: Timeline, deps: TimelineKeysDeps) {
     const scroll = scrollKeys.get(event.key)
     if (!scroll) return actOnCursor(event)
     event.preventDefault()
-    personScrolled.value = true
     showsCursor.value = !messageIdAt(document.activeElement)
-    jumps.cancelForUserScroll()
+    jumps.yieldToUser()
     void scroll(event.repeat)
   }
 

@@ -15,7 +15,7 @@ import { type FoldedCalls, foldCallRows } from '../calls/fold-calls'
 import type { MessageListProps } from '../component-types'
 import { unreadDividerIndex } from '../rules/initial-position'
 import { displayRows, type OwnIds } from '../rules/timeline-slots'
-import { useDeletedFiles, useWhenFilesLoaded } from './use-window-files'
+import { useWindowFiles } from './use-window-files'
 import { useFrameAligned } from './scrolling/use-frame-aligned'
 
 /** State shared by the composables of one timeline. */
@@ -45,9 +45,11 @@ export interface Timeline {
   dividerIndex: ComputedRef<number>
 
   /** Whether the initial scroll position has been applied. */
-  placementDone: Ref<boolean>
+  placementDone: Readonly<Ref<boolean>>
+  finishPlacement: () => void
   /** Whether the user has scrolled. */
-  personScrolled: Ref<boolean>
+  personScrolled: Readonly<Ref<boolean>>
+  notePersonScroll: () => void
   /**
    * Resolves when the condition holds or after `limit` ms. Never resolves once the timeline has
    * unmounted.
@@ -66,11 +68,11 @@ export function useTimeline(
   const { chatId } = inputs
   const { readCursors } = screenState()
   const loaded = computed(() => loadedMessages(chatId))
-  const drawable = useWhenFilesLoaded(loaded, { items: NO_ROWS, bounds: undefined })
+  const nothing = { items: NO_ROWS, bounds: undefined }
+  const { drawable, deletedFileIds } = useWindowFiles(chatId, loaded, nothing)
   const shown = useFrameAligned(drawable, elements.scroller)
   const list = computed(() => shown.value.items)
   const store = useChatStore()
-  const deletedFileIds = useDeletedFiles(chatId, list)
   const waitUntil = useWaits()
   const calls = computed<FoldedCalls>((before) =>
     foldCallRows(displayRows(list.value, inputs.showDeleted, deletedFileIds.value), before),
@@ -78,6 +80,8 @@ export function useTimeline(
   const rows = computed(() => calls.value.rows)
   const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))
   const ownIds = computed(() => new Set([inputs.currentUserId, inputs.currentUserDid]))
+  const placementDone = shallowRef(false)
+  const personScrolled = shallowRef(false)
   return {
     chatId,
     inputs,
@@ -93,8 +97,10 @@ export function useTimeline(
     dividerIndex: computed(() =>
       unreadDividerIndex(rows.value, readCursors.getOpenSnapshot(chatId), ownIds.value),
     ),
-    placementDone: shallowRef(false),
-    personScrolled: shallowRef(false),
+    placementDone,
+    finishPlacement: () => void (placementDone.value = true),
+    personScrolled,
+    notePersonScroll: () => void (personScrolled.value = true),
     waitUntil,
     untilCurrent: () => waitUntil(() => shown.value === loaded.value),
   }

@@ -5,6 +5,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { BUFFER_ROWS, estimateRowHeight, rangeToDraw, type RowRange } from '../rules/row-heights'
 import { offsetFromTop, slotMessageId } from './row-elements'
+import type { ScrollAnchor } from './scrolling/use-scroll-anchor'
 import { useKeptRows } from './use-kept-rows'
 import type { Timeline } from './use-timeline'
 
@@ -26,7 +27,7 @@ interface HeldRange {
  * Decides which rows are in the document: those around the viewport, and those that the user is
  * working with. Empty space of their measured or estimated height stands in for the others.
  */
-export function useVirtualTimeline(timeline: Timeline) {
+export function useVirtualTimeline(timeline: Timeline, anchor: Pick<ScrollAnchor, 'onScroll'>) {
   const { scroller, content, rows, indexOf } = timeline
   const heights = new Map<string, number>()
   const held = shallowRef<HeldRange>()
@@ -95,6 +96,7 @@ export function useVirtualTimeline(timeline: Timeline) {
     return drawn.value !== before
   }
 
+  anchor.onScroll(recalculate)
   // Runs after the whole update, so that the scroll anchor has been restored by then.
   watch([rows, drawn], () => nextTick(recalculate), { flush: 'post' })
 

@@ -9,21 +9,27 @@ import { FileSlots, loadFileSlots } from '../files/lazy-file-slots'
 /** If the files take longer than this, their messages are shown without them. */
 const WAIT_MS = 1000
 
-const fileIdsOf = (messages: readonly MessageRow[]): string[] =>
-  messages.flatMap((message) => fileRefsOf(message).slice(0, FILES_PER_STEP))
+export interface WindowFiles<Window> {
+  /**
+   * The loaded messages, but new ones only once their files and stickers can be drawn. A row would
+   * otherwise grow just after it has been placed, and a deleted picture's row would flash.
+   */
+  drawable: ComputedRef<Window>
+  deletedFileIds: ComputedRef<ReadonlySet<string>>
+}
 
-/**
- * Follows `source`, but takes new messages only once their files and stickers can be drawn. A row
- * would otherwise grow just after it has been placed, and a deleted picture's row would flash.
- */
-export function useWhenFilesLoaded<Window extends { items: readonly MessageRow[] }>(
-  source: Readonly<Ref<Window>>,
+/** Follows the files that the loaded messages of a chat show. */
+export function useWindowFiles<Window extends { items: readonly MessageRow[] }>(
+  chatId: string,
+  loaded: Readonly<Ref<Window>>,
   empty: Window,
-): ComputedRef<Window> {
-  const fileIds = computed(() => fileIdsOf(source.value.items))
+): WindowFiles<Window> {
+  const fileIds = computed(() =>
+    loaded.value.items.flatMap((message) => fileRefsOf(message).slice(0, FILES_PER_STEP)),
+  )
   const records = useFileMetadata(fileIds)
   const hasSlots = computed(() => {
-    const needsSlots = fileIds.value.length || source.value.items.some((row) => row.stickerMeta)
+    const needsSlots = fileIds.value.length || loaded.value.items.some((row) => row.stickerMeta)
     return !needsSlots || FileSlots.value !== undefined
   })
   const isReady = computed(
@@ -42,18 +48,16 @@ export function useWhenFilesLoaded<Window extends { items: readonly MessageRow[]
     },
     { immediate: true },
   )
-  return computed((before = empty) => (isReady.value || isOverdue.value ? source.value : before))
-}
-
-/** Returns the ids of the deleted files among those of the given messages. */
-export function useDeletedFiles(
-  chatId: string,
-  messages: Readonly<Ref<readonly MessageRow[]>>,
-): ComputedRef<ReadonlySet<string>> {
-  const fileIds = computed(() => fileIdsOf(messages.value))
-  const records = useFileMetadata(fileIds)
-  return computed((before) => {
-    const ids = new Set(fileIds.value.filter((id) => isDeletedIn(chatId, records.get(id))))
-    return before?.size === ids.size && [...ids].every((id) => before.has(id)) ? before : ids
-  })
+  return {
+    drawable: computed((before = empty) =>
+      isReady.value || isOverdue.value ? loaded.value : before,
+    ),
+    deletedFileIds: computed((before = new Set()) => {
+      const ids = new Set(fileIds.value)
+      const deleted = [...ids].filter((id) => isDeletedIn(chatId, records.get(id)))
+      // Messages that have just left the window are still drawn for a moment.
+      const next = new Set([...before].filter((id) => !ids.has(id)).concat(deleted))
+      return before.size === next.size && deleted.every((id) => before.has(id)) ? before : next
+    }),
+  }
 }

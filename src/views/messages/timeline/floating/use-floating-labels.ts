@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { rowMessageId, rowsInView } from '../row-elements'
+import type { ScrollAnchor } from '../scrolling/use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useVirtualTimeline } from '../use-virtual-timeline'
 
@@ -14,9 +15,10 @@ export type FloatingLabelsState = ReturnType<typeof useFloatingLabels>
 /** Tracks the top and centre rows, and shows the top row's author and date while scrolling. */
 export function useFloatingLabels(
   timeline: Timeline,
+  anchor: Pick<ScrollAnchor, 'onScroll'>,
   { drawn }: ReturnType<typeof useVirtualTimeline>,
 ) {
-  const { scroller, content, rows, indexOf, topInset } = timeline
+  const { scroller, content, rows, indexOf, topInset, personScrolled } = timeline
   const topVisibleRowId = shallowRef<string>()
   /** The row nearest to the centre of the viewport, on which Space and Enter act. */
   const timelineCursor = shallowRef<string>()
@@ -26,7 +28,7 @@ export function useFloatingLabels(
   let timer: ReturnType<typeof setTimeout> | undefined
   onScopeDispose(() => clearTimeout(timer))
 
-  /** Measures the rows in view. Call it after every scroll. */
+  /** Measures the rows in view. Call it after scrolling, if the next scroll event is too late. */
   function track(): void {
     if (!scroller.value || !content.value) return
     const { scrollTop, scrollHeight, clientHeight } = scroller.value
@@ -54,6 +56,10 @@ export function useFloatingLabels(
     isShown.value = false
   }
 
+  anchor.onScroll((isForeign) => {
+    if (isForeign && personScrolled.value) show()
+    track()
+  })
   watch([rows, drawn], () => nextTick(track), { flush: 'post' })
 
   const isVisible = computed(() => isShown.value && !isAtOldest.value)

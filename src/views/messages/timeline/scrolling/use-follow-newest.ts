@@ -3,7 +3,7 @@ import { type ComputedRef, watch } from 'vue'
 import { orderKeyOf } from '@/storage/messages/order'
 import { arrivalUnsticks } from '../../rules/arrival-burst'
 import type { TimelineSlot } from '../../rules/timeline-slots'
-import type { useScrollAnchor } from './use-scroll-anchor'
+import type { ScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 
@@ -17,7 +17,7 @@ const ANNOUNCE_MS = 1000
 export function useFollowNewest(
   timeline: Timeline,
   slots: ComputedRef<readonly TimelineSlot[]>,
-  anchor: ReturnType<typeof useScrollAnchor>,
+  anchor: ScrollAnchor,
   jumps: ReturnType<typeof useTimelineJumps>,
 ) {
   const { chatId, store, scroller, rows, ownIds, hasNewer, dividerIndex, placementDone } = timeline
@@ -39,7 +39,7 @@ export function useFollowNewest(
       if (hasArrived && !isCut && placementDone.value) {
         const added = next.slice(next.findIndex(({ id }) => id === before.at(-1)?.id) + 1)
         arrivedIds.value = added.map(({ id }) => id)
-        if (isBurst(added, isOwn)) anchor.isNearBottom.value = false
+        if (isBurst(added, isOwn)) anchor.leaveBottom()
       }
 
       const isFollowing = anchor.isNearBottom.value && !isCut

@@ -56,7 +56,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     } catch (error) {
       console.error(`[Lenta] ${chatId} открыт там, где стоит:`, error)
     }
-    placementDone.value = true
+    timeline.finishPlacement()
     jumps.settled()
   }
 
@@ -67,7 +67,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     const isPlaced = store.personPlaced(chatId)
     const target = takeTarget()
     if (target && (await jumps.jumpTo(target, { smooth: false }))) {
-      jumps.returns.value = []
+      jumps.forgetReturns()
       return
     }
     if (personScrolled.value || isPlaced) {

@@ -1,5 +1,6 @@
-import { useResizeObserver } from '@vueuse/core'
-import { computed, shallowRef } from 'vue'
+import { useEventListener, useResizeObserver } from '@vueuse/core'
+import { computed, type Ref, shallowRef } from 'vue'
+import { Listeners } from '@/base/listeners'
 import { rowsInView } from '../row-elements'
 import type { Timeline } from '../use-timeline'
 
@@ -16,15 +17,47 @@ interface Anchor {
   height: number
 }
 
+export interface ScrollAnchor {
+  /** Whether the view is at the end of the loaded rows and sticks to it. */
+  isNearBottom: Readonly<Ref<boolean>>
+  /** Whether the view shows the chat's newest messages, with none left to load below. */
+  isAtNewest: Readonly<Ref<boolean>>
+  isAtBottom: () => boolean
+  /** Whether the view is at least one viewport height above the end of the loaded rows. */
+  isFar: Readonly<Ref<boolean>>
+  /** The scroll offset: 0 at the end of the loaded rows, and negative above it. */
+  offset: () => number
+  scrollBy: (distance: number) => void
+  /** Recomputes `isNearBottom` and the anchor from the current scroll position. */
+  settle: () => void
+  /** Lets new rows come in below the view, until it is scrolled to the bottom again. */
+  leaveBottom: () => void
+  /** Call before the rows change. Captures an anchor even when near the bottom. */
+  hold: () => void
+  /**
+   * Call after the rows changed, in the same tick, so that any change of offset is clamping and not
+   * scrolling. Anchors by the bottom edge, because a row may have lost the name or date above it.
+   */
+  restoreAfterChange: () => void
+  drop: () => void
+  /** Drops the anchor for a click that expands or collapses a row, which then positions itself. */
+  releaseForClick: () => void
+  /**
+   * Calls the listener after each scroll event, once the anchor has been updated. `isForeign` is
+   * false if the anchor itself has scrolled.
+   */
+  onScroll: (listener: (isForeign: boolean) => void) => void
+}
+
 /**
  * Scroll anchoring: keeps the visible rows in place when rows around them are added, removed or
  * resized.
  */
-export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
-  /** Whether the view is at the end of the loaded rows and sticks to it. */
+export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): ScrollAnchor {
   const isNearBottom = shallowRef(true)
-  /** Whether the view shows the chat's newest messages, with none left to load below. */
+  const isFar = shallowRef(false)
   const isAtNewest = computed(() => isNearBottom.value && !hasNewer.value)
+  const scrolls = new Listeners<[isForeign: boolean]>('[MessageList] Scroll listener:')
   let anchor: Anchor | undefined
   /** The last scroll offset that we set ourselves. */
   let ownOffset = 0
@@ -65,50 +98,45 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline) {
     ownOffset = offset()
   }
 
-  /** Recomputes `isNearBottom` and the anchor from the current scroll position. */
   function settle(): void {
     isNearBottom.value = offset() >= -NEAR_BOTTOM
     capture()
   }
 
-  /** Call on every scroll event. Returns false if the scroll was our own correction. */
-  function onScroll(): boolean {
-    if (offset() === ownOffset) return false
-    ownOffset = NaN
-    restore()
-    settle()
-    return true
+  function onScroll(): void {
+    const isForeign = offset() !== ownOffset
+    if (isForeign) {
+      ownOffset = NaN
+      restore()
+      settle()
+    }
+    isFar.value = offset() <= -(scroller.value?.clientHeight ?? 0)
+    scrolls.emit(isForeign)
   }
 
+  useEventListener(scroller, 'scroll', onScroll, { passive: true })
   useResizeObserver([scroller, content], () => restore())
 
   return {
     isNearBottom,
     isAtNewest,
     isAtBottom: () => offset() >= -AT_BOTTOM,
+    isFar,
     offset,
-    /** Call before the rows change. Captures an anchor even when near the bottom. */
+    scrollBy,
+    settle,
+    leaveBottom: () => void (isNearBottom.value = false),
     hold(): void {
       restore()
       if (!anchor) capture({ evenNearBottom: true })
     },
-    /**
-     * Call after the rows changed, in the same tick, so that any change of offset is clamping and
-     * not scrolling. Anchors by the bottom edge, because a row may have lost the name or date above
-     * it.
-     */
     restoreAfterChange: () => restore('bottom', false),
     drop: () => void (anchor = undefined),
-    /**
-     * Drops the anchor for a click that expands or collapses a row, which then positions itself.
-     */
     releaseForClick(): void {
       anchor = undefined
       setTimeout(settle)
     },
-    scrollBy,
-    settle,
-    onScroll,
+    onScroll: (listener) => void scrolls.add(listener),
   }
 }
 

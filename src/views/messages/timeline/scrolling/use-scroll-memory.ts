@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, watch } from 'vue'
 import { mayRecordScrollMemory, saveScrollMemory } from '../../rules/scroll-memory'
-import type { useScrollAnchor } from './use-scroll-anchor'
+import type { ScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 import type { useMarkRead } from '../use-mark-read'
@@ -12,7 +12,7 @@ const REST_MS = 150
 /** Saves the chat's scroll position after scrolling and when the user leaves. */
 export function useScrollMemory(
   { chatId, scroller, rows, placementDone }: Timeline,
-  { isAtNewest }: ReturnType<typeof useScrollAnchor>,
+  { isAtNewest, onScroll }: ScrollAnchor,
   { positionToRemember }: ReturnType<typeof useTimelineJumps>,
   { isOnScreen }: ReturnType<typeof useMarkRead>,
 ) {
@@ -49,6 +49,7 @@ export function useScrollMemory(
     console.info(`${label}: ${place} — ${reason}`)
   }
 
+  onScroll(schedule)
   watch(
     rows,
     () => {
@@ -63,6 +64,4 @@ export function useScrollMemory(
   // Save while the rows still exist. The chat list may already cover the view, so don't use
   // `isOnScreen`.
   onBeforeUnmount(() => write('уход из чата', Boolean(scroller.value?.clientHeight)))
-
-  return { schedule }
 }

@@ -1,4 +1,4 @@
-import { nextTick, shallowRef } from 'vue'
+import { computed, nextTick, readonly, shallowRef } from 'vue'
 import type { JumpTarget } from '@/stores/jump-requests'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
@@ -11,7 +11,7 @@ import {
 } from '@/stores/feed-intent'
 import { screenState } from '@/stores/screen-state'
 import { previousDayStart } from '../../rules/days'
-import type { useScrollAnchor } from './use-scroll-anchor'
+import type { ScrollAnchor } from './use-scroll-anchor'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineWindowLoader } from '../use-timeline-window-loader'
 import { offsetFromTop, findRow, findSlot, topRowPosition } from '../row-elements'
@@ -28,7 +28,7 @@ const GROWTHS = 3
 const GROWTH_MS = 1500
 
 export interface TimelineJumpsDeps {
-  anchor: ReturnType<typeof useScrollAnchor>
+  anchor: ScrollAnchor
   loader: ReturnType<typeof useTimelineWindowLoader>
   virtual: ReturnType<typeof useVirtualTimeline>
   glides: ReturnType<typeof useGlides>
@@ -50,7 +50,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
   /** Stack of the positions where jumps started. */
   const returns = shallowRef<readonly (RowPosition | 'bottom')[]>([])
   const highlightedRowId = shallowRef<string>()
-  const jumpsInProgress = shallowRef(0)
+  const jumpCount = shallowRef(0)
   const goingToBottom = shallowRef(false)
   /** Incremented by each scroll action, which cancels earlier ones. */
   let generation = 0
@@ -65,6 +65,13 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     chatViewLanes.noteSettled(chatId)
     finishChatOpenTiming(chatId, 'settled')
   }
+
+  const forgetReturns = (): void => void (returns.value = [])
+
+  anchor.onScroll((isForeign) => {
+    // Once the user has scrolled back to the newest row, the return positions are obsolete.
+    if (isForeign && anchor.isAtNewest.value && !jumpCount.value) forgetReturns()
+  })
 
   /** Ends all earlier movements, and returns the generation of the one that begins. */
   function beginScroll(): number {
@@ -141,7 +148,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
    * no such message on this device or a newer scroll took over.
    */
   async function jumpTo(target: JumpTarget, { smooth = true } = {}): Promise<boolean> {
-    jumpsInProgress.value++
+    jumpCount.value++
     try {
       const origin = positionToRemember() ?? 'bottom'
       const messageId = await loadTarget(target)
@@ -161,7 +168,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
       console.warn('[Лента] переход к сообщению не вышел: остаёмся на месте', error)
       return false
     } finally {
-      jumpsInProgress.value--
+      jumpCount.value--
     }
   }
 
@@ -189,7 +196,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     if (!from) return
     const own = generation
     const dayStart = () => previousDayStart(rows.value, indexOf(from?.id))
-    jumpsInProgress.value++
+    jumpCount.value++
     try {
       const loadsOwnDay = dayStart() < 0 && hasOlder.value
       if (loadsOwnDay) from = await loadDayOf(from)
@@ -198,7 +205,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
       if (target && dayStart() === 0 && hasOlder.value) target = await loadDayOf(target)
       if (target && own === generation) await placeAtTop(target.id)
     } finally {
-      jumpsInProgress.value--
+      jumpCount.value--
     }
   }
 
@@ -236,7 +243,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
 
   function scrollToBottom(): void {
     beginScroll()
-    if (!hasNewer.value) returns.value = []
+    if (!hasNewer.value) forgetReturns()
     scrollBy(-anchor.offset())
     settled()
   }
@@ -247,18 +254,18 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     if (last) returns.value = returns.value.slice(0, -1)
     if (last === 'bottom' && !hasNewer.value) return scrollToBottom()
     if (!last || last === 'bottom') return toNewest()
-    jumpsInProgress.value++
+    jumpCount.value++
     try {
       if (await ensureRowLoaded(last.messageId))
         await placeRow(last.messageId, last.offset, wasAlreadyLoaded())
     } finally {
-      jumpsInProgress.value--
+      jumpCount.value--
     }
   }
 
   /** Goes to the newest row, which may have to be loaded. */
   async function toNewest(): Promise<void> {
-    jumpsInProgress.value++
+    jumpCount.value++
     try {
       const own = beginScroll()
       goingToBottom.value = true
@@ -269,7 +276,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
       } else await glide(() => -anchor.offset())
       if (own === generation) scrollToBottom()
     } finally {
-      jumpsInProgress.value--
+      jumpCount.value--
     }
   }
 
@@ -284,13 +291,17 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
   }
 
   return {
-    returns,
-    highlightedRowId,
-    jumpsInProgress,
-    goingToBottom,
+    /** Whether `backToLatest` goes back to where a jump started. */
+    hasReturns: computed(() => returns.value.length > 0),
+    forgetReturns,
+    highlightedRowId: readonly(highlightedRowId),
+    endHighlight: () => void (highlightedRowId.value = undefined),
+    isJumping: computed(() => jumpCount.value > 0),
+    goingToBottom: readonly(goingToBottom),
     generation: () => generation,
-    /** Cancels any programmatic scroll because the user is scrolling. */
-    cancelForUserScroll: () => {
+    /** Call when the user scrolls. Cancels any programmatic scroll. */
+    yieldToUser(): void {
+      timeline.notePersonScroll()
       generation++
       goingToBottom.value = false
     },
