@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Player } from './player'
-import type { Round, Written } from './round'
+import type { PinWrite, Round, Written } from './round'
 import type { Snapshot } from './snapshot'
 
 /** A healed round, as the expectations see it. */
@@ -156,7 +156,9 @@ function* pinsHold({ round, members }: Ending) {
     const certain = writes.findLastIndex(
       ({ author, outcome }) => outcome === 'done' && stays(author),
     )
-    const possible = writes.slice(Math.max(0, certain))
+    // A write by a fast clock wins over later ones whose authors had not received it yet.
+    const isAhead = ({ author }: PinWrite) => Boolean(author.account?.clock?.aheadMs)
+    const possible = writes.filter((write, at) => at >= certain || isAhead(write))
     const allowed = [...possible.map(({ value }) => value), ...(certain < 0 ? [undefined] : [])]
     const shown = new Set<unknown>()
     for (const { player, pins } of members) {
