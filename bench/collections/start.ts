@@ -66,7 +66,7 @@ async function createAccount(): Promise<string> {
   const records = new AccountRecords()
   const account = new AccountStorage(service, records, () => null, NEVER)
   Object.assign(service.ports, { account })
-  const disconnect = records.connect(account)
+  const disconnect = records.connect(account.collections, account.watchAccount)
 
   const positions = new MediaPositionStore(db)
   const row = (await db.chats.get(syncChatId))!
@@ -118,7 +118,7 @@ async function prepareStart(): Promise<() => Promise<number>> {
   return async () => {
     const start = performance.now()
     const stop = await account.start()
-    const disconnect = records.connect(account)
+    const disconnect = records.connect(account.collections, account.watchAccount)
     personal.bind()
     await Promise.all([followChatMembershipPull(service, avatar.did), ...isApplied])
     const taken = performance.now() - start

@@ -41,7 +41,7 @@ export async function startAccount(): Promise<void> {
   await pageAccount.start()
   const hotKeys = new HotKeyFollower(sharedChatService)
   hotKeys.start()
-  accountRecords.connect(pageAccount)
+  accountRecords.connect(pageAccount.collections, pageAccount.watchAccount)
   initPersonalState(accountRecords, () => describeThisDevice(db), [
     ...sharedThings(),
     ...engineThings(sharedChatService, accountRecords, hotKeys.adopt),

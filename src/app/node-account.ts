@@ -22,7 +22,8 @@ export async function startNodeAccount(client: NodeClient): Promise<void> {
   // The folders and settings of somebody who used this page before it had a node stay here.
   const mayPublishMissing = (await db.avatars.count()) === 0
   const isOpen = () => nodeGate.state().kind === 'open'
-  accountRecords.connect(new NodeCollections({ client, isOpen, mayPublishMissing }))
+  const collections = new NodeCollections({ client, isOpen, mayPublishMissing })
+  accountRecords.connect(collections, collections.watchAccount)
   initPersonalState(accountRecords, () => describeThisDevice(db), sharedThings())
   const sendFile = (chat: string, file: File) =>
     useChatStore().sendFilesTo(chat, [pickedFromFile(file)])

@@ -8,17 +8,14 @@ import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import { SharedRuns } from '@/base/shared-runs'
 import type {
-  AccountCollections,
   AccountPlace,
   AccountRecords,
   SharedAccount,
-  WriteOptions,
 } from '@/collections/personal/account-records'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
 import type { PersonalRecordBody, StorageTarget } from '@/collections/personal/record-store'
 import { liveQuery } from '@/storage/db/live-query'
-import type { CollectionValue } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import type { ChatService } from '../chat-service'
 import type { AccountPort, AccountValue } from '../ports'
@@ -26,10 +23,11 @@ import { BLOCKED, chatOfBlockKey } from './blocks'
 import type { Identity } from './chat-list-sync'
 import { CHATS_COLLECTION } from './chat-record'
 import { moveRecords } from './move-records'
+import { PageCollections } from './page-collections'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
-export class AccountStorage implements AccountPort, AccountCollections {
+export class AccountStorage implements AccountPort {
   readonly #switch = new AccountSyncSwitch()
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
@@ -39,6 +37,7 @@ export class AccountStorage implements AccountPort, AccountCollections {
   readonly #moves = new SharedRuns(() => this.#moveRecords())
   /** The snapshots that the account's devices exchange. */
   readonly vault: VaultService
+  readonly collections: PageCollections
 
   constructor(
     private readonly chats: ChatService,
@@ -48,6 +47,7 @@ export class AccountStorage implements AccountPort, AccountCollections {
     private readonly onIdentityChanged: (listener: () => void) => () => void,
   ) {
     this.vault = new VaultService(vaultDeps(chats, this))
+    this.collections = new PageCollections(chats)
   }
 
   /** Follows the local user's row, which other tabs change too. Returns a stop function. */
@@ -103,7 +103,7 @@ export class AccountStorage implements AccountPort, AccountCollections {
     if (!identity) return
     const chatId = await this.storageChat(identity)
     this.vault.startWatching(chatId)
-    await this.#seat(identity, chatId)
+    await this.collections.takeSeat(identity, chatId)
   }
 
   scheduleVaultUpdate = (): void => this.vault.scheduleVaultUpdate()
@@ -116,7 +116,8 @@ export class AccountStorage implements AccountPort, AccountCollections {
     if (await accountPorts.get().themes?.pullFromSyncChat()) await applyPendingTheme(this.chats.db)
   }
 
-  watchAccount(listener: (account: SharedAccount) => void): () => void {
+  /** Calls the listener now, and whenever the account may have changed. Returns a stop function. */
+  watchAccount = (listener: (account: SharedAccount) => void): (() => void) => {
     const tells = new SharedRuns(async () => {
       const target = await this.#target()
       listener({ target, syncing: this.syncEnabled(), isCaughtUp: this.isCaughtUp() })
@@ -134,30 +135,18 @@ export class AccountStorage implements AccountPort, AccountCollections {
     return chat ? { chat, owner: identity.did } : undefined
   }
 
-  value = (
-    { chat, owner, name }: AccountPlace,
-    key: string,
-  ): Promise<CollectionValue | undefined> => this.chats.collections.value(chat, owner, name, key)
+  value = (place: AccountPlace, key: string) => this.collections.value(place, key)
+  removals = (place: AccountPlace) => this.collections.removals(place)
+  onValue = (listener: Parameters<AccountPort['onValue']>[0]) => this.collections.onValue(listener)
+  canWrite = (target: StorageTarget): Promise<boolean> => this.collections.canWrite(target)
 
-  async values({ chat, owner, name }: AccountPlace): Promise<CollectionValue[]> {
-    const { collections } = this.chats
-    const values = await collections.values(chat, owner, name)
-    if (name !== BLOCKED || !this.#formerChatId) return values
+  async values(place: AccountPlace): Promise<AccountValue[]> {
+    const values = await this.collections.values(place)
+    if (place.name !== BLOCKED || !this.#formerChatId) return values
     // Nobody gets through while the records are being moved.
     const known = new Set(values.map(({ key }) => key))
-    const former = await collections.values(this.#formerChatId, owner, name)
+    const former = await this.collections.values({ ...place, chat: this.#formerChatId })
     return [...values, ...former.filter(({ key }) => !known.has(key))]
-  }
-
-  watch(place: AccountPlace, listener: () => void): () => void {
-    const { chat, owner, name } = place
-    const mayBe = (changed: string | undefined, watched: string) => (changed ?? watched) === watched
-    const stop = this.chats.collections.onChange((change) => {
-      const isHere = mayBe(change.chatId, chat) && mayBe(change.owner, owner)
-      if (isHere && mayBe(change.name, name)) listener()
-    })
-    listener()
-    return stop
   }
 
   write = (
@@ -165,41 +154,6 @@ export class AccountStorage implements AccountPort, AccountCollections {
     key: string,
     { t, s }: Partial<PersonalRecordBody>,
   ): Promise<void> => this.records.store(place, key, t && s && { t, s })
-
-  async store(
-    { chat, owner, name }: AccountPlace,
-    key: string,
-    body: PersonalRecordBody | undefined,
-    { now, setAt }: WriteOptions,
-  ): Promise<void> {
-    const identity = await this.chats.db.avatars.where({ did: owner }).first()
-    if (identity) await this.#seat(identity, chat)
-    const record = { owner, name, key, body: { ...body } }
-    await this.chats.collections.write(chat, record, { now, setAt })
-  }
-
-  onValue = (listener: (place: AccountPlace, value: AccountValue) => void): (() => void) =>
-    this.chats.collections.onValue(({ chatId: chat, owner, name, key, value }) =>
-      listener({ chat, owner, name }, { key, state: value?.state }),
-    )
-
-  async removals({ chat, owner, name }: AccountPlace): Promise<Map<string, number>> {
-    const { db } = this.chats
-    const { collectionRecords: records, collectionValues: values } = db
-    const place = [chat, owner, name]
-    return db.transaction('r', records, values, async () => {
-      const present = await values.where('[chatId+owner+name]').equals(place).toArray()
-      const keys = new Set(present.map(({ key }) => key))
-      const removals = new Map<string, number>()
-      await records
-        .where('[chatId+owner+name]')
-        .equals(place)
-        .each(({ key, ts }) => {
-          if (!keys.has(key)) removals.set(key, Math.max(ts, removals.get(key) ?? 0))
-        })
-      return removals
-    })
-  }
 
   /** Returns the chats that the identity has blocked, or has left on another device. */
   droppedChats = async ({ did: owner }: Pick<Identity, 'did'>): Promise<ReadonlySet<string>> => {
@@ -211,33 +165,6 @@ export class AccountStorage implements AccountPort, AccountCollections {
     ])
     const keys = [...removed.keys(), ...blocked.map(({ key }) => key)]
     return new Set(keys.flatMap((key) => chatOfBlockKey(key) ?? []))
-  }
-
-  /**
-   * Calls the listener when the removed keys or their removal times change. Watching the values is
-   * not enough: it misses the removal of a key that had no value here.
-   */
-  watchRemovals(place: AccountPlace, listener: () => void): () => void {
-    let known = '[]'
-    return liveQuery(async () => JSON.stringify([...(await this.removals(place))])).subscribe({
-      next(removals) {
-        if (removals !== known) listener()
-        known = removals
-      },
-      error: logError('[AccountStorage] Removals are not followed:'),
-    }).unsubscribe
-  }
-
-  /** Whether the owner has a seat in the storage chat, and can sign with that seat's hot key. */
-  async canWrite({ chat, owner }: StorageTarget): Promise<boolean> {
-    const { db, keys, permissions, servicesUp } = this.chats
-    if (!servicesUp || keys.hotKeyPending.has(chat)) return false
-    const identity = await db.avatars.where({ did: owner }).first()
-    if (!identity) return false
-    const { sealed } = (await db.hotKeys.get(identity.currentHotKeyId)) ?? {}
-    if (sealed && !sealed.byDefaultPassword && !keys.keyStore.canOpen(sealed)) return false
-    await this.#seat(identity, chat)
-    return Boolean(await permissions.getActiveIntroduction(chat, owner))
   }
 
   async #readUser(): Promise<void> {
@@ -274,18 +201,5 @@ export class AccountStorage implements AccountPort, AccountCollections {
   async #markCaughtUp(caughtUpChatId: string): Promise<void> {
     await this.chats.db.localUsers.toCollection().modify({ caughtUpChatId })
     await this.#readUser()
-  }
-
-  /** If the identity has no seat in the storage chat, another one on this device lets it in. */
-  async #seat({ id, did }: Identity, chatId: string): Promise<void> {
-    const { db, keys, permissions, ensureIntroduced } = this.chats
-    if (await permissions.getActiveIntroduction(chatId, did)) return
-    const avatars = await db.avatars.toArray()
-    const guest = avatars.find((avatar) => avatar.id === id)
-    for (const host of avatars) {
-      if (!guest || !(await permissions.getActiveIntroduction(chatId, host.did))) continue
-      const inviteToken = await keys.hotKeys.signInviteToken(host.id, chatId, host.did)
-      return ensureIntroduced(guest, chatId, { inviterDid: host.did, inviteToken })
-    }
   }
 }

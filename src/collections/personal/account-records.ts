@@ -39,8 +39,6 @@ export interface WriteOptions {
 
 /** The collections that hold the account's records: in the page's engine, or in a local node. */
 export interface AccountCollections {
-  /** Calls the listener now, and whenever the account may have changed. */
-  watchAccount(listener: (account: SharedAccount) => void): Stop
   /** Calls the listener as soon as the collection can be read, and after every change of its values. */
   watch(place: AccountPlace, listener: () => void): Stop
   /** Calls the listener after every change of the removals, also of keys that had no value here. */
@@ -106,10 +104,16 @@ export class AccountRecords {
   readonly #flushes = new SharedRuns(() => this.#flush())
   #retry: ReturnType<typeof setTimeout> | undefined
 
-  /** Starts to use these collections. Returns a stop function. */
-  connect(collections: AccountCollections): Stop {
+  /**
+   * Starts to use these collections. `watchAccount` calls its listener at once, and whenever the account
+   * may have changed. Returns a stop function.
+   */
+  connect(
+    collections: AccountCollections,
+    watchAccount: (listener: (account: SharedAccount) => void) => Stop,
+  ): Stop {
     this.#collections = collections
-    const stop = collections.watchAccount((account) => {
+    const stop = watchAccount((account) => {
       if (JSON.stringify(account) !== JSON.stringify(this.#account)) this.#accountIs(account)
     })
     return () => {

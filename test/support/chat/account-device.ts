@@ -178,7 +178,7 @@ export class AccountDevice {
     const { service, avatar, db, fuse } = this.client
     await ensureLocalUser(db)
     const stops = [await this.account.start(), this.#hotKeys.start(), () => this.personal.unbind()]
-    stops.push(this.records.connect(this.account))
+    stops.push(this.records.connect(this.account.collections, this.account.watchAccount))
     const stop = () => stops.splice(0).forEach((each) => each())
     void fuse.blown.then(stop)
     onTestFinished(stop)

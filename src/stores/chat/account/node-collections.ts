@@ -31,7 +31,7 @@ export class NodeCollections implements AccountCollections {
 
   constructor(private readonly deps: NodeCollectionsDeps) {}
 
-  watchAccount(listener: (account: SharedAccount) => void): () => void {
+  watchAccount = (listener: (account: SharedAccount) => void): (() => void) => {
     const { client, mayPublishMissing: isCaughtUp } = this.deps
     return watchView(client, 'profile', {}, ({ self, storageChat: chat, syncEnabled: syncing }) =>
       listener({
