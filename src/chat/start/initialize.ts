@@ -14,6 +14,7 @@ import { setupEventStore } from './setup-event-store'
 export async function initialize(context: ChatContext): Promise<void> {
   const { db, state, quarantine, outbox } = context
   watchWindowVisibility()
+  context.identities.onChanged(context.opening.showOnline)
   // A new user can share a chat's key before the services have started. Until this is set, every
   // such step asks first.
   setKeySharingPolicy(() =>

@@ -36,7 +36,6 @@ export async function startServices(context: ChatContext): Promise<void> {
   followChatMembershipPull(context, ownDid).catch(
     logError('[ChatService] Участие в чатах с других устройств не читается:'),
   )
-  context.opening.showOnline()
   await initializeSyncCoordinator(context)
   startFiles(context, deviceId)
   startStickers(context)
