@@ -57,6 +57,13 @@ beforeEach(async () => {
     updatedAt: 1,
   })
   await db.rawEvents.bulkAdd([loggedEvent('J', 2), loggedEvent('G', 1)])
+  await db.buddyBots.add({
+    id: 'attic',
+    name: 'Attic',
+    buddyDid: 'did:attic',
+    autoInvite: true,
+    createdAt: CREATED,
+  })
   deps = { db, cold, hot, inviteOwnDevice: async () => LINK }
 })
 
@@ -77,7 +84,9 @@ test('writes the whole account, whose keys only the password opens', async () =>
   const { file, missing } = await exportHere()
   expect(missing).toEqual([])
 
-  const { avatars, chats, pools, vaultPool, syncChatInvite } = await openAccountFile(file, PASSWORD)
+  const opened = await openAccountFile(file, PASSWORD)
+  const { avatars, buddies, chats, pools, vaultPool, syncChatInvite } = opened
+  expect(buddies).toEqual([{ name: 'Attic', buddyDid: 'did:attic', autoInvite: true }])
   expect(avatars).toMatchObject([{ did: anna.avatar.did, name: 'anna' }])
   expect(chats).toMatchObject([{ chatId: 'left' }, { chatId: 'tea', readTs: READ_AT }])
   expect(chats[1]!.membership).toEqual([
@@ -90,7 +99,14 @@ test('writes the whole account, whose keys only the password opens', async () =>
 
   const text = JSON.stringify(unpackAccountFile(file))
   const [{ coldKey, hotKey }] = avatars as [(typeof avatars)[number]]
-  for (const secret of [coldKey.privateKey, hotKey.privateKey, vault.privateKey, LINK, '"k"'])
+  for (const secret of [
+    coldKey.privateKey,
+    hotKey.privateKey,
+    vault.privateKey,
+    LINK,
+    '"k"',
+    'Attic',
+  ])
     expect(text).not.toContain(secret)
 })
 

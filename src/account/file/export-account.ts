@@ -91,6 +91,12 @@ export async function exportAccount(
     const { sealed: entries, salt } = await seal(JSON.stringify(list))
     return { entries, salt }
   }
+  async function buddySection() {
+    const buddies = (await db.buddyBots.toArray())
+      .filter(({ buddyDid }) => buddyDid)
+      .map(({ name, buddyDid, autoInvite }) => ({ name, buddyDid, autoInvite }))
+    return buddies.length ? sealEntries(buddies) : undefined
+  }
   async function poolSections() {
     const [rows, vault] = await Promise.all([db.pools.toArray(), accountVaultPool(db)])
     // A pool whose key does not open must not cost the others.
@@ -108,22 +114,20 @@ export async function exportAccount(
     return omitNullish({ pools, vaultPool })
   }
 
-  const [syncChatInvite, chatKeys, pools, avatarImages, buddies] = await Promise.all([
+  const [syncChatInvite, chatKeys, pools, avatarImages, sealedBuddies] = await Promise.all([
     attempt('syncChatInvite', inviteSection),
     attempt('chatKeys', chatSection),
     attempt('pools', poolSections),
     attempt('avatarImages', () => exportImages(db, chosen)),
-    avatarId === undefined ? db.buddyBots.toArray() : [],
+    avatarId === undefined ? attempt('sealedBuddies', buddySection) : undefined,
   ])
   const file: AccountFile = {
     v: 2,
     exportedAt: new Date().toISOString(),
     kdf: { iterations: ACCOUNT_FILE_ITERATIONS, hash: ACCOUNT_FILE_HASH },
     avatars,
-    buddies: buddies
-      .filter(({ buddyDid }) => buddyDid)
-      .map(({ name, buddyDid, autoInvite }) => ({ name, buddyDid, autoInvite })),
-    ...omitNullish({ syncChatInvite, chatKeys }),
+    buddies: [],
+    ...omitNullish({ sealedBuddies, syncChatInvite, chatKeys }),
     ...pools,
     ...omitNullish({ avatarImages }),
   }

@@ -36,6 +36,13 @@ test.each(['account.kiv.json', 'account-without-kdf.kiv'] as const)(
   },
 )
 
+test('invites no history bot automatically that anybody could have added to the file', async () => {
+  const stranger = { name: 'Mallory', buddyDid: 'did:mallory', autoInvite: true }
+  const file = changed(({ buddies }) => buddies.push(stranger))
+  const { buddies } = await openAccountFile(file, ANNAS_FILE_PASSWORD)
+  expect(buddies[1]).toEqual({ ...stranger, autoInvite: false })
+})
+
 test('opens a file of the first version', async () => {
   const file = await openAccountFile(accountFileFixture('avatar.kiv'), ANNAS_FILE_PASSWORD)
   expect(file).toMatchObject({ avatars: [{ name: 'Anna' }], chats: [], errors: [] })

@@ -139,11 +139,12 @@ async function openSections(file: Record<string, unknown>, open: Opener) {
     }
   }
 
-  const [chats = [], pools = [], vaultPool, syncChatInvite] = await Promise.all([
+  const [chats = [], pools = [], vaultPool, syncChatInvite, buddies] = await Promise.all([
     section(file.chatKeys, 'entries', (text) => readChats(parse(text)), CHATS_FAILED),
     section(file.pools, 'entries', (text) => readPools(parse(text)), 'Pool restore from export'),
     section(file.vaultPool, 'keyPair', (text) => readVaultPool(parse(text)), VAULT_POOL_FAILED),
     section(file.syncChatInvite, 'url', String, 'Sync chat invite'),
+    section(file.sealedBuddies, 'entries', (text) => readBuddies(parse(text)), 'History bots'),
   ])
   const unsealed = file.syncChatInviteUrl
   return {
@@ -152,11 +153,18 @@ async function openSections(file: Record<string, unknown>, open: Opener) {
     ...(vaultPool && { vaultPool }),
     ...(syncChatInvite && { syncChatInvite }),
     ...(isNonEmptyString(unsealed) && { unsealedSyncChatInvite: unsealed }),
-    buddies: readBuddies(file.buddies),
+    buddies: buddies ?? unconfirmed(readBuddies(file.buddies)),
     images: readImages(file.avatarImages),
     errors,
   }
 }
+
+/**
+ * Anybody could have added a bot to an unencrypted list, and an automatic invite would give it the keys
+ * of each new chat. The user can turn the invites on again.
+ */
+const unconfirmed = (buddies: readonly OpenedBuddy[]): OpenedBuddy[] =>
+  buddies.map((buddy) => ({ ...buddy, autoInvite: false }))
 
 const CHATS_FAILED = 'Chat key restore from export'
 const VAULT_POOL_FAILED = 'Vault pool restore'

@@ -26,8 +26,10 @@ export interface AccountFile {
   /** Missing in older files. */
   kdf?: { iterations: number; hash: string }
   avatars: AccountFileAvatar[]
-  /** The account's history bots. */
+  /** The account's history bots, as older files carry them. Anybody could have changed this list. */
   buddies: AccountFileBuddy[]
+  /** Seals the JSON of an `AccountFileBuddy[]`. */
+  sealedBuddies?: { entries: SealedText; salt: string }
   /** A link that invites the account's other devices into its sync chat. */
   syncChatInvite?: { url: SealedText; salt: string }
   /** The same link unencrypted, as older files carry it. */

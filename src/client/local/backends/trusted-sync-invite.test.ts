@@ -20,9 +20,9 @@ test("takes an unencrypted link to the storage chat only with the account's sign
     const text = Buffer.from(JSON.stringify({ ...file, syncChatInviteUrl })).toString('base64')
     return trustedSyncInvite(await openAccountFile(text, ANNAS_FILE_PASSWORD))
   }
-  const linkBy = async (hotPrivateKey: string, signedFor = 'vault:sync:1') => {
+  const linkBy = async (hotPrivateKey: string, chat = 'garden:seeds', signedFor = chat) => {
     const token = await createInviteToken(signedFor, 'anna', hotPrivateKey)
-    return `https://kiv.example/join/vault:sync:1?key=none&it=${encodeURIComponent(token)}`
+    return `https://kiv.example/join/${chat}?key=none&it=${encodeURIComponent(token)}`
   }
 
   const { avatars } = await openAccountFile(
@@ -34,8 +34,10 @@ test("takes an unencrypted link to the storage chat only with the account's sign
   expect(await inviteFrom(own)).toBe(own)
   for (const forged of [
     await linkBy(coldKey.privateKey),
-    await linkBy(hotKey.privateKey, 'garden:allotment'),
-    'https://kiv.example/join/vault:sync:1?key=none',
+    await linkBy(hotKey.privateKey, 'garden:seeds', 'garden:allotment'),
+    // The file has no keys of this chat.
+    await linkBy(hotKey.privateKey, 'vault:sync:1'),
+    'https://kiv.example/join/garden:seeds?key=none',
     'no link',
   ])
     expect(await inviteFrom(forged)).toBeUndefined()

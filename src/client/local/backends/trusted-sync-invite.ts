@@ -6,19 +6,23 @@ import { verifyInviteToken } from '@/protocol/contact/invites'
 /**
  * Returns the link into the account's storage chat, or undefined if the file has none to trust. The
  * device writes all its keys and contacts into that chat, so an unencrypted link counts only if an
- * identity of the file has signed it.
+ * identity of the file has signed it, and the encrypted part of the file holds the chat's keys: those in
+ * the link could be somebody else's.
  */
 export async function trustedSyncInvite({
   avatars,
+  chats,
   syncChatInvite,
   unsealedSyncChatInvite: unsealed,
-}: Pick<OpenedAccountFile, 'avatars' | 'syncChatInvite' | 'unsealedSyncChatInvite'>): Promise<
-  string | undefined
-> {
+}: Pick<
+  OpenedAccountFile,
+  'avatars' | 'chats' | 'syncChatInvite' | 'unsealedSyncChatInvite'
+>): Promise<string | undefined> {
   if (syncChatInvite || !unsealed) return syncChatInvite
   try {
     const { chatId, inviteToken = '' } = inviteIn(unsealed)
-    for (const { hotKey } of avatars) {
+    const hasKeys = chats.some((chat) => chat.chatId === chatId)
+    for (const { hotKey } of hasKeys ? avatars : []) {
       // The device's own link never expires.
       const { valid } = await verifyInviteToken(inviteToken, chatId, hotKey.publicKey, 0)
       if (valid) return unsealed
