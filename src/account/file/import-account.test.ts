@@ -9,8 +9,10 @@ import {
   ANNAS_FILE_PASSWORD,
   useFullKeyDerivation,
 } from '@test/support/account-files'
+import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { restoredChatRow } from '../restored-chat'
 import { importAccount, importAvatar } from './import-account'
+import { takeKeysBack } from './take-keys-back'
 import { type OpenedAccountFile, openAccountFile } from './open-account-file'
 
 useFullKeyDerivation()
@@ -71,6 +73,19 @@ test('restores the account, with its private keys sealed', async () => {
   const cold = createLocalColdKeySigner(db, new KeyStore())
   const sealed = await cold.deriveVaultKeys(primary.id)
   expect(sealed.publicKey).toBeTruthy()
+})
+
+test('takes back the keys of an identity whose key-vault extension is gone', async () => {
+  const { primary } = await importHere()
+  expect(await takeKeysBack({ db, keyStore }, file)).toEqual([])
+  await createLocalColdKeySigner(db, keyStore).wipeLocalMaterial(primary.id)
+  await createLocalHotKeySigner(db, keyStore).wipeLocalMaterial(primary.id)
+
+  expect(await takeKeysBack({ db, keyStore }, file)).toEqual([primary.id])
+  const hot = createLocalHotKeySigner(db, keyStore)
+  expect(await hot.publicKey(primary.id)).toBe(anna!.hotKey.publicKey)
+  expect(await hot.signData(primary.id, 'tea')).toBeTruthy()
+  expect(await createLocalColdKeySigner(db, keyStore).status(primary.id)).toBe('present')
 })
 
 test('changes nothing when the same file is imported again, or in two tabs at once', async () => {

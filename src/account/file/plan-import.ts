@@ -95,37 +95,50 @@ async function isKnown(db: ChatDatabase, { did, coldKey, hotKey }: OpenedAvatar)
 }
 
 async function planAvatar(
-  { db, keyStore }: AccountPlanDeps,
-  { coldKey, hotKey, isDefault, ...profile }: OpenedAvatar,
+  deps: AccountPlanDeps,
+  opened: OpenedAvatar,
   { localUserId, isFirst }: { localUserId: string; isFirst: boolean },
 ): Promise<PlannedAvatar> {
+  const { coldKey: _, hotKey: __, isDefault, ...profile } = opened
+  const id = secureId('avatar')
+  const keys = await keyRowsOf(deps, opened, id)
+  return {
+    avatar: {
+      ...profile,
+      id,
+      localUserId,
+      coldKeyId: keys.coldKey.id,
+      currentHotKeyId: keys.hotKey.id,
+      isDefault: isDefault && isFirst,
+      lastUsedAt: new Date(),
+    },
+    ...keys,
+  }
+}
+
+/** Builds the rows of an identity's keys, sealed for this device. */
+export async function keyRowsOf(
+  { db, keyStore }: Pick<AccountPlanDeps, 'db' | 'keyStore'>,
+  { name, coldKey, hotKey }: OpenedAvatar,
+  avatarId: string,
+): Promise<Pick<PlannedAvatar, 'coldKey' | 'hotKey'>> {
   const now = new Date()
-  const [id, coldKeyId, currentHotKeyId] = [secureId('avatar'), secureId('cold'), secureId('hot')]
   const cold: ColdKeyRow = {
-    id: coldKeyId,
+    id: secureId('cold'),
     ...coldKey,
     source: coldKeySourceOf(coldKey.privateKey),
     createdAt: now,
-    label: `Imported from ${profile.name}`,
+    label: `Imported from ${name}`,
   }
   const hot: HotKeyRow = {
-    id: currentHotKeyId,
-    avatarId: id,
+    id: secureId('hot'),
+    avatarId,
     ...hotKey,
     source: coldKeySourceOf(hotKey.privateKey),
     createdAt: now,
     validFrom: now,
   }
   return {
-    avatar: {
-      ...profile,
-      id,
-      localUserId,
-      coldKeyId,
-      currentHotKeyId,
-      isDefault: isDefault && isFirst,
-      lastUsedAt: now,
-    },
     coldKey: await sealedRecord(db, cold, keyStore),
     hotKey: await sealedRecord(db, hot, keyStore),
   }

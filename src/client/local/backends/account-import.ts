@@ -7,6 +7,8 @@ import {
   WrongFilePasswordError,
 } from '@/account/file/open-account-file'
 import { initialize, loadAvatars } from '@/account/identity/identities'
+import { takeKeysBack } from '@/account/file/take-keys-back'
+import { type LockholdLinkState, readLockholdLink } from '@/account/lockhold/lockhold-link'
 import { knownSyncChat } from '@/account/sync-chat'
 import { errorMessageOf, logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
@@ -15,6 +17,7 @@ import type { AccountStorage } from '@/chat/devices/account-storage'
 import { joinChatWithInvite } from '@/invites/join'
 import { parseInviteLink } from '@/invites/parse-invite'
 import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
+import { getColdKeySource, setColdKeySource } from '@/keys/identity/key-source'
 import { VaultLockedError } from '@/keys/sealed/sealing'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import type { AvatarRow } from '@/storage/schema'
@@ -54,6 +57,7 @@ export async function importAccountLocally(
     const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite }
     const committed = await importAccount(deps, file, localUser()?.id ?? 'default')
     const { importedAvatars, primary, errors } = committed
+    await restoreLostKeys(keys, db, file)
     await loadAvatars()
     if (importedAvatars[0]) await switchToAvatar(importedAvatars[0].id)
 
@@ -71,6 +75,23 @@ export async function importAccountLocally(
     return refusalFromError(error, codeOf)
   }
 }
+
+/** Takes the private keys from the file if the key-vault extension that held them is gone. */
+async function restoreLostKeys(
+  { avatarKeys, keyStore }: ChatService['keys'],
+  db: ChatService['db'],
+  file: OpenedAccountFile,
+): Promise<void> {
+  const isHeld = getColdKeySource() === 'lockhold' && LIVING_LINKS.has(await readLockholdLink())
+  const taken = isHeld ? [] : await takeKeysBack({ db, keyStore }, file)
+  if (!taken.length) return
+  setColdKeySource('local')
+  await avatarKeys.loadFromDB(db, taken)
+  keyStore.noteKeysUsable()
+}
+
+/** A locked extension still holds the keys. */
+const LIVING_LINKS: ReadonlySet<LockholdLinkState> = new Set(['ok', 'locked'])
 
 /** A device holds the identities of one person. */
 function refuseOtherOwner({ avatars }: OpenedAccountFile): Refusal | undefined {
