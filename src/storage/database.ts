@@ -75,6 +75,7 @@ export class ChatDatabase extends ChatTables {
   readonly logLeftArrivals = method(arrivals.logLeftArrivals)
   readonly deleteRawEventsTracked = method(events.deleteRawEventsTracked)
   readonly bulkUpdateChunkCache = method(dayCounts.bulkUpdateChunkCache)
+  readonly dropUnverifiedEvents = method(events.dropUnverifiedEvents)
   readonly markEventsMaterialized = method(events.markEventsMaterialized)
   readonly eventPages = method(events.eventPages)
   readonly eventsOfTypes = method(events.eventsOfTypes)

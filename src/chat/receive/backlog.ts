@@ -61,6 +61,9 @@ async function pendingIds(db: ChatDatabase, chatId: string) {
 
 const sweptAtStart = new WeakSet<ChatContext>()
 
+/** How long an event is kept that cannot be verified. Until then, each start tries it again. */
+const UNVERIFIED_KEPT_MS = 7 * 24 * 3600 * 1000
+
 /** Applies the pending events of all chats. Runs once per context; later calls do nothing. */
 export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   if (sweptAtStart.has(context)) return
@@ -71,6 +74,7 @@ export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
     await materializeBacklog(context, chatId).catch(
       logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`),
     )
+  await context.db.dropUnverifiedEvents(Date.now() - UNVERIFIED_KEPT_MS)
   if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
 }
 

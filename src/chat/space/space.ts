@@ -26,7 +26,10 @@ import {
 } from '@/files/space/eviction'
 
 export interface ChatSpaceDeps {
-  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks' | 'localAvatars'>
+  db: Pick<
+    ChatDatabase,
+    'fileMetadata' | 'chats' | 'fileChunks' | 'localAvatars' | 'dropUnverifiedEvents'
+  >
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
@@ -119,7 +122,10 @@ export class ChatSpace {
       const ceiling = limits.quota * high
       if (limits.usage + bytes < ceiling) return
       const after = (await this.#correctedUsage(limits.usage)) + bytes
-      if (after >= ceiling) await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+      if (after < ceiling) return
+      // They may be made up, and the others can send them again.
+      await this.deps.db.dropUnverifiedEvents()
+      await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
     })
   }
 

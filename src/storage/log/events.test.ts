@@ -3,6 +3,7 @@ import { computeChunkId } from '@/protocol/time'
 import {
   chatsWithPendingEvents,
   deleteRawEventsTracked,
+  dropUnverifiedEvents,
   eventPages,
   eventsOfTypes,
   firstEventOfType,
@@ -195,4 +196,27 @@ test('lastReceivedAt returns the time of the newest synced event that is not in 
   ])
   expect(await lastReceivedAt(db, CHAT)).toBe(7000)
   expect(await lastReceivedAt(db, 'dev:x:2')).toBeNull()
+})
+
+test('dropUnverifiedEvents deletes old events that failed verification, but no others', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const pending = (id: string, day: number, rest?: Partial<RawEventRow>) =>
+    event(id, '2024-05-01', { materialized: false, syncedAt: new Date(day), ...rest })
+  const failed = [
+    pending('old', 1),
+    pending('new', 3),
+    pending('join', 1, { streamType: 'membership' }),
+    pending('applied elsewhere', 1, { materialized: true }),
+  ]
+  const unseated = pending('unseated', 1)
+  await saveRawEventsTracked(db, [...failed, unseated, event('own', '2024-05-01')])
+  for (const row of failed) db.unverifiedEvents.add(row)
+  db.unverifiedEvents.add(unseated, true)
+
+  await dropUnverifiedEvents(db, 2)
+  const left = () => db.rawEvents.toCollection().primaryKeys()
+  expect(await left()).toEqual(['applied elsewhere', 'join', 'new', 'own', 'unseated'])
+  expect(db.unverifiedEvents.isRefused('old')).toBe(true)
+  await dropUnverifiedEvents(db)
+  expect(await left()).toEqual(['applied elsewhere', 'join', 'own', 'unseated'])
 })

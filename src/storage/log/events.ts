@@ -185,6 +185,22 @@ export async function deleteRawEventsTracked(
   })
 }
 
+/**
+ * Deletes the events received before a time (ms) that nobody can vouch for. If one is real after all,
+ * members offer it again.
+ */
+export async function dropUnverifiedEvents(db: ChatTables, before = Infinity): Promise<void> {
+  const ids = db.unverifiedEvents.receivedBefore(before)
+  if (!ids.length) return
+  await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
+    const rows = await getEventsInGroups(db, ids)
+    // Another tab may have verified and applied some.
+    await deleteRawEventsTracked(db, idsOf(rows.filter(({ materialized }) => !materialized)))
+  })
+  db.unverifiedEvents.refuse(ids)
+  console.warn(`[Database] ${ids.length} unverifiable events dropped`)
+}
+
 export async function markEventsMaterialized(
   db: ChatTables,
   ids: readonly string[],

@@ -11,6 +11,8 @@ const MAX_REFUSALS = 20_000
 interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId' | 'streamType'> {
   /** Whether its signature is right, so that only its sender's seat is in doubt. */
   isSigned: boolean
+  /** When the row was received (ms). */
+  receivedAt: number
   timesAsked: number
   pausedUntil: number
 }
@@ -32,9 +34,10 @@ export class UnverifiedEvents {
   }
 
   /** @param isSigned whether the signature is right, and only the sender's seat is missing */
-  add({ id, chatId, chunkId, streamType }: RawEventRow, isSigned = false): void {
+  add({ id, chatId, chunkId, streamType, syncedAt }: RawEventRow, isSigned = false): void {
     const earlier = this.#entries.get(id)
-    const place = { chatId, chunkId, streamType, isSigned }
+    const receivedAt = Number(syncedAt ?? Infinity)
+    const place = { chatId, chunkId, streamType, isSigned, receivedAt }
     this.#entries.set(id, { timesAsked: 0, pausedUntil: 0, ...earlier, ...place })
   }
 
@@ -94,7 +97,17 @@ export class UnverifiedEvents {
     return fresh.slice(Math.max(limit - (count - fresh.length), 0))
   }
 
-  /** Call after deleting rows that exceed the limit. Their events are ignored for a while. */
+  /**
+   * Returns the rows received before `time` (ms) that failed verification. Membership events are left
+   * out, because others may need them to accept a member.
+   */
+  receivedBefore(time: number): string[] {
+    return Array.from(this.#entries).flatMap(([id, { isSigned, receivedAt, streamType }]) =>
+      isSigned || streamType === 'membership' || receivedAt >= time ? [] : id,
+    )
+  }
+
+  /** Call after deleting rows. Their events are ignored for a while. */
   refuse(ids: readonly string[]): void {
     const until = Date.now() + REFUSAL_MS
     for (const id of ids) {

@@ -1,3 +1,4 @@
+import { groupBy } from '@/base/group-by'
 import { inGroups } from '@/base/in-groups'
 import { SYNCED_STREAM_TYPES } from '@/protocol/codes'
 import { buildChunkId } from '@/protocol/time'
@@ -249,10 +250,9 @@ async function digestDays(
   const stale = days.filter(({ dirty, hash }) => dirty || !hash)
   if (!stale.length) return [...days]
   countWork('sync.chunkState.reads', stale.length)
-  const logged = await storage.readSpans(chatId, stale.map(streamDaySpan))
+  const logged = await readDays(storage, chatId, stale, days)
   const digested = new Map<string, ChunkCacheRow>()
-  for (const [at, row] of stale.entries()) {
-    const { ids } = logged[at]!
+  for (const [row, ids] of logged) {
     if (!ids.length) continue
     const next: ChunkCacheRow = {
       ...row,
@@ -268,6 +268,48 @@ async function digestDays(
   const isStale = new Set(stale)
   return days.flatMap((row) => (isStale.has(row) ? (digested.get(row.id) ?? []) : row))
 }
+
+/** The page is blocked while the result of a query is copied. */
+const IDS_AT_ONCE = 10_000
+
+type EventIdsByDay = [day: ChunkCacheRow, ids: readonly string[]][]
+
+/**
+ * Returns the event ids of the `wanted` days. Each stream is read with one query, and split by the counts
+ * of `all` its days. If those do not add up, or if little of it is wanted, each day is read on its own.
+ */
+async function readDays(
+  storage: SyncStorage,
+  chatId: string,
+  wanted: readonly ChunkCacheRow[],
+  all: readonly ChunkCacheRow[],
+): Promise<EventIdsByDay> {
+  const byStream = groupBy(wanted, ({ streamType }) => streamType)
+  const streams = await Promise.all(
+    Array.from(byStream, async ([streamType, days]): Promise<EventIdsByDay> => {
+      const dates = days.map(({ date }) => date).sort()
+      const [first, last] = [dates[0]!, dates.at(-1)!]
+      const between = all
+        .filter((day) => day.streamType === streamType && first <= day.date && day.date <= last)
+        .sort((a, b) => (a.date < b.date ? -1 : 1))
+      if (days.length > 1 && countOf(between) <= Math.min(2 * countOf(days), IDS_AT_ONCE)) {
+        const span = { streamType, ...spanOfDays(first, last) }
+        const [{ ids } = { ids: [] }] = await storage.readSpans(chatId, [span])
+        let end = 0
+        const split = between.map((day) => [day, ids.slice(end, (end += day.count))] as const)
+        const isWanted = new Set(days)
+        if (end === ids.length)
+          return split.flatMap(([day, own]) => (isWanted.has(day) ? [[day, own]] : []))
+      }
+      const read = await storage.readSpans(chatId, days.map(streamDaySpan))
+      return days.map((day, at) => [day, read[at]!.ids])
+    }),
+  )
+  return streams.flat()
+}
+
+const countOf = (days: readonly ChunkCacheRow[]): number =>
+  days.reduce((sum, { count }) => sum + count, 0)
 
 /**
  * Computes per-hour digests by splitting a day's ids by the stored hour counts. Returns undefined

@@ -7,6 +7,7 @@ import {
   messageEvents,
 } from '@test/support/sync/sync-group'
 import type { SeatRow } from '@/storage/schema'
+import { idSetDigest } from '../chunks/chunks'
 import { DAY_COUNT_CHECK_INTERVAL_MS, buildDrillDown, loadDayDigests } from '../chunks/day-digests'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from '../wire/frames'
 import { findChunkError } from '../wire/wire-chunks'
@@ -226,6 +227,18 @@ describe('announced days', () => {
     expect(changed).toMatchObject({ count: 6, hours: { '08': { n: 1 }, 10: { n: 5 } } })
     expect(changed!.hash).not.toBe(before!.hash)
     expect(read.mock.calls.map(([, spans]) => spans.length)).toEqual([1])
+  })
+
+  it('reads neighbouring changed days with one query', async () => {
+    const dates = ['2024-05-01', '2024-05-02', '2024-05-04']
+    for (const [at, date] of dates.entries())
+      await anna.log(...messageEvents(at + 2, `${date}T10:00:00Z`, date))
+    const read = vi.spyOn(anna.storage, 'readSpans')
+    const hashes = (await days()).map(({ date, hash }) => [date, hash])
+    expect(read).toHaveBeenCalledOnce()
+    const idsOn = (date: string) =>
+      [...anna.storage.events.keys()].filter((id) => id.startsWith(date))
+    expect(hashes).toEqual(dates.map((date) => [date, idSetDigest(idsOn(date))]))
   })
 
   it('rebuilds the day counts when they disagree with the log', async () => {
