@@ -158,8 +158,11 @@ function* pinsHold({ round, members }: Ending) {
     )
     // A write by a fast clock wins over later ones whose authors had not received it yet.
     const isAhead = ({ author }: PinWrite) => Boolean(author.account?.clock?.aheadMs)
-    const possible = writes.filter((write, at) => at >= certain || isAhead(write))
-    const allowed = [...possible.map(({ value }) => value), ...(certain < 0 ? [undefined] : [])]
+    // A removed member's write replaces an earlier one for good where her removal is not known yet.
+    const isLost = writes.slice(certain + 1).some(({ author }) => author.removed)
+    const possible = writes.filter((write, at) => at >= certain || isLost || isAhead(write))
+    const mayBeUnset = certain < 0 || isLost
+    const allowed = [...possible.map(({ value }) => value), ...(mayBeUnset ? [undefined] : [])]
     const shown = new Set<unknown>()
     for (const { player, pins } of members) {
       if (round.isEnhanced && !possible.every(({ readers }) => readers.includes(player))) continue
