@@ -187,9 +187,9 @@ export class AccountRecords {
     this.#account = account
     const owner = account?.target?.owner
     if (owner) {
-      const unowned = this.#queueOf('')
+      const queue = this.#queueOf(owner)
+      for (const [slot, write] of this.#queueOf('')) queue.set(slot, write)
       this.#waiting.delete('')
-      this.#waiting.set(owner, new Map([...this.#queueOf(owner), ...unowned]))
     }
     this.#accountChanged.emit()
     void this.#flushSoon()
