@@ -110,6 +110,8 @@ it('follows the names of contacts, and the chats that they share with the user',
   const commonChats = ['a', 'b']
   const lastKnownName = 'Boris the Second'
   expect(await contacts.getContact(USER, BORIS)).toMatchObject({ commonChats, lastKnownName })
+  // The keys are known from the chats, and a personal invite needs them.
+  expect(await contacts.getCurrentPublicKey(USER, BORIS)).toBe('hot')
   expect(await contacts.getCommonChats('me', BORIS)).toEqual(commonChats)
 })
 

@@ -17,6 +17,7 @@ import {
 } from './contact'
 import { ContactsExchange } from './contacts-exchange'
 import { withCurrentKey } from './key-history'
+import { keysOnSeats } from './keys-on-seats'
 import { repairBook } from './repair-book'
 
 export { ContactKeyError }
@@ -152,7 +153,8 @@ export class ContactsService {
     participant: ContactParticipant,
     options: ContactDetails & { coldPublicKey?: string | undefined } = {},
   ): Promise<Contact> {
-    const { avatarDid, avatarId, currentName, chatId, currentKeys } = participant
+    const { avatarDid, avatarId, currentName, chatId } = participant
+    const currentKeys = participant.currentKeys ?? (await keysOnSeats(this.db, avatarDid))
     const hotPublicKey = currentKeys?.hotPublicKey
     const start = {
       ...options,
