@@ -11,6 +11,7 @@ import {
   untilRow,
 } from '@test/support/files/file-members'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import type { FilesToSend } from '@/client/contract/commands'
 import { LocalClient } from '@/client/local/local-client'
 import {
@@ -19,6 +20,7 @@ import {
   partLinksOf,
   withFullFileInfoRef,
 } from '@/protocol/events/file-info'
+import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { DiskFullError } from '@/storage/chunk-store'
 
 const contractOf = (client: ChatClient) =>
@@ -44,6 +46,19 @@ const messageWithFiles = (client: ChatClient, chat: string) =>
     expect(message).toBeDefined()
     return message!
   })
+
+test('files wait while the keys are locked, and leave once they are unlocked', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { coldKeys: cold, hotKeys: hot } = anna.service.keys
+  await cold.changePassword!(anna.avatar.id, DEFAULT_PASSWORD, 'tulip')
+  await hot.adoptVaultSalt(anna.avatar.id, 'tulip')
+  await cold.lock!()
+  const ids = await send(anna, { chat, attachments: [attachment(randomFile(10))] })
+  await sleep(1000)
+  expect(anna.service.sendingRows.rows(chat)).toMatchObject([{ id: ids[0], phase: 'queued' }])
+  await cold.unlock!(anna.avatar.id, 'tulip')
+  expect(await messageWithFiles(boris, chat)).toMatchObject({ fileRefs: ids })
+})
 
 test.each([
   { encryptionMode: 'basic', inviteMode: 'open' },

@@ -1,8 +1,10 @@
 import { errorMessageOf } from '@/base/errors'
+import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
+import { type HotKeyAccess, HotKeyLockedError } from '@/keys/identity/key-access'
 import type { InfoReference } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
@@ -70,6 +72,7 @@ async function runFileSend(
   entries: readonly BatchEntry[],
 ): Promise<void> {
   const { chatId, text = '', voice } = request
+  await whenKeysOpen(context, chatId)
   const sent = await sendEach(context, service, request, entries)
   await describeBatchParts(service, chatId, sent)
   const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
@@ -85,6 +88,23 @@ async function runFileSend(
     console.error('[ChatService] Сообщение с вложениями не ушло:', error)
   }
 }
+
+/** Files wait like texts until the user has entered the password of the keys. */
+async function whenKeysOpen(
+  { identities, keys }: Pick<ChatContext, 'identities' | 'keys'>,
+  chatId: string,
+): Promise<void> {
+  const sender = await identities.findSpeaker(chatId)
+  while (sender && (await isLocked(keys.hotKeys, sender.id))) await sleep(UNLOCK_CHECK_MS)
+}
+
+const UNLOCK_CHECK_MS = 500
+
+const isLocked = (hotKeys: Pick<HotKeyAccess, 'signData'>, avatarId: string): Promise<boolean> =>
+  hotKeys.signData(avatarId, '').then(
+    () => false,
+    (error: unknown) => error instanceof HotKeyLockedError,
+  )
 
 /** Sends the files one after another, and returns those that were announced. */
 async function sendEach(

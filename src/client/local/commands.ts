@@ -299,6 +299,8 @@ const COMMANDS: CommandRunners<CommandName> = {
         !(await chats.db.chats.get(params.chat as string)) &&
         refusal('not-found', 'Такого чата нет')),
     run: async (to, params) => ({ fileIds: await to.sendFiles(params) }),
+    // The files of a share that has started the app wait until the services are up.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'file.info': withBackend('editFileInfo', {
     refuse: (params) => checkFileParams(params) || (!Array.isArray(params.info) && 'Нет описи'),

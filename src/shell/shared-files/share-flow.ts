@@ -3,6 +3,7 @@ import { isAccountFileName, isAccountFileText } from '@/account/file/account-fil
 import { ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { logError } from '@/base/errors'
+import { nodeFacade } from '@/client/node/current-node'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
@@ -12,6 +13,7 @@ import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
 import { showOutcome } from '../dialogs/toast'
 import { navigate } from '../navigation'
+import { unlockAnswered } from '../unlock-prompt'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
 
 /** The largest file that is read to find out whether it is an account file. */
@@ -124,6 +126,8 @@ async function importShared(file: SharedFile): Promise<void> {
 
 /** A second share replaces the files that still wait for a chat. */
 async function openPicker(files: readonly SharedFile[]): Promise<void> {
+  // Nothing can be sent before, and the picker would lie above the question.
+  if (!nodeFacade()) await unlockAnswered.when()
   const replaced = pending.value
   pending.value = files
   chatsOffered.value = chatsToSendTo().map(({ id, title }) => ({ id, name: title || id }))
