@@ -4,6 +4,8 @@ import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, sha256, twoMembers, untilRow } from '@test/support/files/file-members'
 import { untilQuiet } from '@test/support/chat/group'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
+import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
 import { buildStickerPackEnvelope } from '@/protocol/events/builders'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
@@ -80,6 +82,21 @@ test('a pack travels with its stickers, also from somebody who has only installe
   await boris.service.sendStickerMessage(packChatId, known!.stickers[3]!.id, other)
   await install(clara, (await untilSticker(clara, other)).stickerMeta)
   await untilPack(clara, packChatId, 'Wild cats', 4)
+})
+
+test('an edit is signed by the identity that made the pack, and a failed one changes nothing', async () => {
+  const { anna } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  const work = await makeIdentity(anna.db, 'work', anna.service.keys.keyStore)
+  await switchIdentity(anna.service, work)
+  const keepStickerIds = pack.stickers.slice(1).map(({ id }) => id)
+  await packsOf(anna).updatePack({ packChatId, keepStickerIds, name: 'Dogs', newStickers: [] })
+  await untilPack(anna, packChatId, 'Dogs', 1)
+
+  vi.spyOn(anna.service.collections, 'write').mockRejectedValueOnce(new Error('refused'))
+  const edit = { packChatId, keepStickerIds, name: 'Birds', newStickers: [picture()] }
+  await expect(packsOf(anna).updatePack(edit)).rejects.toThrow('refused')
+  await untilPack(anna, packChatId, 'Dogs', 1)
 })
 
 test('an uninstalled pack stays away until it is installed again, and then has missed nothing', async () => {

@@ -86,7 +86,7 @@ export async function updatePack(
 ): Promise<InstalledPack> {
   const pack = await getPack(deps, packChatId)
   if (!pack) throw new Error('Pack not found')
-  const did = deps.getCurrentDid()
+  const did = await deps.getDidIn(packChatId)
   if (!did) throw new Error('набор наклеек: своя личность ещё не прочитана — правка не сохранена')
   if (did !== pack.creatorDid) throw new Error('Only the pack creator can edit')
 
@@ -101,7 +101,16 @@ export async function updatePack(
 
   const content = contentOf(name, [...kept, ...added])
   const previous = pack.stickers.map(({ fileId }) => fileId)
-  await publishPack(deps, pack, content, previous)
+  try {
+    await publishPack(deps, pack, content, previous)
+  } catch (error) {
+    // The manifest may be out already, and would put the new name beside the old stickers.
+    const fileIds = added.map(({ fileId }) => fileId)
+    await publishPack(deps, pack, contentOf(pack.name, pack.stickers), fileIds).catch(
+      logError('[StickerPackService] A failed edit was not taken back:'),
+    )
+    throw error
+  }
   const changes = { ...content, updatedAt: new Date(), pendingManifest: undefined }
   await deps.db.stickerPacks.update(packChatId, changes)
   console.log(`[StickerPackService] Pack "${name}" updated: ${total} stickers`)
