@@ -11,6 +11,7 @@ import type {
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
+import { useContacts } from './contacts'
 import { type ParticipantView, participantView } from './participant-view'
 
 export type { ParticipantView }
@@ -27,6 +28,7 @@ export const useParticipantsStore = defineStore('participants', () =>
 export function setUpParticipants(contract: ContractClient) {
   const currentChatId = shallowRef<string | null>(null)
   const searchQuery = shallowRef('')
+  const { nicknames } = useContacts()
   const members = shallowRef(NO_MEMBERS)
   const presence = shallowRef<ReadonlyMap<string, PresenceEntry>>(new Map())
   /** While no relay serves the chat, the last known presence is out of date. */
@@ -89,7 +91,10 @@ export function setUpParticipants(contract: ContractClient) {
     if (!searchQuery.value.trim()) return participants.value
     const wanted = searchQuery.value.toLowerCase()
     return participants.value.filter(({ currentName, avatarDid }) =>
-      [currentName, avatarDid].some((text) => text.toLowerCase().includes(wanted)),
+      // The row shows the nickname, and the name beside it.
+      [currentName, avatarDid, nicknames.value.get(avatarDid)].some((text) =>
+        text?.toLowerCase().includes(wanted),
+      ),
     )
   })
 
