@@ -1,10 +1,16 @@
-/** Returns the number of distinct chats that each identity is bound to, by identity id. */
-export function chatCountsByAvatar(
-  bindings: readonly { avatarId?: string; chatId?: string }[],
-): Map<string, number> {
-  const chats = new Map<string, Set<string>>()
-  for (const { avatarId, chatId } of bindings)
-    if (avatarId && chatId)
-      chats.set(avatarId, (chats.get(avatarId) ?? new Set<string>()).add(chatId))
-  return new Map([...chats].map(([avatarId, { size }]) => [avatarId, size]))
+import { currentIdentity } from '@/account/current-user'
+import { db } from '@/storage/database'
+
+/** Returns how many of the chats each identity takes part in, by identity id. */
+export async function chatCountsByAvatar(
+  chats: readonly { id: string }[],
+): Promise<Map<string, number>> {
+  // With a local node, the page stores no chats, and there is one identity.
+  const stored = await db.chats.bulkGet(chats.map(({ id }) => id))
+  const counts = new Map<string, number>()
+  for (const chat of stored) {
+    const avatarId = chat?.participantAvatarId || currentIdentity()?.id
+    if (avatarId) counts.set(avatarId, (counts.get(avatarId) ?? 0) + 1)
+  }
+  return counts
 }
