@@ -16,7 +16,12 @@ import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
-import { askForPassword, silentPrompt, unlockPrompt } from '@/shell/unlock-prompt'
+import {
+  askForPassword,
+  silentPrompt,
+  unlockAnswered,
+  withdrawablePrompt,
+} from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { startAccount } from './account-wiring'
 import './engine-wiring'
@@ -81,22 +86,36 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
  * but can unlock them from the main screen.
  */
 async function keepKeysUnlocked(avatarId: string): Promise<void> {
-  let isAsking = false
-  async function unlock(prompt = unlockPrompt): Promise<void> {
-    if (isAsking) return
-    isAsking = true
+  const unlockBy = (prompt: UnlockPromptDeps) =>
+    unlockKeys(currentIdentity()?.id ?? avatarId, prompt)
+  /** Withdraws the question while it is open. */
+  let question: AbortController | undefined
+  async function ask(): Promise<void> {
+    if (question) return
+    question = new AbortController()
     try {
-      const isUnlocked = await unlockKeys(currentIdentity()?.id ?? avatarId, prompt)
-      askForPassword.value = isUnlocked ? undefined : () => void unlock()
+      const isUnlocked =
+        (await unlockBy(withdrawablePrompt(question.signal))) || (await unlockBy(silentPrompt))
+      askForPassword.value = isUnlocked ? undefined : () => void ask()
     } finally {
-      isAsking = false
+      question = undefined
     }
   }
-  await unlock()
-  // Another tab may give the keys a password, and this one could no longer sign without it.
-  watchTable('coldKeys', () => askForPassword.value ?? void unlock(), db.name)
+  await ask()
+  unlockAnswered.set(true)
+
+  // Another tab may give the keys a password, and this one could no longer sign without it. Or it takes
+  // the password away, and there is nothing to ask any more.
+  async function check(): Promise<void> {
+    if (await unlockBy(silentPrompt)) {
+      askForPassword.value = undefined
+      question?.abort()
+    } else if (!askForPassword.value) await ask()
+  }
+  const checkNow = () => void check().catch(logError('[App] Key password not checked:'))
+  watchTable('coldKeys', checkNow, db.name)
   // The password may also be typed elsewhere, as for the import of an account.
-  getKeyStore().onOpened(() => askForPassword.value && void unlock(silentPrompt))
+  getKeyStore().onOpened(() => askForPassword.value && checkNow())
 }
 
 /** A user who declines to unlock the keys is not asked again for the mailbox key. */

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { ValueLatch } from '@/base/latch'
 import { translate } from '@/locales'
 import { confirmDialog } from './dialogs/dialog-queue'
 import { showToast } from './dialogs/toast'
@@ -11,12 +12,22 @@ export const unlockPrompt: UnlockPromptDeps = {
   toast: showToast,
 }
 
+/** Like `unlockPrompt`, but the question disappears when it has become pointless. */
+export const withdrawablePrompt = (withdrawal: AbortSignal): UnlockPromptDeps => ({
+  ...unlockPrompt,
+  present: (dialog) => confirmDialog.present({ ...dialog, outlivesScreen: true, withdrawal }),
+  toast: (options) => withdrawal.aborted || showToast(options),
+})
+
 /** Declines at once. Only finds out whether the keys need a password. */
 export const silentPrompt: UnlockPromptDeps = {
   t: translate,
   present: async () => ({}),
   toast: () => {},
 }
+
+/** Is set once the user has answered the question for the password at the start, or needed none. */
+export const unlockAnswered = new ValueLatch<true>()
 
 /** Asks for the password again. Undefined unless the user has left the keys locked. */
 export const askForPassword = shallowRef<() => void>()

@@ -48,8 +48,9 @@ export async function dropColdKeyPassword(whileBusy: WhileBusy): Promise<void> {
     inputs: [currentPasswordInput()],
     buttons: [
       { text: t('common.cancel'), role: 'cancel' },
-      { text: t('common.save'), role: 'destructive' },
+      { text: title, role: 'destructive' },
     ],
+    defaultRole: 'destructive',
     testId: 'coldkey-password-dialog',
   })
   if (role !== 'destructive') return

@@ -51,8 +51,10 @@ export interface ConfirmDialogOptions {
   checkboxes?: DialogCheckbox[]
   buttons?: (DialogButton | string)[]
   verticalButtons?: boolean
-  /** Pressing Enter outside the fields triggers the first button with this role. */
+  /** Pressing Enter triggers the first button with this role. In a field, the default is "confirm". */
   defaultRole?: string
+  /** Closes the dialog when the question has become pointless. The answer's role is then "backdrop". */
+  withdrawal?: AbortSignal
   /** Keeps the dialog open when the URL changes. For questions that concern no screen or chat. */
   outlivesScreen?: boolean
   testId?: string
