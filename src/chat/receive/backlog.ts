@@ -1,6 +1,7 @@
 import { Dexie } from 'dexie'
 import { logError } from '@/base/errors'
 import type { ChatDatabase } from '@/storage/database'
+import { MAX_UNVERIFIED_EVENTS } from '@/sync/exchange/answer-trust'
 import type { ChatContext } from '../chat-context'
 import { restoreKeyEpochs } from '../rotation/epochs'
 import { applyEventSlices } from './history'
@@ -62,7 +63,7 @@ async function pendingIds(db: ChatDatabase, chatId: string) {
 const sweptAtStart = new WeakSet<ChatContext>()
 
 /** How long an event is kept that cannot be verified. Until then, each start tries it again. */
-const UNVERIFIED_KEPT_MS = 7 * 24 * 3600 * 1000
+const UNVERIFIED_KEPT_MS = 30 * 24 * 3600 * 1000
 
 /** Applies the pending events of all chats. Runs once per context; later calls do nothing. */
 export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
@@ -74,7 +75,8 @@ export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
     await materializeBacklog(context, chatId).catch(
       logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`),
     )
-  await context.db.dropUnverifiedEvents(Date.now() - UNVERIFIED_KEPT_MS)
+  const since = Date.now() - UNVERIFIED_KEPT_MS
+  await context.db.dropUnverifiedEvents({ keep: MAX_UNVERIFIED_EVENTS, since })
   if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
 }
 

@@ -198,13 +198,14 @@ test('lastReceivedAt returns the time of the newest synced event that is not in 
   expect(await lastReceivedAt(db, 'dev:x:2')).toBeNull()
 })
 
-test('dropUnverifiedEvents deletes old events that failed verification, but no others', async () => {
+test('dropUnverifiedEvents deletes old and surplus events that failed verification, but no others', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const pending = (id: string, day: number, rest?: Partial<RawEventRow>) =>
     event(id, '2024-05-01', { materialized: false, syncedAt: new Date(day), ...rest })
   const failed = [
     pending('old', 1),
     pending('new', 3),
+    pending('newer', 4),
     pending('join', 1, { streamType: 'membership' }),
     pending('applied elsewhere', 1, { materialized: true }),
   ]
@@ -213,10 +214,13 @@ test('dropUnverifiedEvents deletes old events that failed verification, but no o
   for (const row of failed) db.unverifiedEvents.add(row)
   db.unverifiedEvents.add(unseated, true)
 
-  await dropUnverifiedEvents(db, 2)
   const left = () => db.rawEvents.toCollection().primaryKeys()
-  expect(await left()).toEqual(['applied elsewhere', 'join', 'new', 'own', 'unseated'])
+  const others = ['applied elsewhere', 'join', 'own', 'unseated']
+  await dropUnverifiedEvents(db, { keep: 3, since: 2 })
+  expect(await left()).toEqual([...others, 'new', 'newer'].sort())
   expect(db.unverifiedEvents.isRefused('old')).toBe(true)
+  await dropUnverifiedEvents(db, { keep: 1 })
+  expect(await left()).toEqual([...others, 'newer'].sort())
   await dropUnverifiedEvents(db)
-  expect(await left()).toEqual(['applied elsewhere', 'join', 'own', 'unseated'])
+  expect(await left()).toEqual(others)
 })

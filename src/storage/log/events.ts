@@ -5,6 +5,7 @@ import type { StreamType } from '@/protocol/types'
 import { bulkUpdateChunkCache, loadDayCounts, decrementChunkCache } from './day-counts'
 import type { ChatRow, RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
+import type { UnverifiedLimit } from './unverified-events'
 
 export const chatIsLeft = (chat: ChatRow | undefined): boolean =>
   ['leaving', 'departed'].includes(chat?.participation?.state ?? '')
@@ -186,11 +187,14 @@ export async function deleteRawEventsTracked(
 }
 
 /**
- * Deletes the events received before a time (ms) that nobody can vouch for. If one is real after all,
- * members offer it again.
+ * Deletes the events beyond a limit that nobody can vouch for. If one is real after all, members offer it
+ * again.
  */
-export async function dropUnverifiedEvents(db: ChatTables, before = Infinity): Promise<void> {
-  const ids = db.unverifiedEvents.receivedBefore(before)
+export async function dropUnverifiedEvents(
+  db: ChatTables,
+  limit: UnverifiedLimit = {},
+): Promise<void> {
+  const ids = db.unverifiedEvents.dispensable(limit)
   if (!ids.length) return
   await db.transaction('rw', db.rawEvents, db.chunkCache, async () => {
     const rows = await getEventsInGroups(db, ids)

@@ -17,6 +17,14 @@ interface Entry extends Pick<RawEventRow, 'chatId' | 'chunkId' | 'streamType'> {
   pausedUntil: number
 }
 
+/** Which of the events that failed verification may stay. By default, none. */
+export interface UnverifiedLimit {
+  /** How many in each chat. */
+  keep?: number
+  /** Only those received since then (ms). */
+  since?: number
+}
+
 /**
  * Tracks pending log rows that nobody can vouch for yet. Most could not be decrypted or verified:
  * anybody can forge such a row with the id of a real event, so it must not count as that event. Kept
@@ -98,13 +106,22 @@ export class UnverifiedEvents {
   }
 
   /**
-   * Returns the rows received before `time` (ms) that failed verification. Membership events are left
-   * out, because others may need them to accept a member.
+   * Returns the rows that failed verification, except the `keep` newest ones of each chat if they were
+   * received after `since` (ms). Membership events are left out, because others may need them to accept
+   * a member.
    */
-  receivedBefore(time: number): string[] {
-    return Array.from(this.#entries).flatMap(([id, { isSigned, receivedAt, streamType }]) =>
-      isSigned || streamType === 'membership' || receivedAt >= time ? [] : id,
+  dispensable({ keep = 0, since = 0 }: UnverifiedLimit): string[] {
+    const failed = [...this.#entries].filter(
+      ([, { isSigned, streamType }]) => !isSigned && streamType !== 'membership',
     )
+    failed.sort(([, a], [, b]) => b.receivedAt - a.receivedAt)
+    const kept = new Map<string, number>()
+    return failed.flatMap(([id, { chatId, receivedAt }]) => {
+      const count = kept.get(chatId) ?? 0
+      if (count >= keep || receivedAt < since) return id
+      kept.set(chatId, count + 1)
+      return []
+    })
   }
 
   /** Call after deleting rows. Their events are ignored for a while. */
