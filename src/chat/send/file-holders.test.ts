@@ -127,4 +127,28 @@ describe('through another chat', () => {
       await sha256(file),
     )
   })
+
+  test('a file that was forwarded twice is served by those who have it from its first chat', async () => {
+    const relay = await testRelay()
+    const [anna, boris, clara, dora] = [
+      await ChatClient.named('anna', relay),
+      await ChatClient.named('boris', relay),
+      await ChatClient.named('clara', relay),
+      await ChatClient.named('dora', relay),
+    ]
+    const first = await chatOf([anna, boris])
+    const second = await chatOf([boris, clara])
+    const third = await chatOf([clara, boris, dora])
+    const file = randomFile(1_000)
+    const id = await filesOf(anna).sendFile(first, file)
+    await untilRow(boris, id)
+    await filesOf(boris).ensureFile(id, first)
+    const secondId = await filesOf(boris).reannounceFile(id, first, second)
+    await untilRow(clara, secondId)
+    await filesOf(clara).ensureFile(secondId, second)
+    const thirdId = await filesOf(clara).reannounceFile(secondId, second, third)
+    await Promise.all([untilRow(dora, thirdId), untilRow(boris, thirdId)])
+    relay.client('clara').cut({ outMs: 600_000 })
+    expect(await sha256(await filesOf(dora).downloadFile(thirdId, third))).toBe(await sha256(file))
+  })
 })

@@ -1,4 +1,4 @@
-import type { ChunkChatsRow, FileMetadataRow } from '@/storage/schema'
+import type { FileMetadataRow } from '@/storage/schema'
 import type { FileServiceDeps } from './deps'
 import { STICKER_NAME } from './file-rows'
 
@@ -6,8 +6,9 @@ type Deps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'>
 
 /**
  * Returns those of the chunks that we may pass on as parts of this file, in its chat. If we have them
- * from another chat, whoever announced the file here must be able to read that one too. Otherwise a
- * removed member, who still knows a file's description, could announce it elsewhere and fetch it.
+ * from another chat, the file must have been shared from there to here, perhaps through further chats.
+ * Otherwise a removed member, who still knows a file's description, could announce it elsewhere and
+ * fetch it.
  */
 export async function passableChunks(
   deps: Deps,
@@ -23,16 +24,16 @@ export async function passableChunks(
   const rows = await chunkChats.bulkGet(chunks)
   const foreign = rows.flatMap((row) => (row && !row.chats.includes(chatId) ? row : []))
   if (!foreign.length) return chunks
-  const readable = new Set<string>()
-  for (const source of new Set(foreign.flatMap(({ chats }) => chats)))
-    if (await deps.mayRead(senderDid, source)) readable.add(source)
-  const isSticker = await stickerTest(deps, file)
-  const isShared = (row: ChunkChatsRow) =>
-    row.chats.some((source) => readable.has(source)) || isSticker(row)
+  const copies = await findCopies(deps, file)
+  // A file's chunks usually come from the same chats.
+  const verdicts = new Map<string, boolean>()
+  for (const { chats } of foreign)
+    if (!verdicts.has(chats.join()))
+      verdicts.set(chats.join(), await isSharedFrom(deps, chats, file, copies))
 
   // Recorded, because the sender may leave the other chat later.
-  const shared = foreign.filter(isShared).map((row) => ({ ...row, chats: [...row.chats, chatId] }))
-  await chunkChats.bulkPut(shared)
+  const shared = foreign.filter(({ chats }) => verdicts.get(chats.join()))
+  await chunkChats.bulkPut(shared.map((row) => ({ ...row, chats: [...row.chats, chatId] })))
   const refused = new Set(foreign.map(({ hash }) => hash))
   for (const { hash } of shared) refused.delete(hash)
   return chunks.filter((hash) => !refused.has(hash))
@@ -41,13 +42,35 @@ export async function passableChunks(
 /** Bounds the rows to read, because anybody can announce any number of files under one root hash. */
 const MAX_COPIES = 50
 
-/** Recognises the chunks of stickers. Whoever gets a sticker may open its pack and pass it on. */
-async function stickerTest(
-  { db }: Deps,
-  { hash: rootHash }: FileMetadataRow,
-): Promise<(row: ChunkChatsRow) => boolean> {
-  const copies = await db.fileMetadata.where({ hash: rootHash }).limit(MAX_COPIES).toArray()
-  const stickers = copies.filter(({ name }) => name.startsWith(STICKER_NAME))
-  return ({ hash, chats }) =>
-    stickers.some(({ chatId, chunks }) => chats.includes(chatId) && chunks.includes(hash))
+/** Returns the announcements of the same chunks, in any chat. */
+async function findCopies({ db }: Deps, { hash, chunks }: FileMetadataRow) {
+  const copies = await db.fileMetadata.where({ hash }).limit(MAX_COPIES).toArray()
+  const list = chunks.join()
+  return copies.filter((copy) => !copy.isDeleted && copy.chunks.join() === list)
+}
+
+/**
+ * Whether the file was shared from one of the chats to its own. Each step is an announcement by
+ * ourselves, or by somebody who can read a chat that the steps before have reached.
+ */
+async function isSharedFrom(
+  { mayRead }: Deps,
+  chats: readonly string[],
+  file: FileMetadataRow,
+  copies: readonly FileMetadataRow[],
+): Promise<boolean> {
+  // Whoever gets a sticker may open its pack and pass it on.
+  if (copies.some(({ chatId, name }) => name.startsWith(STICKER_NAME) && chats.includes(chatId)))
+    return true
+  const ways = new Set([file, ...copies])
+  // Grows while it is read.
+  const reached = new Set(chats)
+  for (const source of reached)
+    for (const { chatId, senderDid, eventId } of ways) {
+      if (reached.has(chatId)) continue
+      const isOwn = Boolean(senderDid) && !eventId
+      if (isOwn || (await mayRead(senderDid, source))) reached.add(chatId)
+      if (reached.has(file.chatId)) return true
+    }
+  return false
 }
