@@ -23,19 +23,19 @@ export function fileChunksOf(db: ChatTables): ChunkStore {
   return store
 }
 
-/** Makes a store record the chat that each chunk comes from, on whichever disk it keeps them. */
+/**
+ * Makes a store record the chats that each chunk comes from, on whichever disk it keeps them. The record
+ * outlives an eviction: if the chunk is then fetched in another chat, the first one may still get it.
+ */
 function recordingChats(store: ChunkStore, { chunkChats }: ChatTables): ChunkStore {
   const put = store.put.bind(store)
-  const remove = store.delete.bind(store)
   return Object.assign(store, {
     async put(hash: string, bytes: Bytes, chatId?: string): Promise<void> {
+      const chats = (chatId && (await chunkChats.get(hash))?.chats) || []
       // Without a record, the chunk would count as one of an older version, which any chat may get.
-      if (chatId) await chunkChats.put({ hash, chats: [chatId] }).catch(rethrowQuotaError(hash))
+      if (chatId && !chats.includes(chatId))
+        await chunkChats.put({ hash, chats: [...chats, chatId] }).catch(rethrowQuotaError(hash))
       await put(hash, bytes, chatId)
-    },
-    async delete(hashes: readonly string[]): Promise<void> {
-      await remove(hashes)
-      if (hashes.length) await chunkChats.bulkDelete([...hashes])
     },
   })
 }

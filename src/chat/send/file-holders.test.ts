@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
+import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 
 /** Anna has sent a file of six chunks, and Clara has fetched it. Boris has only its announcement. */
@@ -150,5 +151,27 @@ describe('through another chat', () => {
     await Promise.all([untilRow(dora, thirdId), untilRow(boris, thirdId)])
     relay.client('clara').cut({ outMs: 600_000 })
     expect(await sha256(await filesOf(dora).downloadFile(thirdId, third))).toBe(await sha256(file))
+  })
+
+  test('a file is still served in its first chat after it was evicted, and fetched in the second', async () => {
+    const relay = await testRelay()
+    const named = (name: string) => ChatClient.named(name, relay)
+    const [anna, boris] = [await named('anna'), await named('boris')]
+    const [clara, dora] = [await named('clara'), await named('dora')]
+    const first = await chatOf([anna, boris, dora])
+    const second = await chatOf([boris, clara])
+    const file = randomFile(1_000)
+    const id = await filesOf(anna).sendFile(first, file)
+    await Promise.all([untilRow(boris, id), untilRow(dora, id)])
+    await filesOf(boris).ensureFile(id, first)
+    const copyId = await filesOf(boris).reannounceFile(id, first, second)
+    await untilRow(clara, copyId)
+    await filesOf(clara).ensureFile(copyId, second)
+
+    relay.client('anna').cut({ outMs: 600_000 })
+    await new MediaStorageUsage(boris.db).clearAllCache()
+    await untilRow(boris, copyId, { downloadStatus: 'none' })
+    await filesOf(boris).ensureFile(copyId, second)
+    expect(await sha256(await filesOf(dora).downloadFile(id, first))).toBe(await sha256(file))
   })
 })

@@ -70,5 +70,7 @@ export async function dropUnusedChunks(
     .each(({ id, chunks, isDeleted }) => {
       if (!isDeleted && id !== ignoredFileId) for (const hash of chunks) unused.delete(hash)
     })
-  await db.fileChunks.delete([...unused].filter(isUnpinned))
+  const dropped = [...unused].filter(isUnpinned)
+  await db.fileChunks.delete(dropped)
+  await db.chunkChats.bulkDelete(dropped)
 }

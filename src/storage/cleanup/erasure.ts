@@ -141,8 +141,14 @@ export async function clearChatData(
     return unusedChunks(db, files)
   })
   if (keepChatRecord) emitChatsNeedRecount([chatId])
-  if (unused.length) await fileChunksOf(db).delete(unused)
+  await deleteChunks(db, unused)
   invalidateChatFacts(chatId)
+}
+
+async function deleteChunks(db: ChatTables, unused: readonly string[]): Promise<void> {
+  if (!unused.length) return
+  await fileChunksOf(db).delete(unused)
+  await db.chunkChats.bulkDelete([...unused])
 }
 
 async function deleteFolderLinks(db: ChatTables, chatId: string): Promise<void> {
@@ -222,7 +228,7 @@ export async function eraseChatBefore(
     return unusedChunks(db, files)
   })
   if (counts.messages) emitChatsNeedRecount([chatId])
-  if (unused.length) await fileChunksOf(db).delete(unused)
+  await deleteChunks(db, unused)
   return { ...counts, blobs: unused.length }
 }
 
