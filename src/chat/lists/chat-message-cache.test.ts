@@ -127,6 +127,8 @@ test('shows an outgoing message until a window contains it, and then only what w
   expect(ids(list)).toBe('10 20')
   list.applyWindow([row(5)], middle)
   expect(ids(list)).toBe('5 20')
+  list.applyWindow([row(5), row(6)], { ...middle, hasMoved: true })
+  expect(ids(list)).toBe('5 6')
 
   list.applyWindow([row(10), row(20)], newest)
   list.applyWindow([row(10)], newest)

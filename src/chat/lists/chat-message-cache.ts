@@ -29,6 +29,8 @@ export interface ListBounds {
 /** Describes a window: the range of stored messages that was read from the database. */
 export interface WindowBounds extends Omit<ListBounds, 'max'> {
   max?: number
+  /** Whether the user has moved the window to another part of the history. */
+  hasMoved?: boolean
 }
 
 /**
@@ -124,10 +126,10 @@ export class ChatMessageCache {
   /**
    * Replaces the list with a window of stored history, and applies the user's changes that it does
    * not contain yet. Outgoing messages older than the window are dropped until a window reaches
-   * them.
+   * them, and so are sent ones that are newer, once the user has moved on.
    */
   applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
-    const { newerBeyond, max = this.#bounds?.max ?? LIST_DEFAULT_MAX } = window
+    const { newerBeyond, hasMoved, max = this.#bounds?.max ?? LIST_DEFAULT_MAX } = window
     const before = this.#rows
     const held = this.#renewed(rows.map((row) => this.#withOwnChanges(row)))
     sortByOrderKey(held)
@@ -138,8 +140,10 @@ export class ChatMessageCache {
     for (const { id, status, isDeleted } of rows)
       if (status !== 'pending' || isDeleted) this.#own.delete(id)
     const ids = new Set(rows.map(({ id }) => id))
+    const isLeftBehind = ({ status }: MessageRow) => newerBeyond && hasMoved && status !== 'pending'
     const own = before.filter(
-      (row) => this.#own.has(row.id) && !ids.has(row.id) && orderKeyOf(row) > start,
+      (row) =>
+        this.#own.has(row.id) && !ids.has(row.id) && orderKeyOf(row) > start && !isLeftBehind(row),
     )
     this.#rows = [...held, ...own]
     this.#sort()

@@ -202,6 +202,20 @@ it('keeps the visible row when more live messages arrive than the list holds', a
   expect(page.list.bounds?.newerBeyond).toBe(true)
 })
 
+it('lists a reply below old messages until the user reads on from there', async () => {
+  const page = await shownChat(numbers(1, 1000))
+  page.anchorTimelineWindow(idOf(300))
+  await page.settle()
+  page.list.insert({ ...rowOf(1001), status: 'pending' })
+  page.list.update(idOf(1001), { status: 'sent' })
+  page.chat.history = numbers(1, 1001)
+  await page.pushHistory()
+  expect(page.keys()).toEqual([...numbers(290, 310), 1001])
+  page.growPaneWindow(idOf(310))
+  await page.settle()
+  expect(page.keys()).toEqual(numbers(240, 360))
+})
+
 it('keeps the newest row if the user goes there before the window has moved', async () => {
   const page = await shownChat(numbers(1, 20))
   const { chatViewLanes } = page.state

@@ -236,7 +236,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     const isOpening = isFirst && kind === 'opening'
     const verdict = judge(value, isFirst && kind)
     if (verdict.show) {
-      show(value)
+      show(value, isFirst)
       shown = { window, rows: value.messages }
       const { win, intent } = request.value
       answer.value = { chatId, win, intent }
@@ -275,12 +275,12 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     return 'superseded'
   }
 
-  function show(value: TimelineValue): void {
+  function show(value: TimelineValue, hasMoved: boolean): void {
     // Before the rows are drawn, so that they are drawn with their files.
     if (value.files) nodeFiles()?.seedRows(chatId, value.files)
     const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
-    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX }
+    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, hasMoved }
     lists.getOrCreate(chatId).applyWindow(messages, bounds)
     const isCounted = filling && done !== undefined && total !== undefined
     edges.setFill(chatId, isCounted ? { done, total } : undefined)

@@ -81,11 +81,12 @@ export function useTimelineWindowLoader(timeline: Timeline) {
   async function loadNewer(placer: WindowMoveOrigin = 'автоматика'): Promise<void> {
     if (loadingNewer.value || !hasNewer.value) return
     loadingNewer.value = true
-    const before = list.value.at(-1)?.id ?? ''
+    // The last row may be the user's own and not sent yet. It stays the last one, whatever is loaded.
+    const before = state()
     try {
-      await loadBeyond(before, placer)
+      await loadBeyond(list.value.at(-1)?.id ?? '', placer)
     } finally {
-      if (before === list.value.at(-1)?.id) exhausted.value = { newer: state() }
+      if (before === state()) exhausted.value = { newer: before }
       loadingNewer.value = false
     }
   }
