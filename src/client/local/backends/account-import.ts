@@ -138,6 +138,8 @@ async function catchUp(
 /** Needed only if the file has no keys of the sync chat. */
 async function joinSyncChat(chats: ChatService, link: string, identity: AvatarRow): Promise<void> {
   const invite = await parseInviteLink(chats, link, undefined, identity.did)
+  // An old file leads to the chat that the account used at that time.
+  if (invite.chatId !== (await knownSyncChat(chats.db))) return
   await joinChatWithInvite(chats, invite, identity, { imported: true })
   await chats.db.chats.update(invite.chatId, { isSystem: true })
 }
