@@ -101,9 +101,6 @@ async function keepKeysUnlocked(avatarId: string): Promise<void> {
       question = undefined
     }
   }
-  await ask()
-  unlockAnswered.set(true)
-
   // Another tab may give the keys a password, and this one could no longer sign without it. Or it takes
   // the password away, and there is nothing to ask any more.
   async function check(): Promise<void> {
@@ -116,6 +113,9 @@ async function keepKeysUnlocked(avatarId: string): Promise<void> {
   watchTable('coldKeys', checkNow, db.name)
   // The password may also be typed elsewhere, as for the import of an account.
   getKeyStore().onOpened(() => askForPassword.value && checkNow())
+
+  await ask()
+  unlockAnswered.set(true)
 }
 
 /** A user who declines to unlock the keys is not asked again for the mailbox key. */

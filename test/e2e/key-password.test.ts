@@ -47,6 +47,18 @@ test('a key password is asked in every tab, and the backup made with it restores
   await otherTab.getByTestId('message-input').fill('Signed again')
   await otherTab.keyboard.press('Enter')
 
+  // A question for a password that is gone closes by itself.
+  await otherTab.reload()
+  await otherTab.getByTestId('key-unlock-dialog').waitFor()
+  await anna.see('coldkey-password-drop-button').click()
+  await anna.see('confirm-dialog-buttons').getByText('Remove password').click()
+  await anna.see('confirm-dialog-input-current').fill(PASSWORD)
+  await anna.page.keyboard.press('Enter')
+  await anna.page.getByText('Password removed').waitFor()
+  await otherTab.getByTestId('key-unlock-dialog').waitFor({ state: 'hidden' })
+  await otherTab.getByTestId('message-input').waitFor()
+  expect(await otherTab.getByTestId('keys-locked').count()).toBe(0)
+
   // The invite is still there after the import, and leads to the restored chat.
   const phone = await visitor('Anna phone', PHONE)
   await phone.openInvite(link)

@@ -115,6 +115,29 @@ test('Back closes what covers the page, then leaves the screen, then the app', a
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
 })
 
+test('a file of another app waits for the password of the keys', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const shell = await enterPhone(anna)
+  await anna.page.goto('/profile/security')
+  await anna.see('coldkey-password-button').click()
+  for (const field of ['next', 'confirm'])
+    await anna.see(`confirm-dialog-input-${field}`).fill('tulips and roses')
+  await anna.page.keyboard.press('Enter')
+  await anna.page.getByText('locked with your password').waitFor()
+
+  await anna.page.goto('/')
+  await anna.see('key-unlock-dialog').waitFor()
+  await shell.phone.share([
+    { name: 'plan.bin', mime: 'application/octet-stream', bytes: randomBytes(3000) },
+  ])
+  await anna.page.waitForTimeout(1000)
+  expect(await anna.see('shared-files-chat-selector').isVisible()).toBe(false)
+  await anna.see('confirm-dialog-input-password').fill('tulips and roses')
+  await anna.page.keyboard.press('Enter')
+  await anna.see('shared-files-chat-selector').getByText('Tea').click()
+  await boris.page.getByText('plan.bin').waitFor()
+})
+
 test('files of other apps reach a chat, and their copies are deleted', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const shell = await enterPhone(anna)
