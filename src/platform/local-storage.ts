@@ -28,3 +28,13 @@ export function readLocalStorageJson(key: string): unknown {
     return null
   }
 }
+
+/** Returns the stored keys that start with the prefix. */
+export function localStorageKeys(prefix: string): string[] {
+  try {
+    const keys = Array.from(localStorage, (_, index) => localStorage.key(index) ?? '')
+    return keys.filter((key) => key.startsWith(prefix))
+  } catch {
+    return []
+  }
+}

@@ -10,6 +10,10 @@ beforeEach(() => {
     getItem: (key: string) => kept.get(key) ?? null,
     setItem,
     removeItem: (key: string) => kept.delete(key),
+    key: (index: number) => [...kept.keys()][index],
+    get length() {
+      return kept.size
+    },
   })
 })
 afterEach(() => {
@@ -44,31 +48,47 @@ it("persists each chat's draft, reply and edit across page loads", () => {
   expect(kept.size).toBe(0)
 })
 
-it('keeps a sent text until it is stored as a message, in case the page is left', async () => {
-  const drafts = createComposerDrafts()
+it('gives a text that was being sent to the next page, and to another tab only once its own is gone', async () => {
+  const page = createComposerDrafts()
   let store = () => {}
-  const sent = drafts.whileSending(
-    'tea',
-    'Hello',
-    () => new Promise<void>((done) => (store = done)),
-  )
-  expect(createComposerDrafts().draft('tea')).toBe('Hello')
-  drafts.setDraft('tea', 'How are')
-  expect(drafts.draft('tea')).toBe('How are')
+  const send = () => new Promise<void>((done) => (store = done))
+  const sent = page.whileSending('tea', 'Hello', send)
+  page.setDraft('tea', 'How are')
+  const [second, third] = [createComposerDrafts(), createComposerDrafts()]
+  const shown = async () => {
+    for (const each of [second, third]) each.entry('tea')
+    await vi.advanceTimersByTimeAsync(0)
+    return [second.draft('tea'), third.draft('tea')]
+  }
+  expect(await shown()).toEqual(['How are', 'How are'])
+
+  page.reset()
+  expect(await shown()).toEqual(['Hello\nHow are', 'How are'])
   expect(createComposerDrafts().draft('tea')).toBe('Hello\nHow are')
   store()
   await sent
-  expect(createComposerDrafts().draft('tea')).toBe('How are')
+  expect([...kept.keys()]).toEqual(['kiv-draft:tea', 'kiv-restored:tea'])
 })
 
-it('drops a restored text that turns out to have been sent, but none that the user writes again', () => {
+it('forgets a text once it is stored as a message', async () => {
+  const page = createComposerDrafts()
+  const sent = page.whileSending('tea', 'Hello', async () => {})
+  expect([...kept.values()].join()).toContain('Hello')
+  await sent
+  expect(kept.size).toBe(0)
+})
+
+it('drops a restored text that turns out to have been sent, but none that the user writes again', async () => {
   const sentAt = Date.now()
   const drafts = createComposerDrafts()
   void drafts.whileSending('tea', 'Hello', () => new Promise(() => {}))
   drafts.setDraft('tea', 'How are')
+  drafts.reset()
   const message = (content: string, at: number) => ({ content, ts: at * 1000 })
 
   const next = createComposerDrafts()
+  next.entry('tea')
+  await vi.advanceTimersByTimeAsync(0)
   next.dropSent('tea', [message('Hello', sentAt - 1)])
   expect(next.draft('tea')).toBe('Hello\nHow are')
   next.dropSent('tea', [message('Tea?', sentAt - 1), message('Hello', sentAt + 1)])

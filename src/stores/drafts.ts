@@ -1,6 +1,8 @@
 import { shallowReactive } from 'vue'
 import { writeLocalStorage, readLocalStorage, readLocalStorageJson } from '@/platform/local-storage'
 import type { MessageView } from '@/protocol/types'
+import { createDelayedWrites } from './delayed-writes'
+import { createTextsInFlight, type TextsInFlight } from './texts-in-flight'
 
 /** The message being replied to. */
 export interface ReplyTarget {
@@ -28,25 +30,16 @@ export interface ComposerEntry {
   editing: EditTarget | null
 }
 
-/**
- * Longer texts are saved only when typing pauses, because the cost of a write grows with its
- * length.
- */
-const LONG_TEXT = 16 * 1024
-const PAUSE_MS = 300
-
 /** Holds unsent composer contents per chat and persists them in localStorage. */
 export function createComposerDrafts() {
   const entries = new Map<string, ComposerEntry>()
-  /** Debounced writes of long texts, by storage key. */
-  const waiting = new Map<string, { text: () => string | undefined; timer: Timer }>()
-  /** Texts that left the field and are not stored as messages yet, by chat. */
-  const sending = new Map<string, string[]>()
+  const writes = createDelayedWrites()
+  const inFlight = createTextsInFlight(writes)
   /**
-   * The chats in which the last page was still sending when it was left, with the time when it began.
-   * Their restored drafts start with those texts. A chat is removed once its draft changes.
+   * The chats whose draft begins with texts that a closed tab was still sending, with the time when it
+   * began. A chat is removed once its draft changes.
    */
-  const interrupted = new Map<string, number>()
+  const restored = shallowReactive(new Map<string, number>())
 
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
@@ -56,55 +49,41 @@ export function createComposerDrafts() {
       ...readTargets(chat ? readLocalStorageJson(composerKey(chat)) : null),
     })
     entries.set(chat, read)
-    const since = Number(chat && readLocalStorage(sendingKey(chat)))
-    if (since) interrupted.set(chat, since)
+    const since = Number(chat && readLocalStorage(restoredKey(chat)))
+    if (since) restored.set(chat, since)
+    if (chat) inFlight.onAbandoned(chat, (abandoned) => restore(chat, abandoned))
     return read
   }
 
-  /**
-   * Saves a value, debounced if it is long. `text` is a callback because serializing is slow too.
-   */
-  function keep(key: string, length: number, text: () => string | undefined): void {
-    forget(key)
-    if (length <= LONG_TEXT) return writeLocalStorage(key, text())
-    waiting.set(key, { text, timer: setTimeout(() => write(key), PAUSE_MS) })
+  function restore(chat: string, { since, texts }: TextsInFlight): void {
+    setDraft(chat, [...texts, draft(chat)].filter((text) => text.trim()).join('\n'))
+    restored.set(chat, since)
+    writeLocalStorage(restoredKey(chat), String(since))
   }
 
-  function write(key: string): void {
-    const long = waiting.get(key)
-    forget(key)
-    if (long) writeLocalStorage(key, long.text())
+  function forgetRestored(chat: string): void {
+    if (restored.delete(chat)) writeLocalStorage(restoredKey(chat), undefined)
   }
 
-  function forget(key: string): void {
-    clearTimeout(waiting.get(key)?.timer)
-    waiting.delete(key)
-  }
-
-  const flush = (): void => {
-    for (const key of waiting.keys()) write(key)
-  }
-  globalThis.addEventListener?.('pagehide', flush)
+  const draft = (chat: string): string => entry(chat).draft
 
   function keepDraft(chat: string): void {
-    if (!chat) return
-    const texts = [...(sending.get(chat) ?? []), entry(chat).draft]
-    const length = texts.reduce((sum, text) => sum + text.length, 0)
-    keep(draftKey(chat), length, () => texts.filter((text) => text.trim()).join('\n') || undefined)
+    const text = draft(chat)
+    if (chat) writes.keep(draftKey(chat), text.length, () => (text.trim() ? text : undefined))
   }
 
   function keepTargets(chat: string): void {
     if (!chat) return
     const { replyTo, editing } = entry(chat)
     const text = () => (replyTo || editing ? JSON.stringify({ replyTo, editing }) : undefined)
-    keep(composerKey(chat), editing?.text.length ?? 0, text)
+    writes.keep(composerKey(chat), editing?.text.length ?? 0, text)
   }
 
   function setDraft(chat: string, text: string): void {
     if (entry(chat).draft === text) return
     entry(chat).draft = text
     keepDraft(chat)
-    if (interrupted.delete(chat)) writeLocalStorage(sendingKey(chat), undefined)
+    forgetRestored(chat)
   }
 
   function setReplyTo(chat: string, replyTo: ReplyTarget | null): void {
@@ -119,7 +98,7 @@ export function createComposerDrafts() {
 
   return {
     entry,
-    draft: (chat: string): string => entry(chat).draft,
+    draft,
     setDraft,
     replyTo: (chat: string): ReplyTarget | null => entry(chat).replyTo,
     setReplyTo,
@@ -132,39 +111,26 @@ export function createComposerDrafts() {
     },
 
     /** Keeps a sent text on disk until `send` ends, so that leaving the page does not lose it. */
-    async whileSending<Result>(
-      chat: string,
-      text: string,
-      send: () => Promise<Result>,
-    ): Promise<Result> {
-      const others = sending.get(chat) ?? []
-      sending.set(chat, [...others, text])
-      keepDraft(chat)
-      if (!others.length) writeLocalStorage(sendingKey(chat), String(Date.now()))
-      interrupted.delete(chat)
-      try {
-        return await send()
-      } finally {
-        const texts = [...(sending.get(chat) ?? [])]
-        texts.splice(texts.indexOf(text), 1)
-        sending.set(chat, texts)
-        keepDraft(chat)
-        if (!texts.length) writeLocalStorage(sendingKey(chat), undefined)
-      }
+    whileSending<Result>(chat: string, text: string, send: () => Promise<Result>): Promise<Result> {
+      forgetRestored(chat)
+      return inFlight.during(chat, text, send)
     },
+
+    /** Whether the draft begins with texts that a closed tab was still sending. Reactive. */
+    hasRestored: (chat: string): boolean => restored.has(chat),
 
     /**
      * Takes texts out of a restored draft that have turned up among the user's messages. A local node
      * sends them even if the page is left before it answers.
      */
     dropSent(chat: string, own: readonly Pick<MessageView, 'content' | 'ts'>[]): void {
-      let { draft } = entry(chat)
-      const since = interrupted.get(chat)
+      const since = restored.get(chat)
       if (since === undefined) return
+      let left = draft(chat)
       for (const { content, ts } of own)
-        if (ts >= since * 1000 && `${draft}\n`.startsWith(`${content}\n`))
-          draft = draft.slice(content.length + 1)
-      setDraft(chat, draft)
+        if (ts >= since * 1000 && `${left}\n`.startsWith(`${content}\n`))
+          left = left.slice(content.length + 1)
+      setDraft(chat, left)
     },
 
     clearAfterSend(chat: string): void {
@@ -176,25 +142,28 @@ export function createComposerDrafts() {
     /** Removes everything held for a chat that was deleted. */
     clear(chat: string): void {
       entries.delete(chat)
-      for (const key of [draftKey(chat), composerKey(chat), sendingKey(chat)]) {
-        forget(key)
-        writeLocalStorage(key, undefined)
-      }
+      forgetRestored(chat)
+      inFlight.clear(chat)
+      writes.remove(draftKey(chat))
+      writes.remove(composerKey(chat))
     },
 
-    /** Flushes pending writes and clears the in-memory state. Stored drafts remain. */
+    /**
+     * Flushes pending writes and clears the in-memory state, as if the page were left. Stored drafts
+     * remain.
+     */
     reset(): void {
-      flush()
+      writes.flush()
+      inFlight.abandon()
       entries.clear()
+      restored.clear()
     },
   }
 }
 
-type Timer = ReturnType<typeof setTimeout>
-
 const draftKey = (chat: string): string => `kiv-draft:${chat}`
 const composerKey = (chat: string): string => `kiv-composer:${chat}`
-const sendingKey = (chat: string): string => `kiv-sending:${chat}`
+const restoredKey = (chat: string): string => `kiv-restored:${chat}`
 
 function readTargets(saved: unknown): Pick<ComposerEntry, 'replyTo' | 'editing'> {
   const { replyTo, editing } = (saved ?? {}) as { replyTo?: unknown; editing?: unknown }

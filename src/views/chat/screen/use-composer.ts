@@ -123,8 +123,10 @@ export function useComposer(
 
   if (nodeFacade())
     watch(
-      () => store.messages,
-      (messages) => drafts.dropSent(store.currentChat?.id ?? '', messages.filter(isOwn)),
+      [() => store.messages, () => drafts.hasRestored(store.currentChat?.id ?? '')],
+      ([messages, hasRestored]) => {
+        if (hasRestored) drafts.dropSent(store.currentChat?.id ?? '', messages.filter(isOwn))
+      },
     )
 
   function editLast(): void {
