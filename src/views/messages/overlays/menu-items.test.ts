@@ -7,6 +7,7 @@ const TEXT: MessageMenuFacts = {
   canDelete: false,
   canForward: true,
   canQuote: false,
+  hasSelection: false,
   hasText: true,
   pinned: false,
 }
@@ -22,8 +23,14 @@ const file = {
 it.each<[string, Partial<MessageMenuFacts>, string, string]>([
   [
     'selected text',
-    { canQuote: true },
+    { canQuote: true, hasSelection: true },
     'reply quote copy-selection forward select',
+    'pin add-to-list details',
+  ],
+  [
+    'a selection outside the text, such as a file name',
+    { hasSelection: true },
+    'reply copy-selection forward select',
     'pin add-to-list details',
   ],
   [

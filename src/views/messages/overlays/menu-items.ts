@@ -39,7 +39,9 @@ export interface MessageMenuFacts {
   canEdit: boolean
   canDelete: boolean
   canForward: boolean
-  /** Whether part of the message's text is selected. */
+  /** Whether something is selected in the message's bubble. */
+  hasSelection: boolean
+  /** Whether the selection is part of the message's text. */
   canQuote: boolean
   hasText: boolean
   pinned: boolean
@@ -78,14 +80,23 @@ const item = (action: keyof typeof LOOKS, isOffered: unknown, text: string = LOO
 
 /** Returns the items at the top of the message menu's first page. */
 export function firstPageItems(offer: MessageMenuFacts) {
-  const { mayPost, canEdit, canForward, canQuote, hasText, linkTarget, fileTarget: file } = offer
+  const {
+    mayPost,
+    canEdit,
+    canForward,
+    canQuote,
+    hasSelection,
+    hasText,
+    linkTarget,
+    fileTarget: file,
+  } = offer
   return [
     item('reply', mayPost),
     item('quote', mayPost && canQuote),
-    item('copy-selection', canQuote),
+    item('copy-selection', hasSelection),
     item(file?.isAvailable ? 'file-save' : 'file-fetch', file),
     item('copy-link', !file && linkTarget),
-    item('copy', !file && !linkTarget && hasText && !canQuote),
+    item('copy', !file && !linkTarget && hasText && !hasSelection),
     item('forward', canForward),
     item('edit', canEdit),
     item('file-share', file?.isAvailable && !canEdit),

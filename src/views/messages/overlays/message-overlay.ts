@@ -6,7 +6,7 @@ export interface MenuRequest {
   position: Point
   /** The message's bubble, if the menu should stay clear of it. */
   avoid?: Box | undefined
-  /** The page's text selection at the time of the press. */
+  /** The text selected in the message's bubble at the time of the press. */
   selectedText: string
   /** The URL of the link under the pointer, if any. */
   link?: string | undefined

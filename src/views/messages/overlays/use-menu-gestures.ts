@@ -1,9 +1,8 @@
 import type { Ref } from 'vue'
 import type { Point } from '../../menus/placement'
 import { useLongPress } from '../../menus/use-long-press'
+import { occursIn } from '../parts/reply-text'
 import type { MenuRequest } from './message-overlay'
-
-const currentSelection = (): string => String(getSelection() ?? '')
 
 /** Returns the event handlers with which a row asks for its menu: by mouse, touch or keyboard. */
 export function useMenuGestures(
@@ -13,7 +12,20 @@ export function useMenuGestures(
   /** Saved when a press starts, because the press itself clears or changes the text selection. */
   let selectionAtPress: string | undefined
 
-  const bubbleBox = () => row.value?.querySelector('.speech')?.getBoundingClientRect()
+  const bubble = () => row.value?.querySelector<HTMLElement>('.speech')
+  const bubbleBox = () => bubble()?.getBoundingClientRect()
+
+  /**
+   * Returns the selected text if all of it lies in the bubble. Compares texts, because a triple click
+   * selects up to the start of the element that follows.
+   */
+  function currentSelection(): string {
+    const [selection, element] = [getSelection(), bubble()]
+    const text = String(selection ?? '').trim()
+    const isInside =
+      text && element && selection?.containsNode(element, true) && occursIn(element.innerText, text)
+    return isInside ? text : ''
+  }
 
   function openAt(position: Point, target: EventTarget | null): void {
     const pressed = target instanceof Element ? target : undefined

@@ -12,6 +12,14 @@ it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [said('one two'), undefined, 'one two'],
   [said('one two'), ' two\n', 'two'],
   [said('- one\n- two'), 'one\ntwo', 'one\ntwo'],
+  [said('I **do** like it', { format: 'md' }), undefined, 'I do like it'],
+  [said('I **do** like it', { format: 'md' }), 'do like', 'do like'],
+  [
+    said('I **do** like it', { format: 'md' }),
+    'not',
+    'not',
+    'The quote does not match the message',
+  ],
   [said('one'), 'two', 'two', 'The quote does not match the message'],
   [said('', { isDeleted: true }), 'two', 'two', 'The author deleted the message'],
   [said('', { isDeleted: true }), ' ', 'Deleted message'],
@@ -29,5 +37,7 @@ it.each([
   ['four five', undefined],
   [' \n', undefined],
 ])('quoteFromSelection turns the selection %j into %j', (selection, quote) => {
-  expect(quoteFromSelection(selection, 'one two three\nfour')).toBe(quote)
+  expect(quoteFromSelection(selection, { content: 'one **two** three\nfour', format: 'md' })).toBe(
+    quote,
+  )
 })

@@ -1,6 +1,8 @@
+import { RecentMap } from '@/base/recent-map'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { once } from '@/client/contract/once'
 import type { ContractClient } from '@/client/contract/types'
+import { markupToPlainText } from '@/text/markup/parse-markup'
 import type { Translate } from '@/text/previews'
 
 /**
@@ -21,7 +23,23 @@ export async function messageById(
   }
 }
 
-export type ReplyTarget = Pick<MessageRow, 'content' | 'type' | 'isDeleted' | 'fileRefs'>
+type FormattedText = Pick<MessageRow, 'content' | 'format'>
+
+export type ReplyTarget = FormattedText & Pick<MessageRow, 'type' | 'isDeleted' | 'fileRefs'>
+
+/** Texts without their markup. Many replies can quote one message of several megabytes. */
+const shownTexts = new RecentMap<string, string>(8)
+
+/** Returns the text as the message's bubble shows it, without markup. */
+export function shownText({ content, format }: FormattedText): string {
+  if (!content || !format) return content
+  const key = `${format} ${content}`
+  const known = shownTexts.get(key)
+  if (known !== undefined) return known
+  const shown = markupToPlainText(content, format).trim()
+  shownTexts.set(key, shown)
+  return shown
+}
 
 /**
  * Returns the text to show above a reply, with a note if the quoted message was deleted or no
@@ -32,36 +50,42 @@ export function replyText(
   quote: string | undefined,
   t: Translate,
 ): { text: string; note?: string } {
-  const { text, changed, deleted } = checkQuote(quote, target?.content, target?.isDeleted)
+  const { text, changed, deleted } = checkQuote(quote, target, target?.isDeleted)
   if (!text) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
   if (deleted) return { text, note: t('message.reply.quote_target_deleted') }
   return changed ? { text, note: t('message.reply.quote_changed') } : { text }
 }
 
 /** Compares a reply's quote with the current text of the quoted message, if that is known. */
-export function checkQuote(quote = '', content?: string, deleted = false) {
+function checkQuote(quote = '', target?: FormattedText, deleted = false) {
   const text = quote.trim()
-  return { text, changed: !deleted && content !== undefined && !occursIn(content, text), deleted }
+  return { text, changed: !deleted && target !== undefined && !isPartOf(target, text), deleted }
 }
 
-function targetText({ content, type, isDeleted, fileRefs }: ReplyTarget, t: Translate): string {
+function targetText(target: ReplyTarget, t: Translate): string {
+  const { type, isDeleted, fileRefs } = target
   if (isDeleted) return t('message.reply.deleted')
   if (type === 'sticker') return t('message.preview.sticker')
+  const content = shownText(target)
   if (type === 'forward') return content || t('message.preview.forwarded')
   return content || (fileRefs?.length ? t('message.reply.file') : '')
 }
 
 /** Returns the trimmed selection if all of it occurs in the message, otherwise undefined. */
-export function quoteFromSelection(selection: string, content: string): string | undefined {
+export function quoteFromSelection(selection: string, message: FormattedText): string | undefined {
   const quote = selection.trim()
-  return quote && occursIn(content, quote) ? quote : undefined
+  return quote && isPartOf(message, quote) ? quote : undefined
 }
+
+/** A quote is taken from the bubble, where `**bold**` reads "bold". */
+const isPartOf = (message: FormattedText, quote: string): boolean =>
+  occursIn(message.content, quote) || occursIn(shownText(message), quote)
 
 /**
  * Compares line by line, because a selection leaves out markup such as list markers. The lines must
  * occur in order, so that a hostile quote costs only one pass over the message.
  */
-function occursIn(content: string, quote: string): boolean {
+export function occursIn(content: string, quote: string): boolean {
   if (content.includes(quote)) return true
   const text = inOneLine(content)
   let at = 0
