@@ -40,6 +40,15 @@ const message = (id: string, senderAvatarId: string, content: string, ms = 0): M
 function open(): void {
   const { store, pinia, contract: fake } = fakeStores()
   contract = fake
+  // Messages that are stored, but not loaded.
+  contract.push('timeline', ({ around = '' }) => ({
+    messages: [
+      { ...message(around, 'anna', 'Tea'), ...(around === 'photo' && { fileRefs: ['f'] }) },
+    ],
+    chatId: 'tea',
+    hasOlder: false,
+    hasNewer: false,
+  }))
   const screen = {
     store,
     composerChat: chat,
@@ -153,6 +162,19 @@ it('edits the last own message on ArrowUp, and keeps the typed text if the edit 
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
+})
+
+it('sends no edit that changes nothing, and clears the caption of a photo that is not loaded', async () => {
+  const edit = composer.listEvents('tea')['request-edit']
+  edit('m1', 'Tea ')
+  await expect.element(field).toHaveValue('Tea ')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
+  edit('photo', 'Tea')
+  await expect.element(field).toHaveValue('Tea')
+  await field.clear()
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(sent()).toEqual([{ chat: 'tea', message: 'photo', text: '' }]))
 })
 
 it('deletes a message edited to empty text, after a confirmation', async () => {

@@ -11,7 +11,7 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/text/has-visible-text'
-import { loadedMessage, loadedMessages } from '@/stores/chat/loaded-messages'
+import { loadedMessages } from '@/stores/chat/loaded-messages'
 import { sendFailedText } from '../../messages/composer/send-failure'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
 import type {
@@ -20,7 +20,7 @@ import type {
   MessageListEvents,
   SendResult,
 } from '../../messages/component-types'
-import { replyText } from '../../messages/parts/reply-text'
+import { messageById, replyText, shownText } from '../../messages/parts/reply-text'
 import { saveSettings } from '../../settings-kit/save-settings'
 import type { MainScreenContext } from './main-screen-context'
 import { composerDisabledReason } from './disabled-reason'
@@ -140,6 +140,15 @@ export function useComposer(
   const edit = (chat: string, messageId: string, text: string): void =>
     drafts.setEditing(chat, { messageId, text, original: text })
 
+  /**
+   * Whether the message is known to have no files. Asks for the message, because its row may have left
+   * the loaded list since the edit began.
+   */
+  async function isTextAlone(chat: string, messageId: string): Promise<boolean> {
+    const message = await messageById(store.facade, chat, messageId)
+    return message !== undefined && !message.fileRefs?.length
+  }
+
   async function submitEdit(messageId: string, text: string, format?: MessageFormat) {
     const chat = targetChat()
     const { original } = drafts.editing(chat) ?? {}
@@ -148,8 +157,9 @@ export function useComposer(
         drafts.setEditing(chat, { messageId, text, original: original ?? '' }),
       )
     drafts.setEditing(chat, null)
+    if (text === original?.trim()) return
 
-    if (!hasVisibleText(text) && !loadedMessage(chat, messageId)?.fileRefs?.length) {
+    if (!hasVisibleText(text) && (await isTextAlone(chat, messageId))) {
       const isAgreed = await confirmDestructive(
         t('chat_view.edit_empty_delete_title'),
         t('chat_view.edit_empty_delete_message'),
@@ -212,8 +222,9 @@ export function useComposer(
     listEvents: (chat) => ({
       'request-edit': (messageId, text) => edit(chat, messageId, text),
       'delete-message': (messageId) => remove(chat, messageId),
-      reply({ id, senderAvatarId, content, type, quote }) {
-        const shown = cutText(content, REPLY_MAX_CHARS)
+      reply(message) {
+        const { id, senderAvatarId, type, quote } = message
+        const shown = cutText(shownText(message), REPLY_MAX_CHARS)
         drafts.setReplyTo(chat, {
           id,
           senderAvatarId,
