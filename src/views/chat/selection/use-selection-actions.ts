@@ -64,6 +64,7 @@ export function useSelectionActions(chatId: string) {
     const text = messagesAsPlainText(
       messages,
       (senderId) => personName(chatId, senderId),
+      t,
       (fileId, messageId) => names.get(messageId)?.get(fileId),
     )
     const copied = t('chat.selection.copied', { count: messages.length })

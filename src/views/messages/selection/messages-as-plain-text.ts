@@ -1,4 +1,5 @@
 import type { MessageView } from '@/protocol/types'
+import type { Translate } from '@/text/previews'
 
 const DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
 const TIME = { hour: '2-digit', minute: '2-digit' } as const
@@ -7,6 +8,7 @@ const TIME = { hour: '2-digit', minute: '2-digit' } as const
 export function messagesAsPlainText(
   messages: readonly MessageView[],
   senderName: (senderId: string) => string,
+  t: Translate,
   fileName?: (fileId: string, messageId: string) => string | undefined,
 ): string {
   const day = new Intl.DateTimeFormat(undefined, DAY)
@@ -15,8 +17,10 @@ export function messagesAsPlainText(
     .map(({ id, senderAvatarId, createdAt, type, fileRefs = [], content }) => {
       const header = `${senderName(senderAvatarId)}, ${day.format(createdAt)} ${time.format(createdAt)}`
       const body = [
-        type === 'sticker' && '[стикер]',
-        ...[...new Set(fileRefs)].map((fileId) => `[${fileName?.(fileId, id) || 'файл'}]`),
+        type === 'sticker' && `[${t('message.preview.sticker')}]`,
+        ...[...new Set(fileRefs)].map(
+          (fileId) => `[${fileName?.(fileId, id) || t('message.preview.file')}]`,
+        ),
         content,
       ]
       return `${header}\n${body.filter(Boolean).join('\n')}`

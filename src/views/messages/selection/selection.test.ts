@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { i18n } from '@/locales'
 import { messagesAsPlainText } from './messages-as-plain-text'
 import { edgeScrollStep, SweptRows } from './swept-rows'
 
@@ -51,9 +52,10 @@ it('copies messages as blocks of a header, stickers, files and text', () => {
   const text = messagesAsPlainText(
     messages,
     () => 'Boris',
+    i18n.global.t,
     (id) => (id === 'cat' ? 'cat.webp' : undefined),
   )
   expect(text.replace(/, .*2026.*/g, ', DATE')).toBe(
-    'Boris, DATE\n[стикер]\n[cat.webp]\n\nBoris, DATE\n[файл]\nTea?',
+    'Boris, DATE\n[Sticker]\n[cat.webp]\n\nBoris, DATE\n[File]\nTea?',
   )
 })
