@@ -5,6 +5,9 @@ import { announceChatMembership, unblockJoinedChat } from '@/chat/devices/chat-l
 import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
+import { resumeWithKey } from '@/chat/rotation/key-requests'
+import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
+import { verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
@@ -42,7 +45,8 @@ export async function joinChatWithInvite(
   const seated = await seatedIdentities(context, chatId)
   const isPublic = !inviteCarriesChatKeys(invite)
   if (isPublic) console.log('[InvSvc] Subscription to a public channel:', chatId)
-  else await importInviteKeys(context, invite, { keepCurrent: seated.length > 0 })
+  else if (seated.length) await importMissingKeys(context, invite, identity.did)
+  else await importInviteKeys(context, invite)
   context.state.keylessChats.delete(chatId)
   if (seated.includes(identity.id)) return
 
@@ -106,22 +110,46 @@ async function seatedIdentities({ db }: ChatContext, chatId: string): Promise<st
   return identities.filter(({ id }, at) => seats[at] || id === restoredFor).map(({ id }) => id)
 }
 
+const importInviteKeys = ({ keys }: ChatContext, invite: InviteData) =>
+  keys.chatKeys.importDualKeys(invite.chatId, ...keyTextsOf(invite))
+
 /**
- * Imports the invite's keys. With `keepCurrent` only older ones are imported, so that a stranger's
- * link cannot replace the key we encrypt with.
+ * Imports those of the invite's keys that a member lacks. A stranger's link may bring only older keys,
+ * and so cannot replace the one that we encrypt with.
  */
-async function importInviteKeys(
-  { keys: { chatKeys } }: ChatContext,
-  { chatId, ...offered }: InviteData,
-  { keepCurrent }: { keepCurrent: boolean },
+async function importMissingKeys(
+  context: ChatContext,
+  invite: InviteData,
+  did: string,
 ): Promise<void> {
-  const [metaKey, chatKey] = [
-    serializeInviteKey(offered.metaKey),
-    serializeInviteKey(offered.chatKey),
-  ]
-  if (!metaKey) throw new Error('Invite must contain a metaKey (dual-key encryption required)')
-  if (keepCurrent) await chatKeys.importMissingDualKeys(chatId, metaKey, chatKey, { keepCurrent })
-  else await chatKeys.importDualKeys(chatId, metaKey, chatKey)
+  const { chatId } = invite
+  const keepCurrent = !(await isMadeByMemberFor(context, invite, did))
+  const { chatKeys } = context.keys
+  if (await chatKeys.importMissingDualKeys(chatId, ...keyTextsOf(invite), { keepCurrent }))
+    await resumeWithKey(context, chatId)
+}
+
+/**
+ * Whether a member has made the link for this identity. If she was removed and invited again while she
+ * was away, she still counts as a member here, and only the link has the key that replaced hers.
+ */
+async function isMadeByMemberFor(
+  { permissions }: ChatContext,
+  { chatId, createdBy, inviteToken, ...offered }: InviteData,
+  did: string,
+): Promise<boolean> {
+  const inviter = await permissions.getActiveIntroduction(chatId, createdBy)
+  if (!inviteToken || !inviter?.hotPublicKey) return false
+  const now = Date.now()
+  const { valid, token } = await verifyInviteToken(inviteToken, chatId, inviter.hotPublicKey, now)
+  const keys = keyTextsOf(offered)
+  return valid && token.to === did && !keys.some((key) => key && isFutureEpoch(key, now))
+}
+
+function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'>) {
+  const text = serializeInviteKey(metaKey)
+  if (!text) throw new Error('Invite must contain a metaKey (dual-key encryption required)')
+  return [text, serializeInviteKey(chatKey)] as const
 }
 
 const saveChatRow = (

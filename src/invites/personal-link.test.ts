@@ -84,3 +84,34 @@ it.each([
     await untilAllRead(chat, [host, clara], ['Tea?'])
   },
 )
+
+it.each(['basic', 'enhanced'] as const)(
+  'whoever was removed and invited again while away gets the new key from the link (%s)',
+  async (encryptionMode) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const relay = await testRelay()
+    const [anna, boris] = [
+      await ChatClient.named('anna', relay),
+      await ChatClient.named('boris', relay),
+    ]
+    const chat = await anna.create({ encryptionMode, inviteMode: 'closed' })
+    await anna.admit(boris, chat)
+    await untilJoined(chat, [anna, boris])
+    // Anna knows Boris's keys from another chat.
+    await anna.admit(boris, await anna.create())
+    await sleep(5000)
+
+    relay.client('boris').cut({ outMs: Infinity })
+    await anna.service.removeParticipant(chat, boris.did)
+    await sleep(5000)
+    const { url } = await new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+    await anna.say(chat, 'Tea?')
+    const invites = new InviteService(boris.service)
+    await invites.joinChatWithInvite(await invites.parseInviteLink(url), boris.avatar)
+    relay.client('boris').cut()
+    await untilAllRead(chat, [anna, boris], ['Tea?'])
+    await boris.say(chat, 'Yes!')
+    await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes!'])
+  },
+)

@@ -84,8 +84,11 @@ async function listKeyPeers(context: ChatContext, chatId: string): Promise<ChatK
   )
 }
 
-/** Retries what was waiting for a key that a member has given us, and syncs the rest. */
-async function resumeWithKey({ seatWaits, sync }: ChatContext, chatId: string): Promise<void> {
+/** Retries what was waiting for a key that has come from a member, and syncs the rest. */
+export async function resumeWithKey(
+  { seatWaits, sync }: ChatContext,
+  chatId: string,
+): Promise<void> {
   seatWaits.noteLogWaiting(chatId)
   await seatWaits.wake(chatId)
   sync?.requestSync(chatId).catch((error: unknown) => {
