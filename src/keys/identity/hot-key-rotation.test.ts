@@ -36,7 +36,7 @@ const rotate = (
 
 const takeNewKey = async (chatId: string, { newHotPublicKey }: HotKeyAnnouncement) => {
   await anna.seat(chatId, anna, { hotPublicKey: newHotPublicKey, hotKeyAt: new Date() })
-  anna.pending.notifySeatKeyChanged(chatId, anna.did)
+  await anna.pending.notifySeatKeyChanged(chatId, anna.did)
 }
 
 const say = (chatId: string) =>

@@ -158,7 +158,7 @@ export class ChatConnection {
     if (event.T === 'L') await seat({ isActive: false, leftAt: hotKeyAt })
     if (event.T !== 'K') return
     await seat({ hotPublicKey: String(event.npk), hotKeyAt })
-    person.pending.notifySeatKeyChanged(chatId, event.S)
+    await person.pending.notifySeatKeyChanged(chatId, event.S)
   }
 }
 
