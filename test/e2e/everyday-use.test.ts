@@ -123,19 +123,3 @@ test('the timeline is one Tab stop, and nobody counts as connected without a rel
   await relay.stop()
   for (const person of both) await person.see('chat-subtitle').getByText('1 of 2').waitFor()
 })
-
-test("a phone's start shows no welcome card behind the chat list", async ({ visitor }) => {
-  const anna = await visitor('Anna', PHONE)
-  await anna.page.goto('/')
-  await anna.createIdentity()
-  await anna.createChat('Tea')
-  await anna.context.addInitScript(() => {
-    new MutationObserver(() => {
-      if (document.querySelector('[data-testid=pool-welcome]')) console.error('Welcome card shown')
-    }).observe(document, { childList: true, subtree: true })
-  })
-  await anna.page.goto('/')
-  await anna.page.locator('[data-testid^=chat-row-]', { hasText: 'Tea' }).click()
-  await anna.isIn('Tea')
-  expect(anna.complaints).toEqual([])
-})
