@@ -10,6 +10,7 @@ import {
 } from '@/keys/epochs/key-sharing'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { normalizeChatType } from '@/protocol/codes'
+import { digestInviteKeys } from '@/protocol/contact/invites'
 import { sealPersonalKey } from '@/protocol/contact/personal-keys'
 import {
   parseChatId,
@@ -212,29 +213,36 @@ async function signedKeys(
   options: InviteOptions,
   lifetime: number,
 ) {
-  const sharedKeys = await keysToShare(context, chat, options)
+  const { personalFor } = options
+  const { metaKey, chatKey } = await keysToShare(context, chat, options)
   const { id, did } = await inviterIn(context, chat.id)
   const hotKeys = await getSigningKeys(context, { id, did }, chat.id)
-  const limits = { expiresIn: lifetime || undefined, recipientDid: options.personalFor }
-  const [inviteToken, inviterHotPublicKey] = await Promise.all([
+  const limits = {
+    expiresIn: lifetime || undefined,
+    recipientDid: personalFor,
+    keysDigest: personalFor && digestInviteKeys(metaKey, chatKey),
+  }
+  const [inviteToken, inviterHotPublicKey, sealedKey] = await Promise.all([
     hotKeys.signInviteToken(id, chat.id, did, limits),
     hotKeys.publicKey(id),
+    personalFor && chatKey !== 'none'
+      ? sealPersonalKey(chatKey, await resolveColdPublicKey(context.db, personalFor))
+      : chatKey,
   ])
-  return { ...sharedKeys, createdBy: did, ...omitNullish({ inviteToken, inviterHotPublicKey }) }
+  const signed = omitNullish({ inviteToken, inviterHotPublicKey })
+  return { metaKey, chatKey: sealedKey, createdBy: did, ...signed }
 }
 
 async function keysToShare(
   context: ChatContext,
   { id: chatId, encryptionMode }: ChatRow,
-  { purpose = 'invite', confirmed, personalFor }: InviteOptions,
-): Promise<Required<Pick<InviteData, 'chatKey' | 'metaKey'>>> {
+  { purpose = 'invite', confirmed }: InviteOptions,
+): Promise<{ metaKey: string; chatKey: string }> {
   if (encryptionMode === 'none') return { chatKey: 'none', metaKey: 'none' }
   const sharing =
     purpose === 'invite' ? await confirmSharing(purpose, chatId, confirmed) : { purpose }
   const { metaKey, contentKey } = await context.keys.chatKeys.exportDualKeys(chatId, sharing)
-  if (!personalFor) return { chatKey: contentKey, metaKey }
-  const coldKey = await resolveColdPublicKey(context.db, personalFor)
-  return { chatKey: await sealPersonalKey(contentKey, coldKey), metaKey }
+  return { metaKey, chatKey: contentKey }
 }
 
 /** Returns the fields by which a recipient who lacks the chat's pool can add it. */

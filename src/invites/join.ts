@@ -7,7 +7,7 @@ import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { resumeWithKey } from '@/chat/rotation/key-requests'
 import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
-import { verifyInviteToken } from '@/protocol/contact/invites'
+import { digestInviteKeys, verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
@@ -130,8 +130,9 @@ async function importMissingKeys(
 }
 
 /**
- * Whether a member has made the link for this identity. If she was removed and invited again while she
- * was away, she still counts as a member here, and only the link has the key that replaced hers.
+ * Whether a member has made the link, with these keys, for this identity. If she was removed and
+ * invited again while she was away, she still counts as a member here, and only the link has the key
+ * that replaced hers.
  */
 async function isMadeByMemberFor(
   { permissions }: ChatContext,
@@ -143,7 +144,8 @@ async function isMadeByMemberFor(
   const now = Date.now()
   const { valid, token } = await verifyInviteToken(inviteToken, chatId, inviter.hotPublicKey, now)
   const keys = keyTextsOf(offered)
-  return valid && token.to === did && !keys.some((key) => key && isFutureEpoch(key, now))
+  const isWhole = token.to === did && token.keys === digestInviteKeys(...keys)
+  return valid && isWhole && !keys.some((key) => key && isFutureEpoch(key, now))
 }
 
 function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'>) {

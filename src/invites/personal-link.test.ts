@@ -9,7 +9,7 @@ import { sleep } from '@/base/sleep'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { InviteService } from './invite-service'
-import { readLink } from './link'
+import { readLink, serializeInviteKey } from './link'
 
 it('a personal link admits its recipient, and nobody else who sees it', async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
@@ -115,3 +115,26 @@ it.each(['basic', 'enhanced'] as const)(
     await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes!'])
   },
 )
+
+it("whoever puts newer keys beside a member's signature does not get what the recipient writes", async () => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create()
+  await anna.admit(boris, chat)
+  await untilJoined(chat, [anna, boris])
+  const { url } = await new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+  const invites = new InviteService(boris.service)
+  const invite = await invites.parseInviteLink(url)
+  const { chatKeys } = boris.service.keys
+  const pair = await chatKeys.getSendingPair(chat)
+
+  const made = JSON.parse(String(serializeInviteKey(invite.chatKey)))
+  const newer = { ...made, version: Date.now() + 60_000, key: { ...made.key, k: 'A'.repeat(43) } }
+  const forged = { ...invite, chatKey: newer, metaKey: { ...newer, keyType: 'meta' } }
+  await invites.joinChatWithInvite(forged, boris.avatar)
+  expect(await chatKeys.getSendingPair(chat)).toEqual(pair)
+})

@@ -3,6 +3,7 @@ import {
   base64ToUint8Array,
   isRecord,
   safeJsonParse,
+  sha256Hex,
   decodeUtf8,
   uint8ArrayToBase64,
   utf8,
@@ -21,6 +22,8 @@ export interface InviteClaim {
   exp?: number
   /** The DID of the only user who may join with the token. If missing, anybody may. */
   to?: string
+  /** The digest of the chat keys in a personal link. See `digestInviteKeys`. */
+  keys?: string
 }
 
 export interface InviteTokenOptions {
@@ -28,7 +31,12 @@ export interface InviteTokenOptions {
   expiresIn?: number | undefined
   /** The DID of the only user whom the token admits. */
   recipientDid?: string | undefined
+  keysDigest?: string | undefined
 }
+
+/** Ties a token to the keys of its link, so that nobody can put others beside it. */
+export const digestInviteKeys = (metaKey: string, chatKey: string | undefined): string =>
+  sha256Hex(JSON.stringify([metaKey, chatKey]))
 
 export const createInviteToken = (
   chatId: string,
@@ -43,7 +51,7 @@ export async function signInviteClaim(
   chatId: string,
   inviterDid: string,
   sign: (text: string) => Promise<string>,
-  { expiresIn, recipientDid }: InviteTokenOptions = {},
+  { expiresIn, recipientDid, keysDigest }: InviteTokenOptions = {},
 ): Promise<string> {
   const ts = Date.now()
   const claim: InviteClaim = {
@@ -52,6 +60,7 @@ export async function signInviteClaim(
     ts,
     ...(expiresIn && { exp: ts + expiresIn }),
     ...(recipientDid && { to: recipientDid }),
+    ...(keysDigest && { keys: keysDigest }),
   }
   const sig = await sign(JSON.stringify(claim))
   return uint8ArrayToBase64(utf8(JSON.stringify({ ...claim, sig })))
@@ -103,12 +112,13 @@ function decodeToken(token: string): Record<string, unknown> {
 }
 
 /** Extracts the claim, treating fields of the wrong type as missing. */
-const claimOf = ({ c, i, ts, exp, to }: Record<string, unknown>): InviteClaim => ({
+const claimOf = ({ c, i, ts, exp, to, keys }: Record<string, unknown>): InviteClaim => ({
   c: typeof c === 'string' ? c : '',
   i: typeof i === 'string' ? i : '',
   ts: typeof ts === 'number' ? ts : 0,
   ...(typeof exp === 'number' && { exp }),
   ...(typeof to === 'string' && { to }),
+  ...(typeof keys === 'string' && { keys }),
 })
 
 // ── Join authorization ──
