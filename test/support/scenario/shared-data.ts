@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import '@/files/describe/describe-media'
 import { sleep } from '@/base/sleep'
 import { DownloadStalledError } from '@/files/transfer/errors'
+import { byClock } from '../device-clock'
 import { asMember, audienceOf, type Operations } from './operations'
 import type { Player } from './player'
 import type { Round } from './round'
@@ -50,7 +51,9 @@ export function fetchFiles({ chat, files, players }: Round): void {
   for (const file of files) {
     const fetched = (file.fetched = new Map())
     for (const player of players)
-      void fetchFile(player, chat, file.id).then((text) => fetched.set(player, text))
+      void byClock(player.account?.clock, () => fetchFile(player, chat, file.id)).then((text) =>
+        fetched.set(player, text),
+      )
   }
 }
 
