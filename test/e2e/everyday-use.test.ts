@@ -123,3 +123,26 @@ test('the timeline is one Tab stop, and nobody counts as connected without a rel
   await relay.stop()
   for (const person of both) await person.see('chat-subtitle').getByText('1 of 2').waitFor()
 })
+
+test("a phone's start draws the welcome card only below the chat list", async ({ visitor }) => {
+  const anna = await visitor('Anna', PHONE)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await anna.context.addInitScript(() => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('[data-testid=pool-welcome]')) return
+      observer.disconnect()
+      if (!document.querySelector('ion-menu.show-menu')) console.error('Welcome card shown')
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  })
+  await anna.page.goto('/')
+  await anna.page.locator('[data-testid^=chat-row-]', { hasText: 'Tea' }).click({ trial: true })
+  expect(anna.complaints).toEqual([])
+
+  // Without a chat to show, the screen is not left empty.
+  await anna.page.keyboard.press('Escape')
+  await anna.page.locator('ion-menu.show-menu').waitFor({ state: 'detached' })
+  await anna.see('pool-welcome').waitFor()
+})

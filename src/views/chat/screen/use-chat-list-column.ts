@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, ref, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { sleep } from '@/base/sleep'
 import { setOpenListHandler, useNavigation } from '@/shell/navigation'
@@ -58,10 +58,16 @@ export function useChatListColumn(
     { immediate: true },
   )
 
-  const open = () => openSideMenu('person')
+  /** False once the list has opened, or something else was there to show. */
+  const isStarting = shallowRef(true)
+  async function open(): Promise<void> {
+    await openSideMenu('person')
+    isStarting.value = false
+  }
   async function openAutomatically(): Promise<void> {
     await nextTick() // The list may not be rendered yet.
     await openSideMenu('app')
+    isStarting.value = false
   }
   setOpenListHandler(open)
   const stops = [
@@ -79,6 +85,7 @@ export function useChatListColumn(
   const isChosen = () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value)
   /** Whether the user had no chats yet. The first one is usually opened right after it appears. */
   let wasEmpty = false
+  const isAwaited = computed(() => (isExpected || hasNode) && !store.chatsSnapshotSeen)
   async function openUnlessChosen(): Promise<void> {
     if (wasEmpty) await sleep(FIRST_CHAT_WAIT_MS)
     if (!isChosen()) await openAutomatically()
@@ -103,6 +110,11 @@ export function useChatListColumn(
         open: openUnlessChosen,
       }),
     )
+  watch(
+    () => isChosen() || (store.chatsSnapshotSeen && !store.chats.length),
+    (hasOther) => hasOther && (isStarting.value = false),
+    { immediate: true, flush: 'sync' },
+  )
   // Going back from a chat opens the chat list.
   watch(routeChat, (chatId) => {
     if (!chatId && !settingsSection.value && store.chats.length) void openAutomatically()
@@ -113,7 +125,9 @@ export function useChatListColumn(
 
   return {
     isShown,
-    isAwaited: computed(() => (isExpected || hasNode) && !store.chatsSnapshotSeen),
+    isAwaited,
+    /** Whether a narrow window is about to show the list for the first time. */
+    isAboutToOpen: computed(() => isStarting.value && (isAwaited.value || store.chats.length > 0)),
     showOfflineBanner: computed(
       () => isNodeAway.value || (isOffline.value && store.currentUser !== null),
     ),
