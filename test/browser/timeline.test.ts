@@ -85,6 +85,16 @@ describe('a long history', () => {
     await until(() => expect(chat.inView()).toContain(1001))
   })
 
+  it('shows no row below the jump button', async () => {
+    const chat = await openTimelinePage({ messages: 1000 })
+    await chat.open({ openAtMessageId: 'm200' })
+    await expect.element(latest).toBeVisible()
+    const { left, top } = latest.element().getBoundingClientRect()
+    const below = document.elementsFromPoint(left + 1, top + 1)
+    expect(below).toContain(latest.element())
+    expect(below.filter((element) => element.closest('[data-slot]'))).toHaveLength(0)
+  })
+
   it('moves the jump button clear of the floating mini player, and back', async () => {
     const chat = await openTimelinePage({ messages: 1000 })
     await chat.open({ openAtMessageId: 'm200' })
