@@ -135,7 +135,7 @@ test('a file of another app waits for the password of the keys', async ({ visito
   await anna.see('confirm-dialog-input-password').fill('tulips and roses')
   await anna.page.keyboard.press('Enter')
   await anna.see('shared-files-chat-selector').getByText('Tea').click()
-  await boris.page.getByText('plan.bin').waitFor()
+  await boris.see('file-press').filter({ hasText: 'plan.bin' }).waitFor()
 })
 
 test('files of other apps reach a chat, and their copies are deleted', async ({ visitor }) => {
