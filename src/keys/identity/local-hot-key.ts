@@ -94,10 +94,23 @@ export class LocalHotKey implements HotKeyAccess {
     return this.#withKey(avatarId, (key) => deriveKeyWithPeer(key, peerPublicKey, format))
   }
 
+  /**
+   * Also tries the avatar's other keys: after a key rotation on two devices at once, one of them may
+   * have encrypted to the key that was given up.
+   */
   async decryptECIES(avatarId: string, box: string): Promise<string> {
     const parts = safeJsonParse(box)
     const { epk, iv, enc } = isRecord(parts) ? parts : {}
-    return decryptWithECDH(String(enc), String(epk), String(iv), await this.ecdhHandle(avatarId))
+    let failure: unknown
+    for await (const { sealed } of this.#readers(avatarId)) {
+      const key = await importPrivateKeyForECDH(await this.store.openWithKeyStore(sealed))
+      try {
+        return await decryptWithECDH(String(enc), String(epk), String(iv), key)
+      } catch (error) {
+        failure ??= error
+      }
+    }
+    throw failure
   }
 
   openSealed(avatarId: string, blob: string): Promise<string> {

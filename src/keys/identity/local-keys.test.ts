@@ -12,7 +12,7 @@ import {
   ColdKeyUnavailableError,
   HotKeyLockedError,
 } from './key-access'
-import { generateHotKeyPair, importPublicKeyForECDH } from '../crypto/did-crypto'
+import { encryptWithECDH, generateHotKeyPair, importPublicKeyForECDH } from '../crypto/did-crypto'
 import { EncryptionManager } from '../crypto/encryption-manager'
 import { KeyStore } from '../sealed/key-store'
 import { createLocalColdKeySigner } from './local-cold-key'
@@ -231,6 +231,23 @@ describe('decrypting per-recipient content', () => {
     await expect(hot.openContent(anna.id, anna.did, [item])).rejects.toThrow(HotKeyLockedError)
     expect(await hot.openContent(anna.id, anna.did, [])).toEqual([])
   })
+})
+
+it('opens a box for any of the hot keys, and none for somebody else', async () => {
+  const db = makeDatabase()
+  const { hot, store } = openPage(db)
+  const anna = await makeIdentity(db, 'anna', store)
+  const first = (await hot.publicKey(anna.id))!
+  const second = await putHotKey(db, await generateHotKeyPair(anna.id), store)
+  await db.avatars.update(anna.id, { currentHotKeyId: second.id })
+  const box = async (publicKey: string) => {
+    const sealed = await encryptWithECDH('snapshot', await importPublicKeyForECDH(publicKey))
+    return JSON.stringify({ epk: sealed.ephemeralPublicKey, iv: sealed.iv, enc: sealed.encrypted })
+  }
+  for (const publicKey of [first, second.publicKey])
+    expect(await hot.decryptECIES(anna.id, await box(publicKey))).toBe('snapshot')
+  const { publicKey: foreign } = await generateHotKeyPair('boris')
+  await expect(hot.decryptECIES(anna.id, await box(foreign))).rejects.toThrow()
 })
 
 it('refuses to sign for a DID that is not derived from the cold key', async () => {
