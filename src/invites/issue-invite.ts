@@ -226,7 +226,7 @@ async function signedKeys(
     hotKeys.signInviteToken(id, chat.id, did, limits),
     hotKeys.publicKey(id),
     personalFor && chatKey !== 'none'
-      ? sealPersonalKey(chatKey, await resolveColdPublicKey(context.db, personalFor))
+      ? resolveColdPublicKey(context.db, personalFor).then((key) => sealPersonalKey(chatKey, key))
       : chatKey,
   ])
   const signed = omitNullish({ inviteToken, inviterHotPublicKey })
