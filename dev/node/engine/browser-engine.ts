@@ -27,6 +27,7 @@ export class BrowserEngine implements NodeContent {
   readonly #watchers = new Map<number, (state: Frame) => void>()
   readonly #options: EngineOptions
   #context!: BrowserContext
+  #wiping: Promise<void> | undefined
   #page!: Page
   #nextWatch = 1
   #hasProfile = false
@@ -122,13 +123,20 @@ export class BrowserEngine implements NodeContent {
     return Buffer.from(await this.#page.evaluate(read, asked), 'base64')
   }
 
-  async wipe(): Promise<void> {
-    await this.close()
+  wipe(): Promise<void> {
+    this.#wiping = this.#startAfresh()
+    return this.#wiping
+  }
+
+  async #startAfresh(): Promise<void> {
+    await this.#context.close()
     await rm(this.#options.folder, { recursive: true, force: true })
     await this.#open()
   }
 
+  /** Waits for a running wipe, which would otherwise fail in the middle. */
   async close(): Promise<void> {
+    await this.#wiping?.catch(() => {})
     await this.#context.close()
   }
 }
