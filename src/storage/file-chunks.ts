@@ -46,6 +46,16 @@ const rethrowQuotaError =
     throw isQuotaError(error) ? new DiskFullError(hash, { cause: error }) : error
   }
 
+/** Deletes chunks that no file needs any more. An eviction deletes only their bytes. */
+export async function forgetChunks(
+  { fileChunks, chunkChats }: { fileChunks: ChunkStore } & Pick<ChatTables, 'chunkChats'>,
+  hashes: readonly string[],
+): Promise<void> {
+  if (!hashes.length) return
+  await fileChunks.delete(hashes)
+  await chunkChats.bulkDelete([...hashes])
+}
+
 /** Keeps chunks as rows of the table `fileBlobs`. */
 export class DatabaseChunkStore implements ChunkStore {
   constructor(private readonly db: Pick<ChatTables, 'fileBlobs'>) {}

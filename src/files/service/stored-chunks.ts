@@ -1,4 +1,5 @@
 import { base64ToUint8Array, type Bytes } from '@/protocol/encoding'
+import { forgetChunks } from '@/storage/file-chunks'
 import type { FileMetadataRow } from '@/storage/schema'
 import { assembleFile, decryptAllChunks, importFileKey } from '../chunks/cipher'
 import { CHUNK_TAG_BYTES, plainChunkLength } from '../chunks/layout'
@@ -70,7 +71,5 @@ export async function dropUnusedChunks(
     .each(({ id, chunks, isDeleted }) => {
       if (!isDeleted && id !== ignoredFileId) for (const hash of chunks) unused.delete(hash)
     })
-  const dropped = [...unused].filter(isUnpinned)
-  await db.fileChunks.delete(dropped)
-  await db.chunkChats.bulkDelete(dropped)
+  await forgetChunks(db, [...unused].filter(isUnpinned))
 }

@@ -5,7 +5,7 @@ import type { StreamType } from '@/protocol/types'
 import { previewTables, withNewestPreview, withoutPreview } from '../messages/chat-preview'
 import { deleteRawEventsTracked } from '../log/events'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
-import { fileChunksOf } from '../file-chunks'
+import { fileChunksOf, forgetChunks } from '../file-chunks'
 import { emitChatsNeedRecount } from '../messages/read-cursors'
 import type { FileMetadataRow } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -141,14 +141,8 @@ export async function clearChatData(
     return unusedChunks(db, files)
   })
   if (keepChatRecord) emitChatsNeedRecount([chatId])
-  await deleteChunks(db, unused)
+  await forgetChunks({ fileChunks: fileChunksOf(db), chunkChats: db.chunkChats }, unused)
   invalidateChatFacts(chatId)
-}
-
-async function deleteChunks(db: ChatTables, unused: readonly string[]): Promise<void> {
-  if (!unused.length) return
-  await fileChunksOf(db).delete(unused)
-  await db.chunkChats.bulkDelete([...unused])
 }
 
 async function deleteFolderLinks(db: ChatTables, chatId: string): Promise<void> {
@@ -228,7 +222,7 @@ export async function eraseChatBefore(
     return unusedChunks(db, files)
   })
   if (counts.messages) emitChatsNeedRecount([chatId])
-  await deleteChunks(db, unused)
+  await forgetChunks({ fileChunks: fileChunksOf(db), chunkChats: db.chunkChats }, unused)
   return { ...counts, blobs: unused.length }
 }
 
