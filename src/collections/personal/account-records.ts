@@ -2,6 +2,7 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import { plainCopy } from '@/base/plain-copy'
 import { SharedRuns } from '@/base/shared-runs'
+import { canonicalJson } from '@/protocol/encoding'
 import type { PersonalRecordBody, PersonalValue, StorageTarget } from './record-store'
 
 const RETRY_MS = 1000
@@ -133,6 +134,12 @@ export class AccountRecords {
   /** Returns the value of a key in one of the current identity's collections. */
   async read(name: string, key: string): Promise<PersonalValue | undefined> {
     return this.target && this.#collections?.value({ ...this.target, name }, key)
+  }
+
+  /** Whether the current identity's collection has this state under the key already. */
+  async holds(name: string, key: string, state: unknown): Promise<boolean> {
+    const held = await this.read(name, key)
+    return held !== undefined && canonicalJson(held.state) === canonicalJson(state)
   }
 
   /**

@@ -1,7 +1,7 @@
 import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/values'
 import type { HotKeyEntry } from '@/keys/ports'
 import { SharedRuns } from '@/base/shared-runs'
-import { canonicalJson, fieldsOf, sha256Hex } from '@/protocol/encoding'
+import { fieldsOf, sha256Hex } from '@/protocol/encoding'
 import type { AccountRecords, SharedThing } from './account-records'
 import type { PersonalRecordBody, PersonalValue } from './record-store'
 
@@ -39,8 +39,7 @@ export class SharedDevice implements SharedThing {
     if (!device) return
     this.id = device.id
     const [key, body] = [deviceRecordKey(device.id), deviceRecordBody(device)]
-    const published = await this.records.read(DEVICES, key)
-    if (published && canonicalJson(published.state) === canonicalJson(body.s)) return
+    if (await this.records.holds(DEVICES, key, body.s)) return
     await this.records.write(DEVICES, key, body, { origin: 'auto' })
   }
 }

@@ -3,7 +3,7 @@ import { SharedRuns } from '@/base/shared-runs'
 import { asNonEmptyString as text, omitNullish } from '@/base/values'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
-import { canonicalJson, fieldsOf } from '@/protocol/encoding'
+import { fieldsOf } from '@/protocol/encoding'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
 import type { PoolConfig } from '@/storage/schema'
@@ -47,12 +47,11 @@ export class SharedPools implements SharedThing {
     await router.initialize()
     for (const pool of router.getPools()) {
       const s = poolToState(pool)
-      // Whoever reads the records has the storage chat's pool already, and publishing it would
-      // leave its private key unsealed in the collection tables.
+      // The other devices read these records in the storage chat, so they already have its pool.
+      // Publishing it would also leave its private key unencrypted in the collection tables.
       if (storageChat.startsWith(`${pool.slug}:`) || !poolFromState(s)) continue
       const key = `pool:${pool.slug}`
-      const published = await records.read(this.name, key)
-      if (published && canonicalJson(published.state) === canonicalJson(s)) continue
+      if (await records.holds(this.name, key, s)) continue
       const body = (owner: string) => ({ t: { y: 'account', i: owner }, s })
       await records.write(this.name, key, body, { origin: 'auto' })
     }

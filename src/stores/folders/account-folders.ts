@@ -1,6 +1,5 @@
 import { folderRecordOf, folderRowOf } from '@/collections/personal/folder-rows'
-import type { FolderSource } from '@/collections/personal/shared-folders'
-import type { FolderRecord } from '@/collections/personal/shared-folders'
+import type { FolderRecord, FolderSource } from '@/collections/personal/shared-folders'
 import type { ChatDatabase } from '@/storage/database'
 import { mergeAccountFolders } from '@/storage/user/merge-account-folders'
 
