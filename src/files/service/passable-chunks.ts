@@ -59,14 +59,13 @@ async function isSharedFrom(
   file: FileMetadataRow,
   copies: readonly FileMetadataRow[],
 ): Promise<boolean> {
-  // Whoever gets a sticker may open its pack and pass it on.
+  // Everybody who receives a sticker can open its pack and forward it.
   if (copies.some(({ chatId, name }) => name.startsWith(STICKER_NAME) && chats.includes(chatId)))
     return true
-  const ways = new Set([file, ...copies])
   // Grows while it is read.
   const reached = new Set(chats)
   for (const source of reached)
-    for (const { chatId, senderDid, eventId } of ways) {
+    for (const { chatId, senderDid, eventId } of [file, ...copies]) {
       if (reached.has(chatId)) continue
       const isOwn = Boolean(senderDid) && !eventId
       if (isOwn || (await mayRead(senderDid, source))) reached.add(chatId)
