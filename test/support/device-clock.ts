@@ -32,7 +32,8 @@ export function useDeviceClocks(): void {
     }
     static override now = () => Shared.now() + (running.getStore()?.aheadMs ?? 0)
   }
-  // A fake timer runs its callback in the context of whoever advances the time.
+  // Fake timers run their callbacks in the async context of the test that advances the clock, and not in
+  // that of the device that has set the timer.
   const bound =
     <Timer>(start: (callback: () => void, ms?: number) => Timer) =>
     (callback: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>

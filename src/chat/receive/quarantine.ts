@@ -34,7 +34,10 @@ export class Quarantine {
   /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
 
-  /** @param onCrowdedOut called with the chats whose envelopes found no room or had to make room */
+  /**
+   * @param onCrowdedOut called with the ids of the chats that have lost an envelope, because it was too
+   *   long to keep or was deleted to make room for others
+   */
   constructor(
     private readonly db: ChatDatabase,
     private readonly onCrowdedOut?: (chatIds: ReadonlySet<string>) => void,

@@ -184,7 +184,8 @@ export class FileDownload {
       await this.#write(runningState(held))
       this.#log(`downloadFile: set partial, ${chunks.length} chunks needed (${held} already have)`)
     }
-    // Whoever forwarded the file may leave the chat that we have these chunks from.
+    // Records that these chunks may be served in this chat too. That is decided by whether the sender is
+    // still a member of the chat that they came from, so it cannot wait until somebody requests them.
     if (held) await passableChunks(this.deps, row, chunks)
     const { signal } = this.#abort
     signal.throwIfAborted()
