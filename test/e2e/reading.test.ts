@@ -115,6 +115,9 @@ test("new messages don't move what the user is reading", async ({ visitor }) => 
   await until(async () => expect(parseInt(await news.innerText())).toBeGreaterThanOrEqual(60))
   expect(Math.abs((await topOf(`${text}`)) - Number(top))).toBeLessThanOrEqual(2)
   if (await anna.see('back-to-latest').isVisible()) await anna.see('back-to-latest').click()
-  expect(await anna.message('260').getAttribute('data-status')).toBe('sent')
+  // The relay's answer may reach Anna later than the message reaches Boris.
+  await until(async () =>
+    expect(await anna.message('260').getAttribute('data-status')).toBe('sent'),
+  )
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
