@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
@@ -166,6 +167,20 @@ describe('on the phone', () => {
     expect(await shareBlob(new Blob([content]), 'a/b')).toBe(true)
     const path = disk.path('copies', 'a_b')
     expect(handOvers).toEqual([{ action: 'share', path, mime: 'application/octet-stream' }])
+  })
+
+  it('keeps files of one name apart that are saved and shared at the same time', async () => {
+    const { vault, content, other } = await vaultIn(startPhoneShell)
+    const backup = randomBytes(content.length)
+    const save = async (fileId: string) =>
+      readFile((await vault.save(fileId, 'tea', 'photo.jpg')).location)
+    const saveBackup = async () =>
+      readFile((await saveBlobToDevice(new Blob([backup]), 'photo.jpg')).location)
+
+    const saved = await Promise.all([save('f1'), save('other'), saveBackup(), save('f1')])
+    const expected = [content, other.content, backup, content]
+    expect(saved.map((bytes, index) => bytes.equals(expected[index]!))).not.toContain(false)
+    expect(content.equals(await save('f1')) && other.content.equals(await save('other'))).toBe(true)
   })
 
   it('leaves no staged file behind when saving a blob fails', async () => {

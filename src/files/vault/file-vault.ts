@@ -7,10 +7,11 @@ import type { AssemblyPlan, SavedCopy } from '../shell/types'
 import { locate, type LocateDeps } from './locate'
 import { fileReach } from './reach'
 import { safeFileName } from './safe-file-name'
+import { assertSavedWhole } from './save-blob'
 import { deviceFileSink } from './sinks'
-import { isVaultOwned, removeCopies, totalSize, VAULT_LIMITS, vaultSweepPick } from './sweep'
+import { removeCopies, totalSize, VAULT_LIMITS, vaultSweepPick } from './sweep'
 import type { FileSink, VaultFileSource, VaultLimits } from './types'
-import { VaultFileRepository } from './vault-file-repository'
+import { isVaultOwned, VaultFileRepository } from './vault-file-repository'
 
 export interface FileVaultDeps extends LocateDeps {
   files?: VaultFileSource | undefined
@@ -64,27 +65,33 @@ export class FileVault {
 
   async open(fileId: string, chatId: string, name: string): Promise<void> {
     assertNotExecutable(name)
-    const copy = await this.materialize(fileId, chatId, name)
-    await this.#openCopy(copy, name, 'Открывать файл этой платформе нечем')
+    await this.#exclusively(async () => {
+      const copy = await this.#materialize(fileId, chatId, name)
+      await this.#openCopy(copy, name, 'Открывать файл этой платформе нечем')
+    })
   }
 
   async reveal(fileId: string, chatId: string, name: string): Promise<void> {
     const { sink, reach } = this.deps
-    const copy = await this.materialize(fileId, chatId, name)
-    if (copy.source && reach?.reveal) return reach.reveal(copy.source)
-    if (!(copy.source && reach) && sink.reveal) return sink.reveal(copy.path)
-    await this.#openCopy(copy, name, 'Показывать файл этой платформе нечем')
+    await this.#exclusively(async () => {
+      const copy = await this.#materialize(fileId, chatId, name)
+      if (copy.source && reach?.reveal) return reach.reveal(copy.source)
+      if (!(copy.source && reach) && sink.reveal) return sink.reveal(copy.path)
+      await this.#openCopy(copy, name, 'Показывать файл этой платформе нечем')
+    })
   }
 
   async share(fileId: string, chatId: string, name: string): Promise<void> {
-    const { sink } = this.deps
-    if (!sink.share) throw new Error('Системного листа на этой платформе нет')
-    const { path } = await this.#sinkCopy(fileId, chatId, name)
-    await sink.share(path, safeFileName(name, fileId))
+    const { share } = this.deps.sink
+    if (!share) throw new Error('Системного листа на этой платформе нет')
+    await this.#exclusively(async () => {
+      const { path } = await this.#sinkCopy(fileId, chatId, name)
+      await share(path, safeFileName(name, fileId))
+    })
   }
 
   async save(fileId: string, chatId: string, name: string): Promise<{ location: string }> {
-    const { location } = await this.#saveCopy(fileId, chatId, name)
+    const { location } = await this.#exclusively(() => this.#saveCopy(fileId, chatId, name))
     return { location }
   }
 
@@ -93,13 +100,33 @@ export class FileVault {
     const { sink, reach } = this.deps
     if (!isApkFileName(name)) throw new Error(`Ставить можно только пакет Android: ${name}`)
     if (!sink.save || !reach) throw new Error('Ставить пакеты этой платформе нечем')
-    const source = sourceOf(await this.#saveCopy(fileId, chatId, name))
+    const saved = await this.#exclusively(() => this.#saveCopy(fileId, chatId, name))
+    const source = sourceOf(saved)
     if (!source) throw new Error('Площадка не сказала, куда лёг пакет: ставить нечего')
     await reach.open(source)
   }
 
+  /** Removes the vault's copies that exceed its limits, and returns how many there were. */
+  sweep(now = Date.now(), keep: readonly string[] = []): Promise<number> {
+    return this.#exclusively(() => this.#sweep(now, keep))
+  }
+
+  async usedBytes(): Promise<number> {
+    return totalSize((await this.deps.repository.all()).filter(isVaultOwned))
+  }
+
+  async clear(): Promise<void> {
+    await this.#exclusively(() => removeCopies(this.deps, (rows) => rows.filter(isVaultOwned)))
+  }
+
+  /** Runs a task that uses copies. No copy is written or removed meanwhile if they share paths. */
+  #exclusively<Result>(task: () => Promise<Result>): Promise<Result> {
+    const { exclusively } = this.deps.sink
+    return exclusively ? exclusively(task) : task()
+  }
+
   /** Returns an intact copy of a file, and writes one if there is none. */
-  materialize(fileId: string, chatId: string, name: string): Promise<VaultFileRow> {
+  #materialize(fileId: string, chatId: string, name: string): Promise<VaultFileRow> {
     return this.#inFlight.share(this, fileId, async () => {
       const plan = await this.#planOf(fileId, chatId)
       const found = await locate(this.deps, fileId, plan?.hash)
@@ -110,18 +137,9 @@ export class FileVault {
     })
   }
 
-  /** Removes the vault's copies that exceed its limits, and returns how many there were. */
-  sweep(now = Date.now(), keep: readonly string[] = []): Promise<number> {
+  #sweep(now: number, keep: readonly string[]): Promise<number> {
     const { limits = VAULT_LIMITS } = this.deps
     return removeCopies(this.deps, (rows) => vaultSweepPick(rows, limits, now, keep))
-  }
-
-  async usedBytes(): Promise<number> {
-    return totalSize((await this.deps.repository.all()).filter(isVaultOwned))
-  }
-
-  async clear(): Promise<void> {
-    await removeCopies(this.deps, (rows) => rows.filter(isVaultOwned))
   }
 
   async #openCopy(copy: VaultFileRow, name: string, unsupported: string): Promise<void> {
@@ -142,10 +160,12 @@ export class FileVault {
     let saved: SavedCopy
     try {
       saved = await sink.save(copy.path, safeName)
+      assertSavedWhole(saved, copy.size)
     } catch (error) {
       await repository.remove(fileId)
       copy = await this.#sinkCopy(fileId, chatId, name)
       saved = await sink.save(copy.path, safeName)
+      assertSavedWhole(saved, copy.size)
       console.warn('[FileVault] Выложенное исчезло до сохранения — выложили заново:', name, error)
     }
     const row = savedCopyRow(copy, saved)
@@ -153,9 +173,9 @@ export class FileVault {
     return saved
   }
 
-  /** Like `materialize`, but never returns one of the user's copies, which the sink cannot use. */
+  /** Like `#materialize`, but never returns one of the user's copies, which the sink cannot use. */
   async #sinkCopy(fileId: string, chatId: string, name: string): Promise<VaultFileRow> {
-    const copy = await this.materialize(fileId, chatId, name)
+    const copy = await this.#materialize(fileId, chatId, name)
     if (!copy.source) return copy
     return this.#inFlight.share(this, fileId, async () =>
       this.#writeCopy(fileId, chatId, name, await this.#planOf(fileId, chatId)),
@@ -185,8 +205,9 @@ export class FileVault {
       owner: 'vault',
       ...omitNullish({ hash: plan?.hash, mtime: stat?.mtime }),
     }
+    await repository.removeOthersAt(row.path, fileId)
     await repository.put(row)
-    await this.sweep(row.usedAt, [fileId])
+    await this.#sweep(row.usedAt, [fileId])
     return row
   }
 

@@ -1,7 +1,6 @@
 import type { VaultFileRow } from '@/storage/schema'
-import { isVaultOwned } from './sweep'
 import type { UserCopyAccess, FileSink } from './types'
-import type { VaultFileRepository } from './vault-file-repository'
+import { isVaultOwned, type VaultFileRepository } from './vault-file-repository'
 
 export interface LocateDeps {
   repository: VaultFileRepository

@@ -1,8 +1,9 @@
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { sleep } from '@/base/sleep'
 import { deviceFilesPlugin } from '../shell/phone'
+import type { SavedCopy } from '../shell/types'
 import { safeFileName } from './safe-file-name'
-import { stageBlob } from './stage-blob'
+import { phoneStaging, stageBlob } from './stage-blob'
 
 const DEFAULT_NAME = 'file'
 /** How long the browser gets to start a download before its object URL is released. */
@@ -20,13 +21,23 @@ export async function saveBlobToDevice(blob: Blob, givenName = ''): Promise<{ lo
     await browserDownloads.run(() => downloadInBrowser(blob, name))
     return { location: '' }
   }
-  try {
-    await stageBlob(plugin, name, blob)
-    return await plugin.saveToDownloads({ name, mime: mimeOf(blob) })
-  } catch (error) {
-    await plugin.discard({ name }).catch(() => {})
-    throw error
-  }
+  return phoneStaging.run(async () => {
+    try {
+      await stageBlob(plugin, name, blob)
+      const saved = await plugin.saveToDownloads({ name, mime: mimeOf(blob) })
+      assertSavedWhole(saved, blob.size)
+      return saved
+    } catch (error) {
+      await plugin.discard({ name }).catch(() => {})
+      throw error
+    }
+  })
+}
+
+/** Throws if the platform reports another size than the file has. */
+export function assertSavedWhole({ location, size }: SavedCopy, expected: number): void {
+  if (size !== undefined && size !== expected)
+    throw new Error(`${location} has ${size} bytes instead of ${expected}`)
 }
 
 /** Opens the share sheet. Returns false only if sharing is unavailable, not if the user cancels. */
@@ -34,8 +45,10 @@ export async function shareBlob(blob: Blob, givenName = ''): Promise<boolean> {
   const name = safeFileName(givenName, DEFAULT_NAME)
   const plugin = deviceFilesPlugin()
   if (!plugin) return shareInBrowser(new File([blob], name, { type: mimeOf(blob) }))
-  await stageBlob(plugin, name, blob)
-  await plugin.shareFile({ name, mime: mimeOf(blob) })
+  await phoneStaging.run(async () => {
+    await stageBlob(plugin, name, blob)
+    await plugin.shareFile({ name, mime: mimeOf(blob) })
+  })
   return true
 }
 

@@ -8,7 +8,7 @@ import { mimeFromFileName } from '../describe/file-names'
 import { type VaultBridge, vaultBridge } from '../shell/desktop'
 import { type DeviceFilesPlugin, deviceFilesPlugin, toFileStat } from '../shell/phone'
 import { fileReach } from './reach'
-import { stageBlob } from './stage-blob'
+import { phoneStaging, stageBlob } from './stage-blob'
 import type { FileSink } from './types'
 
 /** Returns this device's sink, or undefined in a browser. */
@@ -48,6 +48,7 @@ export const desktopFileSink = (bridge: VaultBridge): FileSink => ({
  * under. That can differ from `name` when an existing copy of the same content is reused.
  */
 export const nativeFileSink = (plugin: DeviceFilesPlugin): FileSink => ({
+  exclusively: (task) => phoneStaging.run(task),
   async write(_fileId, name, content) {
     await stageBlob(plugin, name, content)
     return name

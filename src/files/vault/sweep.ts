@@ -1,10 +1,8 @@
 import type { VaultFileRow } from '@/storage/schema'
 import type { FileSink, VaultLimits } from './types'
-import type { VaultFileRepository } from './vault-file-repository'
+import { isVaultOwned, type VaultFileRepository } from './vault-file-repository'
 
 export const VAULT_LIMITS: VaultLimits = { maxBytes: 2 * 1024 ** 3, maxAgeMs: 14 * 86_400_000 }
-
-export const isVaultOwned = (row: VaultFileRow): boolean => row.owner !== 'user'
 
 export const totalSize = (rows: readonly VaultFileRow[]): number =>
   rows.reduce((sum, { size }) => sum + size, 0)

@@ -10,6 +10,8 @@ export interface VaultFileSource {
 
 /** What the device can do with a plaintext copy. `write` and `assemble` return the copy's path. */
 export interface FileSink {
+  /** Set if files of one name share a path. Runs tasks that use copies one at a time. */
+  exclusively?: <Result>(task: () => Promise<Result>) => Promise<Result>
   write: (fileId: string, name: string, content: Blob) => Promise<string>
   assemble?: (fileId: string, name: string, plan: AssemblyPlan) => Promise<string>
   stat?: (path: string) => Promise<FileStat | null>

@@ -1,6 +1,8 @@
 import type { ChatTables } from '@/storage/db/tables'
 import type { VaultFileRow } from '@/storage/schema'
 
+export const isVaultOwned = (row: VaultFileRow): boolean => row.owner !== 'user'
+
 /** The table of plaintext copies on this device. */
 export class VaultFileRepository {
   constructor(private readonly db: Pick<ChatTables, 'vaultFiles'>) {}
@@ -19,6 +21,13 @@ export class VaultFileRepository {
 
   async put(row: VaultFileRow): Promise<void> {
     await this.db.vaultFiles.put(row)
+  }
+
+  /** Forgets the vault's copies of other files at a path that has been written anew. */
+  async removeOthersAt(path: string, fileId: string): Promise<void> {
+    await this.db.vaultFiles
+      .filter((row) => row.path === path && row.fileId !== fileId && isVaultOwned(row))
+      .delete()
   }
 
   remove(fileId: string): Promise<void> {

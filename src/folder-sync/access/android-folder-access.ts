@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { KeyedQueue } from '@/base/keyed-queue'
 import { mimeFromFileName } from '@/files/describe/file-names'
 import { deviceFileUrl } from '@/files/shell/phone'
 import { stageBlob } from '@/files/vault/stage-blob'
@@ -98,6 +99,8 @@ export class AndroidFolderAdapter implements FolderAdapter {
   readonly #plugin: FolderSyncPlugin
   /** The document ids of each folder's files by name. The folder listed last comes last. */
   readonly #documents = new Map<string, Map<string, string>>()
+  /** The plugin knows a staged file by its name only, whatever folder it is meant for. */
+  readonly #staging = new KeyedQueue()
 
   constructor(plugin: FolderSyncPlugin) {
     this.#plugin = plugin
@@ -159,20 +162,17 @@ export class AndroidFolderAdapter implements FolderAdapter {
     }
   }
 
-  async write(
-    uri: string,
-    name: string,
-    bytes: Blob,
-    mayCommit?: () => Promise<void>,
-  ): Promise<void> {
-    try {
-      await stageBlob(this.#plugin, name, bytes)
-      await mayCommit?.()
-      await this.#plugin.commitFile({ uri, name, mime: mimeFromFileName(name) })
-    } catch (error) {
-      await this.#plugin.discardFile({ name }).catch(() => {})
-      throw error
-    }
+  write(uri: string, name: string, bytes: Blob, mayCommit?: () => Promise<void>): Promise<void> {
+    return this.#staging.run(name, async () => {
+      try {
+        await stageBlob(this.#plugin, name, bytes)
+        await mayCommit?.()
+        await this.#plugin.commitFile({ uri, name, mime: mimeFromFileName(name) })
+      } catch (error) {
+        await this.#plugin.discardFile({ name }).catch(() => {})
+        throw error
+      }
+    })
   }
 
   #item(uri: string, name: string): FolderItem {

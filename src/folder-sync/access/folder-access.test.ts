@@ -74,6 +74,19 @@ describe.each(['desktop', 'phone'] as const)('on the %s', (platform) => {
     expect(await shell.disk.list('staged')).toEqual([])
   })
 
+  it('keeps files of one name apart that are written into two folders at once', async () => {
+    const { shell, path, access, adapter, uri } = await enter(platform)
+    const otherPath = await shell.folders.create('Музыка')
+    shell.folders.setPick(otherPath)
+    const other = (await access.pick())!
+    await Promise.all([
+      adapter.write(uri, 'a.txt', new Blob(['first'])),
+      adapter.write(other.uri, 'a.txt', new Blob(['second'])),
+    ])
+    const written = [path, otherPath].map((folder) => readFile(join(folder, 'a.txt'), 'utf8'))
+    expect(await Promise.all(written)).toEqual(['first', 'second'])
+  })
+
   it('reports changes until the folder is no longer watched', async () => {
     const { path, access, uri } = await enter(platform)
     let changes = 0
