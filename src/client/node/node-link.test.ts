@@ -6,6 +6,7 @@ import { DeviceKey } from '@dev/node/vault/device-key'
 import { connectPage, memoryKeys, type PageOptions } from '@test/support/node-page'
 import { until } from '@test/support/until'
 import type { ChatRow } from '../contract/views'
+import { SealedChannel } from './link/sealed-channel'
 import type { NodeGateAnswer, NodeGateState } from './session/gate'
 
 // The page's side of the link meets a node that was written separately, from the same description.
@@ -298,6 +299,26 @@ it('sends once what was written while the node restarted on another port', async
   expect(node.endpoint()).not.toEqual(before)
   expect(await answer).toEqual({ ok: true, value: { messageId: 'id of meanwhile' } })
   expect(node.received.filter((frame) => frame.do === 'send')).toHaveLength(1)
+})
+
+it('connects again if the node closes the link while the page still works through its frames', async () => {
+  const node = await startNode()
+  const page = openPage(node)
+  await page.setUp()
+  const open = vi.spyOn(SealedChannel.prototype, 'open')
+  let release = () => {}
+  open.mockImplementationOnce(() => new Promise<void>((resolve) => (release = resolve)))
+  node.content.setState('chats', { chats: [chat('a', 'renamed')] })
+  await until(() => expect(open).toHaveBeenCalled())
+  const hellos = () => node.recorded.filter(({ text }) => text.startsWith('{"hello"')).length
+  const before = hellos()
+  node.cut()
+  await until(() => expect(hellos()).toBeGreaterThan(before))
+  const answer = page.send('in between')
+  release()
+  await until(() => expect(page.titles.at(-1)).toEqual(['renamed']))
+  expect(await answer).toMatchObject({ ok: true })
+  expect([page.log, hellos()]).toEqual([[], before + 1])
 })
 
 it('gives up a node that hangs', async () => {

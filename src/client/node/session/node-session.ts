@@ -50,10 +50,13 @@ export class NodeSession {
   readonly #pending = new Map<number, (answer: NodeAnswer | undefined) => void>()
   readonly #observers = new Map<number, Observer>()
 
-  /** Both rise when the link is reset; only the first also rises with a new hello. */
+  /** Rises with each hello and when the link is reset. */
   #handshake = 0
+  /** The link that is up, or else the next one. */
+  #newestLink = 0
+  /** The link whose frames are handled. Behind the newest while those of a closed link remain. */
   #link = 0
-  #isLinkUp = false
+  #isSocketOpen = false
   #isOpen = false
   #channel: SealedChannel | undefined
   #hello: LinkHello | undefined
@@ -80,14 +83,17 @@ export class NodeSession {
       this.#receive(() => this.#takeFrame(frame))
     })
     inner.onOpen(() => {
-      this.#isLinkUp = true
+      this.#isSocketOpen = true
       this.#expectFrame()
     })
     inner.onClose(() => {
       // From now on frames are queued, but those that had arrived are still handled: the answer to a
       // wipe comes just before the node closes the link.
-      this.#isLinkUp = false
-      this.#receive(() => this.#reset())
+      this.#isSocketOpen = false
+      clearTimeout(this.#silence)
+      const next = this.#newestLink + 1
+      this.#receive(() => this.#reset(next))
+      this.#newestLink = next
     })
     gate.onChange(() => {
       if (gate.isAsking()) this.#refuseQueuedCommands()
@@ -120,8 +126,9 @@ export class NodeSession {
   /** Gives the link up and connects again. */
   drop = (): void => {
     const pauseMs = this.#isOpen ? 0 : this.#nextPause()
-    this.#reset()
-    this.#isLinkUp = false
+    this.#isSocketOpen = false
+    clearTimeout(this.#silence)
+    this.#reset(++this.#newestLink)
     this.deps.inner.drop(pauseMs)
   }
 
@@ -147,15 +154,18 @@ export class NodeSession {
 
   // ── Sending ──
 
-  #canSend = (): boolean => this.#isOpen && this.#isLinkUp && this.deps.gate.state().kind === 'open'
+  #isLinkUp = (): boolean => this.#isSocketOpen && this.#link === this.#newestLink
+
+  #canSend = (): boolean =>
+    this.#isOpen && this.#isLinkUp() && this.deps.gate.state().kind === 'open'
 
   /** All sealed frames leave through one chain, in the order of their counters. */
   #seal(frame: Frame): Promise<void> {
     const channel = this.#channel
     const sent = this.#sending.then(async () => {
-      if (!channel || channel !== this.#channel || !this.#isLinkUp) throw new ChannelGone()
+      if (!channel || channel !== this.#channel || !this.#isLinkUp()) throw new ChannelGone()
       const enc = await channel.seal(frame)
-      if (channel !== this.#channel) throw new ChannelGone()
+      if (channel !== this.#channel || !this.#isLinkUp()) throw new ChannelGone()
       this.deps.inner.send({ enc })
     })
     this.#sending = sent.catch(() => {})
@@ -209,7 +219,7 @@ export class NodeSession {
 
   /** Handles one thing at a time, in the order of arrival, and skips what an older link brought. */
   #receive(handle: () => unknown): void {
-    const link = this.#link
+    const link = this.#newestLink
     this.#receiving = this.#receiving.then(async () => {
       if (link !== this.#link) return
       try {
@@ -268,9 +278,8 @@ export class NodeSession {
 
   #report = (text: string): void => this.deps.onRefused(text)
 
-  #reset(): void {
-    clearTimeout(this.#silence)
-    this.#link++
+  #reset(nextLink: number): void {
+    this.#link = nextLink
     this.#handshake++
     this.#channel = undefined
     this.#isOpen = false
@@ -310,6 +319,12 @@ export class NodeSession {
       if (!answer) throw new HandshakeSuperseded()
       return answer
     }
+    const expectAnswer = (): void => {
+      check()
+      // The keys of a closed link mean nothing to the next one.
+      if (!this.#isLinkUp()) throw new HandshakeSuperseded()
+      this.#expectFrame()
+    }
     const { gate, keys, device, clientName, inner } = this.deps
     try {
       await steps({
@@ -328,14 +343,13 @@ export class NodeSession {
           return given
         },
         request: async (frame, origin = 'user') => {
-          this.#expectFrame()
+          expectAnswer()
           return settled(await this.#request(frame, origin))
         },
         open: async (channel, proof) => {
           const sealed = await channel.seal(proof)
-          check()
+          expectAnswer()
           const answer = this.#awaitAnswer(0)
-          this.#expectFrame()
           inner.send({ do: 'session.open', tag: 0, key: channel.publicKey, proof: sealed })
           this.#channel = channel
           const result = settled(await answer)
