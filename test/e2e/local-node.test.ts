@@ -95,3 +95,25 @@ test('starts an empty node from an invite, shows who types, and tells of message
   )
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
 })
+
+test('a call needs the microphone, and names only the others as those in it', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const allowMicrophone = (granted: boolean) =>
+    anna.page.evaluate((isGranted) => {
+      const plugin = () => ({ requestMicrophone: async () => ({ granted: isGranted }) })
+      Object.assign(globalThis, { kivShell: { platform: 'android', plugin } })
+    }, granted)
+  await allowMicrophone(false)
+  await anna.see('chat-call').click()
+  await anna.page.locator('ion-toast').getByText('microphone not allowed').waitFor()
+
+  await allowMicrophone(true)
+  await anna.see('chat-call').click()
+  await boris.see('call-accept').click()
+  await anna.see('call-active').getByText('Participants: 2').waitFor()
+  const named = await anna.see('call-expand').locator('bdi').innerText()
+  const listed = await anna.see('call-participant').locator('bdi').allInnerTexts()
+  expect([named, listed.sort()]).toEqual(['Boris', ['Boris', 'You']])
+})

@@ -46,18 +46,6 @@ export class PageCallService implements CallService {
     return this.#state.version.value
   }
 
-  get selfDid(): string {
-    return this.#tracked.session?.did ?? ''
-  }
-
-  get selfDevice(): string {
-    return this.deps.getDeviceId()
-  }
-
-  get selfSpot(): string {
-    return this.#tracked.session?.spot ?? ''
-  }
-
   get localStream(): MediaStream | null {
     return this.#tracked.session?.microphone?.stream ?? null
   }
@@ -136,7 +124,7 @@ export class PageCallService implements CallService {
     if (session || now - (queriedAt.get(chatId) ?? -Infinity) < QUERY_THROTTLE_MS) return
     queriedAt.set(chatId, now)
     this.deps.sendEnvelope(
-      buildCallQueryEnvelope(this.deps.getDidIn(chatId), this.selfDevice),
+      buildCallQueryEnvelope(this.deps.getDidIn(chatId), this.deps.getDeviceId()),
       chatId,
     )
   }

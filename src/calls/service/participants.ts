@@ -122,6 +122,8 @@ export function addParticipant(
     did,
     device,
     spot,
+    isSelf: did === session.did,
+    isThisDevice: spot === session.spot,
     name: state.nameOf(session.chatId, did),
     joinedAt: now,
     lastSeen: now,

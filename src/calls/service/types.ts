@@ -19,6 +19,9 @@ export interface CallParticipant {
   readonly device: string | undefined
   /** Identifies the device in the call: the DID, "#" and the device id. */
   readonly spot: string
+  /** Whether this is the user, on this device or another. */
+  readonly isSelf: boolean
+  readonly isThisDevice: boolean
   readonly name: string
   /** All times are in milliseconds. */
   readonly joinedAt: number
@@ -125,10 +128,6 @@ type Subscribe<Args extends unknown[]> = (listener: (...args: Args) => void) => 
  */
 export interface CallService {
   readonly version: number
-  /** The DID with which the user is in the running call. Empty without one, as is `selfSpot`. */
-  readonly selfDid: string
-  readonly selfDevice: string
-  readonly selfSpot: string
   /** What this page sends. */
   readonly localStream: MediaStream | null
 

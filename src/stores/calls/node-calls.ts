@@ -65,14 +65,17 @@ function take(chatId: string, value: CallValue): void {
   else calls.set(chatId, value)
 }
 
-/** Sends a command to the node. Throws an error that begins with the command's name. */
+/**
+ * Sends a command to the node. Throws an error that begins with the command's name. A refused
+ * microphone has the same error name as in the page, by which the user is told the reason.
+ */
 export async function send<Name extends CallCommand>(
   name: Name,
   params: CommandParams[Name],
   { needsMicrophone = false } = {},
 ): Promise<void> {
   if (needsMicrophone && (await requestNativeMicrophone()) === false)
-    throw new Error(`${name}: нет разрешения на микрофон`)
+    throw new DOMException(`${name}: нет разрешения на микрофон`, 'NotAllowedError')
   const answer = await nodeFacade()?.command(name, params)
   if (!answer) throw new Error(`${name}: unavailable`)
   if (!answer.ok) throw new Error(`${name}: ${answer.message || answer.code}`)
@@ -110,6 +113,7 @@ const idleNodeCall = (chatId: string): CallValue => ({
 
 function callViewFromNode(chatId: string, value: CallValue): CallView {
   const { callerDid, callerName = '', startedAt, answering, joinable, listenOnly } = value
+  const ownDid = value.participants.find(({ self }) => self)?.did
   return {
     chatId,
     phase: PHASES[value.phase],
@@ -125,6 +129,8 @@ function callViewFromNode(chatId: string, value: CallValue): CallView {
       did: person.did,
       device: undefined,
       spot: person.self ? '' : person.did,
+      isSelf: person.did === ownDid,
+      isThisDevice: person.self,
       name: '',
       joinedAt: 0,
       lastSeen: 0,

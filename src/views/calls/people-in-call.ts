@@ -1,11 +1,6 @@
 import type { CallParticipant } from '@/calls/service/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { callService } from '@/stores/calls'
 import { useDisplayName } from '../people/display-name'
-
-/** Whether a participant is this device. A local node leaves the own spot empty. */
-export const isOwnSpot = ({ spot }: CallParticipant): boolean =>
-  spot === (callService()?.selfSpot ?? '')
 
 /** Names the people in the call of a chat. */
 export function useCallNames(chatId: () => string) {
@@ -18,8 +13,8 @@ export function useCallNames(chatId: () => string) {
   return {
     personName,
     participantName(person: CallParticipant): string {
-      if (person.did !== callService()?.selfDid) return personName(person.did, person.name)
-      return t(isOwnSpot(person) ? 'call.you' : 'call.you_other_device')
+      if (!person.isSelf) return personName(person.did, person.name)
+      return t(person.isThisDevice ? 'call.you' : 'call.you_other_device')
     },
   }
 }

@@ -9,11 +9,7 @@ import { callViewOf } from '../watches/call'
 type CallServiceReader = () => CallService | null
 
 export const callsSource = (calls: CallServiceReader): NonNullable<LocalSources['calls']> => ({
-  view: (chat) =>
-    callViewOf(
-      calls()?.viewFor(chat) ?? unavailableCallView(chat, 'no-signalling'),
-      calls()?.selfSpot ?? '',
-    ),
+  view: (chat) => callViewOf(calls()?.viewFor(chat) ?? unavailableCallView(chat, 'no-signalling')),
   onChanged: (listener) => watch(() => calls()?.version, listener),
 })
 

@@ -17,7 +17,7 @@ export interface PageCall {
   muted?: boolean | undefined
   caller?: { did: string; name?: string | undefined } | undefined
   answering?: CallValue['answering']
-  participants: readonly { did: string; spot: string; state: string }[]
+  participants: readonly { did: string; state: string; isThisDevice: boolean }[]
   unavailable?: string | undefined
 }
 
@@ -31,10 +31,8 @@ const CALL_PHASE_NAMES: ReadonlyMap<string, CallPhase> = new Map([
   ['reconnecting', 'ringing-out'],
 ])
 
-/**
- * Converts a call to its contract form. `ownSpot` identifies this device among the participants.
- */
-export const callViewOf = (call: PageCall, ownSpot: string): CallValue => ({
+/** Converts a call to its contract form. */
+export const callViewOf = (call: PageCall): CallValue => ({
   chatId: call.chatId,
   phase: CALL_PHASE_NAMES.get(call.phase) ?? 'idle',
   startedAt: call.startedAt,
@@ -44,10 +42,10 @@ export const callViewOf = (call: PageCall, ownSpot: string): CallValue => ({
   callerName: call.caller?.name,
   answering: call.answering,
   muted: call.muted === true,
-  participants: call.participants.map(({ did, state, spot }) => ({
+  participants: call.participants.map(({ did, state, isThisDevice }) => ({
     did,
     state,
-    self: spot === ownSpot,
+    self: isThisDevice,
   })),
   unavailable: call.unavailable,
 })

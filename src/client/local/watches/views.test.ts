@@ -322,16 +322,17 @@ test('delivers diagnostics every second, and storage usage only once', async () 
 })
 
 test('converts a call to its contract form', () => {
-  const participants = [{ did: 'anna', spot: 'anna#1', state: 'connected' }]
+  const participants = [{ did: 'anna', state: 'connected', isThisDevice: true }]
   const call = { chatId: 'c', phase: 'reconnecting', caller: { did: 'boris' }, participants }
-  expect(callViewOf(call, 'anna#1')).toMatchObject({
+  expect(callViewOf(call)).toMatchObject({
     phase: 'ringing-out',
     joinable: false,
     live: true,
     callerDid: 'boris',
     participants: [{ did: 'anna', state: 'connected', self: true }],
   })
-  expect(callViewOf({ ...call, phase: 'dreaming' }, '')).toMatchObject({
+  const boris = { did: 'boris', state: 'new', isThisDevice: false }
+  expect(callViewOf({ ...call, phase: 'dreaming', participants: [boris] })).toMatchObject({
     phase: 'idle',
     participants: [{ self: false }],
   })
