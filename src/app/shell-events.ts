@@ -1,5 +1,5 @@
 import type { Router } from 'vue-router'
-import { errorMessageOf, logError } from '@/base/errors'
+import { logError } from '@/base/errors'
 import type { AppPlugin, LocalNotificationsPlugin, SharedFile } from '@/platform/native/bridge'
 import { notificationTapTarget } from '@/platform/native/local-notifications'
 import {
@@ -28,7 +28,7 @@ export const followShellEvents = (router: Router): Promise<void> =>
 function askForNotifications(): void {
   requestNotificationPermission().catch((error: unknown) => {
     console.error('[App] notifications:', error)
-    startupHealth.note('push', errorMessageOf(error) ?? String(error))
+    startupHealth.note('push', error)
   })
 }
 

@@ -10,3 +10,12 @@ export const logError =
   (label: string) =>
   (error: unknown): void =>
     console.error(label, error)
+
+/**
+ * Returns the `code` of an error, or undefined if it has none. Callers recognise an error by it
+ * where importing the class would load the code that throws it.
+ */
+export function errorCodeOf(value: unknown): string | undefined {
+  if (!(value instanceof Error) || !('code' in value)) return undefined
+  return typeof value.code === 'string' ? value.code : undefined
+}

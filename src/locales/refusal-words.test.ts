@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { translate as t } from '.'
-import { caughtWords, refusalWords, RefusedError } from './refusal-words'
+import { caughtWords, failureWords, reasonWords, refusalWords, RefusedError } from './refusal-words'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -9,8 +9,9 @@ const silenceWarnings = () => vi.spyOn(console, 'warn').mockReturnValue()
 it.each([
   [{ code: 'not-ready' }, 'chat_view.join_failed', 'Not known yet — try again in a moment'],
   [{ code: 'subscription-refused', message: 'no' }, 'chat_view.join_failed', 'Failed to join chat'],
-  [{ code: 'subscription-refused', message: ' no seat ' }, undefined, 'no seat'],
-  [{ code: 'subscription-refused', message: ' ' }, 'chat_view.unheard_of', 'Error'],
+  [{ code: 'subscription-refused', message: 'нет места' }, undefined, 'Error'],
+  [{ code: 'subscription-refused' }, 'chat_view.unheard_of', 'Error'],
+  [{ code: 'storage-full' }, undefined, 'no space left on the device'],
   [{ code: 'internal' }, 'chat_view.join_failed', 'Something broke inside, try again'],
   [{ code: 'knock-disabled' }, undefined, t('refusal.knock_disabled')],
   [{ code: 'knock_disabled' }, undefined, t('refusal.knock_disabled')],
@@ -29,16 +30,19 @@ it.each([
   expect(warn).toHaveBeenCalledWith('[отказ]', 'chat_view.save_failed', error.message)
 })
 
-it.each([
-  ['disk full', 'disk full'],
-  [{ message: 'gone ' }, 'gone'],
-  [new Error(''), 'Error'],
-  [{ message: 5 }, 'Error'],
-  [null, 'Error'],
-])(
-  'shows the message of a caught %o, or a generic one, when no fallback is given',
-  (error, text) => {
-    silenceWarnings()
-    expect(caughtWords(error, t)).toBe(text)
-  },
-)
+it('never shows the message of a caught error, which is written for the log', () => {
+  const warn = silenceWarnings()
+  expect(caughtWords('нет места', t)).toBe('Error')
+  expect(warn).toHaveBeenCalledWith('[отказ]', undefined, 'нет места')
+  expect(reasonWords(new Error('нет места'), t)).toBe('Something broke inside, try again')
+})
+
+it('adds the cause to a failure if there are words for it', () => {
+  silenceWarnings()
+  const failure = 'Failed to create direct chat'
+  const denied = new RefusedError({ code: 'denied' })
+  expect(failureWords(denied, t, 'chat.dm.create_failed')).toBe(
+    `${failure}: The chat rules do not allow this`,
+  )
+  expect(failureWords(new Error('нет места'), t, 'chat.dm.create_failed')).toBe(failure)
+})

@@ -1,3 +1,5 @@
+import { errorCodeOf, errorMessageOf } from '@/base/errors'
+
 /** The code and message of a refused command. */
 export interface RefusalInfo {
   code?: string | undefined
@@ -10,8 +12,15 @@ export type Translate = (key: string) => string
 export class RefusedError extends Error {
   override readonly name = 'RefusedError'
 
-  constructor(readonly refusal: RefusalInfo) {
-    super(`отказ ${refusal.code ?? ''}: ${refusal.message ?? ''}`)
+  constructor(
+    readonly refusal: RefusalInfo,
+    what = 'отказ',
+  ) {
+    super(`${what} ${refusal.code ?? ''}: ${refusal.message ?? ''}`)
+  }
+
+  get code(): string | undefined {
+    return this.refusal.code
   }
 }
 
@@ -20,39 +29,51 @@ export class RefusedError extends Error {
  */
 const INTERNAL_CODES = ['internal', 'bad-params']
 
-export const refusalKey = (code: string): string => `refusal.${code.replaceAll('-', '_')}`
+/** Codes whose texts are not in the group `refusal`. */
+const OTHER_KEYS = new Map([
+  ['chat-gone', 'folders.chat_gone'],
+  ['lobby-silent', 'buddy.lobby_not_answering'],
+  ['lobby-unavailable', 'buddy.lobby_unavailable'],
+  ['lockhold-foreign', 'profile.coldkey.wipe_not_held'],
+  ['lockhold-locked', 'profile.coldkey.link_locked'],
+  ['storage-full', 'downloads.reason_no_space'],
+  ['unknown-recipient', 'invite.recipient_did_hint'],
+])
+
+const refusalKey = (code: string): string =>
+  OTHER_KEYS.get(code) ?? `refusal.${code.replaceAll('-', '_')}`
 
 /**
  * Returns the message to show for a refusal: the translation of its code, else that of
- * `fallbackKey`, else the refusal's own message.
+ * `fallbackKey`. The refusal's own message is written for the log and never shown.
  */
 export function refusalWords(
-  { code, message }: RefusalInfo,
+  { code }: Pick<RefusalInfo, 'code'>,
   t: Translate,
-  fallbackKey?: string,
+  fallbackKey = 'common.error',
 ): string {
   const textOf = (key: string | undefined) => {
     const text = key && t(key)
     return text === key ? undefined : text // t() returns the key if it has no translation
   }
-  return (
-    textOf(code && refusalKey(code)) || textOf(fallbackKey) || message?.trim() || t('common.error')
-  )
+  return textOf(code && refusalKey(code)) || textOf(fallbackKey) || t('common.error')
 }
 
-/** Returns the message to show for a caught error. The error's own message is the last resort. */
+/** Returns the message to show for a caught error, and logs the error's own message. */
 export function caughtWords(error: unknown, t: Translate, fallbackKey?: string): string {
-  const message = messageOf(error)
+  const message = errorMessageOf(error)
   if (message) console.warn('[отказ]', fallbackKey, message)
-  if (error instanceof RefusedError && error.refusal.code) {
-    if (!INTERNAL_CODES.includes(error.refusal.code))
-      return refusalWords(error.refusal, t, fallbackKey)
-  }
-  return refusalWords({ message }, t, fallbackKey)
+  const code = errorCodeOf(error)
+  return refusalWords(code && !INTERNAL_CODES.includes(code) ? { code } : {}, t, fallbackKey)
 }
 
-function messageOf(error: unknown): string | undefined {
-  if (typeof error === 'string') return error
-  if (!(error instanceof Object) || !('message' in error)) return undefined
-  return typeof error.message === 'string' ? error.message : undefined
+/** Returns the cause of a caught error, for a text that says what failed and has a `{reason}`. */
+export const reasonWords = (error: unknown, t: Translate): string =>
+  caughtWords(error, t, refusalKey('internal'))
+
+/** Returns the text for what failed, followed by the cause if there are words for it. */
+export function failureWords(error: unknown, t: Translate, failureKey: string): string {
+  const failure = t(failureKey)
+  const words = caughtWords(error, t, failureKey)
+  return words === failure ? failure : `${failure}: ${words}`
 }

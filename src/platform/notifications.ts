@@ -107,16 +107,15 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
 
 export interface FileNotice {
   chatName: string
-  fileName: string
+  /** Names the file and says that it is here. */
+  title: string
   chatId: string
-  install?: boolean
   withSound?: boolean
 }
 
 /** Shows a notification that a file has arrived, unless the user is looking at the app. */
 export async function showFileReadyNotification(notice: FileNotice): Promise<void> {
-  const { chatName, fileName, chatId, install = false, withSound = true } = notice
-  const title = `${fileName} — ${install ? 'можно установить' : 'файл здесь'}`
+  const { chatName, title, chatId, withSound = true } = notice
   const { notifications } = nativePlatform
   if (notifications) return notifications.showMessage(chatName, title, chatName, chatId)
   if (!shouldNotify()) return

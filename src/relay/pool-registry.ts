@@ -16,6 +16,7 @@ import { loadPools } from './stored-pools'
  */
 export class PoolSlugTakenError extends Error {
   override readonly name = 'PoolSlugTakenError'
+  readonly code = 'pool-slug-taken'
 
   constructor(
     readonly slug: string,

@@ -44,7 +44,7 @@ it('shows any other error and stops asking', async () => {
   keys.hot.adoptVaultSalt.mockRejectedValue(new Error('no key'))
   const screen = makeScreen('tulip', 'tulip')
   expect(await unlockKeysIfNeeded('anna', screen, keys)).toBe(false)
-  expect(screen.toasts).toEqual(['no key'])
+  expect(screen.toasts).toEqual(['common.error'])
 })
 
 it.each([

@@ -3,7 +3,7 @@ import { getColdKeyAccess } from '@/keys/identity/key-source'
 import { getKeyStore, type KeyStore } from '@/keys/sealed/key-store'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { WrongColdKeyPasswordError } from '@/keys/sealed/sealing'
-import { errorMessageOf } from '@/base/errors'
+import { reasonWords } from '@/locales/refusal-words'
 import type { PoolConfig } from '@/storage/schema'
 
 export interface PasswordDialog {
@@ -104,7 +104,7 @@ const showErrorToast = (screen: UnlockPromptDeps, message: string): unknown =>
 
 function reportFailure(screen: UnlockPromptDeps, line: string, error: unknown): void {
   console.error(line, error)
-  showErrorToast(screen, errorMessageOf(error) ?? String(error))
+  showErrorToast(screen, reasonWords(error, screen.t))
 }
 
 const passwordDialog = (t: UnlockPromptDeps['t']): PasswordDialog => ({

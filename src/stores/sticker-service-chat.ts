@@ -3,13 +3,12 @@ import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { once } from '@/client/contract/once'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { translate } from '@/locales'
+import { RefusedError } from '@/locales/refusal-words'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { isPeerCard, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { getStickerService } from '@/relay/runtime-config'
 import { chatContract } from './chat/chat-contract'
-
-/** The name of the chat with a service whose card has none. */
-export const STICKER_SERVICE_CHAT_NAME = 'Стикеры'
 
 /** Holds the id of the chat that the service has not been invited to yet. */
 const OWED_KNOCK = 'kiv:sticker-service-knock'
@@ -65,7 +64,7 @@ async function createServiceChat(
   { avatarId: creatorAvatarId, poolSlug }: ServiceChatOrder,
 ): Promise<string> {
   const answer = await chatContract().command('chat.create', {
-    name: name || STICKER_SERVICE_CHAT_NAME,
+    name: name || translate('folder.system.sticker-packs'),
     type: 'direct',
     poolSlug,
     encryptionMode: 'enhanced',
@@ -73,7 +72,7 @@ async function createServiceChat(
     targetDid,
   })
   if (answer.ok) return answer.value.chatId
-  throw new Error(`чат со службой не заведён: ${answer.code} ${answer.message}`)
+  throw new RefusedError(answer, 'чат со службой не заведён')
 }
 
 async function knock({ did: to }: PeerCard, chat: string, name?: string): Promise<void> {
@@ -83,5 +82,5 @@ async function knock({ did: to }: PeerCard, chat: string, name?: string): Promis
   const answer = await chatContract().command('knock.send', order)
   // After a timeout the knock is still being repeated.
   if (answer.ok || answer.code === 'timeout') return
-  throw new Error(`стук службе не ушёл: ${answer.code} ${answer.message}`)
+  throw new RefusedError(answer, 'стук службе не ушёл')
 }

@@ -6,6 +6,7 @@ import {
   type ThemeBase,
   type ThemeFile,
   type ThemeTokens,
+  faultsText,
   validateTheme,
 } from './theme-file'
 
@@ -14,7 +15,7 @@ export type BuiltInTheme = ThemeFile & { tokens: ThemeTokens }
 /** Throws if the data is not a valid theme that sets every colour. */
 export function checkBuiltinTheme(data: unknown, id: string): BuiltInTheme {
   const checked = validateTheme(data)
-  if (!checked.ok) throw new Error(`встроенная тема ${id} невалидна: ${checked.errors.join('; ')}`)
+  if (!checked.ok) throw new Error(`встроенная тема ${id} невалидна: ${faultsText(checked.errors)}`)
   const { theme } = checked
   const missing = THEME_TOKEN_KEYS.filter((key) => !theme.tokens[key])
   if (missing.length)

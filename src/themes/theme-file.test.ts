@@ -9,6 +9,11 @@ const withPattern = (changes: object) => ({ background: { pattern: { ...pattern,
 const withGradient = (changes: object) => ({
   background: { gradient: { angle: 0, stops: ['#000000', '#ffffff'], ...changes } },
 })
+
+function faultsOf(value: unknown): string[] {
+  const checked = validateTheme(value)
+  return checked.ok ? [] : checked.errors.map(({ text }) => text)
+}
 const FORBIDDEN = 'background.pattern.svg: скрипты, обработчики, ссылки и url() запрещены'
 
 test.each([
@@ -42,7 +47,7 @@ test.each<[string[], object]>([
   [[FORBIDDEN], withPattern({ svg: '<svg><a xlink:href ="x"/></svg>' })],
   [[FORBIDDEN], withPattern({ svg: '<svg><path fill="url(#a)"/></svg>' })],
 ])('refuses a theme with %j', (errors, changes) => {
-  expect(validateTheme({ ...theme, ...changes })).toEqual({ ok: false, errors })
+  expect(faultsOf({ ...theme, ...changes })).toEqual(errors)
 })
 
 test('normalises colours and drops an empty background', () => {
@@ -52,7 +57,7 @@ test('normalises colours and drops an empty background', () => {
     theme: { ...theme, tokens: { bg: '#abcdef' } },
     warnings: [],
   })
-  expect(validateTheme([])).toEqual({ ok: false, errors: ['тема — не объект'] })
+  expect(faultsOf([])).toEqual(['тема — не объект'])
 })
 
 test('judges the contrast only if a file gives both the text and its background', () => {
@@ -60,7 +65,7 @@ test('judges the contrast only if a file gives both the text and its background'
   expect(judge({ text: '#0f0f0f' })).toMatchObject({ ok: true })
   expect(judge({ text: '#595959', bg: '#000000' })).toEqual({
     ok: false,
-    errors: ['контраст text/bg 3.00 < 3'],
+    errors: [{ code: 'contrast', token: 'bg', text: 'контраст text/bg 3.00 < 3' }],
   })
   expect(judge({ text: '#707070', bg: '#000000' })).toMatchObject({
     ok: true,
@@ -72,10 +77,7 @@ test.each(['surface1', 'surface2', 'surface3'])(
   'refuses words that cannot be read on %s',
   (key) => {
     const tokens = { text: '#ffffff', bg: '#000000', [key]: '#eeeeee' }
-    expect(validateTheme({ ...theme, tokens })).toEqual({
-      ok: false,
-      errors: [`контраст text/${key} 1.16 < 3`],
-    })
+    expect(faultsOf({ ...theme, tokens })).toEqual([`контраст text/${key} 1.16 < 3`])
   },
 )
 

@@ -71,31 +71,51 @@ export interface ThemeFile {
   background?: ThemeBackground
 }
 
+/** What is wrong with a theme. */
+export interface ThemeFault {
+  /** Completes `theme.fault.` to the key of the text for the user. */
+  code: 'invalid' | 'name' | 'contrast' | 'svg' | 'svg_size' | 'svg_content'
+  /** For the log. */
+  text: string
+  /** The colour on which the text cannot be read. */
+  token?: ThemeTokenKey
+}
+
+/** Notes a fault by its text for the log. */
+type Report = (text: string, code?: ThemeFault['code'], token?: ThemeTokenKey) => void
+
 export type ThemeValidation =
   | { ok: true; theme: ThemeFile; warnings: string[] }
-  | { ok: false; errors: string[] }
+  | { ok: false; errors: ThemeFault[] }
+
+/** Describes the faults for the log. */
+export const faultsText = (faults: readonly ThemeFault[]): string =>
+  faults.map(({ text }) => text).join('; ')
 
 export const isThemeFile = ({ name, mime }: { name?: string; mime?: string }): boolean =>
   mime === THEME_FILE_MIME || (name ?? '').toLowerCase().endsWith(THEME_FILE_EXT)
 
 /** Checks a parsed theme file. Every theme passes through here before it is stored or applied. */
 export function validateTheme(value: unknown): ThemeValidation {
-  if (!isRecord(value)) return { ok: false, errors: ['тема — не объект'] }
-  const errors: string[] = []
-  const require = (isValid: boolean, error: string) => {
-    if (!isValid) errors.push(error)
+  if (!isRecord(value))
+    return { ok: false, errors: [{ code: 'invalid', text: 'тема — не объект' }] }
+  const errors: ThemeFault[] = []
+  const report: Report = (text, code = 'invalid', token) =>
+    void errors.push({ code, text, ...(token && { token }) })
+  const require = (isValid: boolean, ...fault: Parameters<Report>) => {
+    if (!isValid) report(...fault)
   }
   const { schema, id, name, version, base, author, tokens } = value
 
   require(schema === THEME_SCHEMA_VERSION, 'schema: ожидается 1')
   require(typeof id === 'string' && THEME_ID_PATTERN.test(id), 'id: [a-z0-9][a-z0-9-]{0,31}')
-  require(isThemeName(name), 'name: 1..48 символов без управляющих')
+  require(isThemeName(name), 'name: 1..48 символов без управляющих', 'name')
   require(Number.isInteger(version) && Number(version) >= 1, 'version: целое >= 1')
   require(isOneOf(THEME_BASES, base), 'base: dark | light')
   require(author === undefined || typeof author === 'string', 'author: строка')
-  const colours = readTokens(tokens, errors)
-  refuseOtherKeys(value, FIELDS, '', errors)
-  const background = 'background' in value && validateThemeBackground(value['background'], errors)
+  const colours = readTokens(tokens, report)
+  refuseOtherKeys(value, FIELDS, '', report)
+  const background = 'background' in value && validateThemeBackground(value['background'], report)
   if (errors.length) return { ok: false, errors }
 
   const warnings: string[] = []
@@ -103,7 +123,10 @@ export function validateTheme(value: unknown): ThemeValidation {
     if (!colours.text || !colours[ground]) continue
     const ratio = contrastRatio(colours.text, colours[ground])
     const words = `контраст text/${ground} ${ratio.toFixed(2)}`
-    if (ratio < THEME_MIN_CONTRAST) return { ok: false, errors: [`${words} < 3`] }
+    if (ratio < THEME_MIN_CONTRAST) {
+      report(`${words} < 3`, 'contrast', ground)
+      return { ok: false, errors }
+    }
     if (ratio < 4.5 && ground === 'bg') warnings.push(`${words} < 4.5`)
   }
   const theme = {
@@ -137,13 +160,13 @@ function readColour(value: unknown): string | undefined {
   return /^#[\da-f]{6}$/.test(colour) ? colour : undefined
 }
 
-function readTokens(tokens: unknown, errors: string[]): Partial<ThemeTokens> {
+function readTokens(tokens: unknown, report: Report): Partial<ThemeTokens> {
   const colours: Partial<ThemeTokens> = {}
-  if (!isRecord(tokens)) errors.push('tokens: объект')
+  if (!isRecord(tokens)) report('tokens: объект')
   for (const [key, value] of Object.entries(isRecord(tokens) ? tokens : {})) {
     const colour = readColour(value)
-    if (!isOneOf(THEME_TOKEN_KEYS, key)) errors.push(`tokens.${key}: неизвестный ключ`)
-    else if (!colour) errors.push(`tokens.${key}: ожидается #rrggbb`)
+    if (!isOneOf(THEME_TOKEN_KEYS, key)) report(`tokens.${key}: неизвестный ключ`)
+    else if (!colour) report(`tokens.${key}: ожидается #rrggbb`)
     else colours[key] = colour
   }
   return colours
@@ -153,81 +176,83 @@ function refuseOtherKeys(
   value: object,
   known: readonly string[],
   path: string,
-  errors: string[],
+  report: Report,
 ): void {
   for (const key of Object.keys(value))
-    if (!known.includes(key)) errors.push(`${path}${key}: неизвестное поле`)
+    if (!known.includes(key)) report(`${path}${key}: неизвестное поле`)
 }
 
-/** Returns the background with its valid parts, and adds what is wrong with it to `errors`. */
-export function validateThemeBackground(
-  value: unknown,
-  errors: string[],
-): ThemeBackground | undefined {
+/** Returns the background with its valid parts, and reports what is wrong with it. */
+function validateThemeBackground(value: unknown, report: Report): ThemeBackground | undefined {
   if (!isRecord(value)) {
-    errors.push('background: объект')
+    report('background: объект')
     return undefined
   }
-  refuseOtherKeys(value, ['gradient', 'pattern'], 'background.', errors)
-  const gradient = 'gradient' in value && readGradient(value['gradient'], errors)
-  const pattern = 'pattern' in value && readPattern(value['pattern'], errors)
+  refuseOtherKeys(value, ['gradient', 'pattern'], 'background.', report)
+  const gradient = 'gradient' in value && readGradient(value['gradient'], report)
+  const pattern = 'pattern' in value && readPattern(value['pattern'], report)
   if (!gradient && !pattern) return undefined
   return { ...(gradient && { gradient }), ...(pattern && { pattern }) }
 }
 
-function readGradient(value: unknown, errors: string[]): ThemeGradient | undefined {
+function readGradient(value: unknown, report: Report): ThemeGradient | undefined {
   const path = 'background.gradient'
   if (!isRecord(value)) {
-    errors.push(`${path}: объект`)
+    report(`${path}: объект`)
     return undefined
   }
-  refuseOtherKeys(value, ['angle', 'stops'], `${path}.`, errors)
+  refuseOtherKeys(value, ['angle', 'stops'], `${path}.`, report)
   const { angle, stops } = value
-  if (!isWholeBetween(angle, 0, 360)) errors.push(`${path}.angle: целое 0..360`)
+  if (!isWholeBetween(angle, 0, 360)) report(`${path}.angle: целое 0..360`)
   if (
     !Array.isArray(stops) ||
     stops.length < THEME_GRADIENT_STOPS_MIN ||
     stops.length > THEME_GRADIENT_STOPS_MAX
   ) {
-    errors.push(`${path}.stops: 2..4 цвета`)
+    report(`${path}.stops: 2..4 цвета`)
     return undefined
   }
   const colours = stops.flatMap((stop) => readColour(stop) ?? [])
   for (let missing = stops.length - colours.length; missing > 0; missing--)
-    errors.push(`${path}.stops: ожидается #rrggbb`)
+    report(`${path}.stops: ожидается #rrggbb`)
   return isWholeBetween(angle, 0, 360) && colours.length === stops.length
     ? { angle, stops: colours }
     : undefined
 }
 
-function readPattern(value: unknown, errors: string[]): ThemePattern | undefined {
+function readPattern(value: unknown, report: Report): ThemePattern | undefined {
   const path = 'background.pattern'
   if (!isRecord(value)) {
-    errors.push(`${path}: объект`)
+    report(`${path}: объект`)
     return undefined
   }
-  refuseOtherKeys(value, ['svg', 'color', 'opacity', 'size'], `${path}.`, errors)
+  refuseOtherKeys(value, ['svg', 'color', 'opacity', 'size'], `${path}.`, report)
   const { svg, opacity, size } = value
-  const svgError = faultOfSvg(svg)
-  if (svgError) errors.push(`${path}.svg: ${svgError}`)
+  const svgFault = faultOfSvg(svg)
+  if (svgFault) report(`${path}.svg: ${SVG_FAULTS[svgFault]}`, svgFault)
   const color = readColour(value['color'])
-  if ('color' in value && !color) errors.push(`${path}.color: ожидается #rrggbb`)
+  if ('color' in value && !color) report(`${path}.color: ожидается #rrggbb`)
   const isOpacity =
     typeof opacity === 'number' &&
     opacity >= THEME_PATTERN_OPACITY_MIN &&
     opacity <= THEME_PATTERN_OPACITY_MAX
-  if (!isOpacity) errors.push(`${path}.opacity: 0.01..0.6`)
+  if (!isOpacity) report(`${path}.opacity: 0.01..0.6`)
   const isSize = isWholeBetween(size, THEME_PATTERN_SIZE_MIN, THEME_PATTERN_SIZE_MAX)
-  if (!isSize) errors.push(`${path}.size: целое 16..512 px`)
-  if (svgError || !isOpacity || !isSize) return undefined
+  if (!isSize) report(`${path}.size: целое 16..512 px`)
+  if (svgFault || !isOpacity || !isSize) return undefined
   return { svg: String(svg), ...(color && { color }), opacity, size }
 }
 
-function faultOfSvg(svg: unknown): string | undefined {
-  if (typeof svg !== 'string' || !/^\s*<svg[\s>]/i.test(svg)) return 'строка, начинающаяся с <svg'
-  if (utf8(svg).length > THEME_PATTERN_MAX_BYTES) return `больше ${THEME_PATTERN_MAX_BYTES} байт`
-  if (THEME_SVG_FORBIDDEN.test(svg)) return 'скрипты, обработчики, ссылки и url() запрещены'
-  return undefined
+const SVG_FAULTS = {
+  svg: 'строка, начинающаяся с <svg',
+  svg_size: `больше ${THEME_PATTERN_MAX_BYTES} байт`,
+  svg_content: 'скрипты, обработчики, ссылки и url() запрещены',
+}
+
+function faultOfSvg(svg: unknown): keyof typeof SVG_FAULTS | undefined {
+  if (typeof svg !== 'string' || !/^\s*<svg[\s>]/i.test(svg)) return 'svg'
+  if (utf8(svg).length > THEME_PATTERN_MAX_BYTES) return 'svg_size'
+  return THEME_SVG_FORBIDDEN.test(svg) ? 'svg_content' : undefined
 }
 
 const isWholeBetween = (value: unknown, min: number, max: number): value is number =>

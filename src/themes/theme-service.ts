@@ -1,4 +1,5 @@
 import { Listeners } from '@/base/listeners'
+import { translate } from '@/locales'
 import { getRandomValues, sha256Hex, utf8 } from '@/protocol/encoding'
 import { type ChatDatabase, db } from '@/storage/database'
 import type { ThemeRow } from '@/storage/schema'
@@ -17,6 +18,7 @@ import {
   THEME_NAME_MAX,
   THEME_SCHEMA_VERSION,
   type ThemeBase,
+  type ThemeFault,
   type ThemeFile,
   themeOfRow,
   validateTheme,
@@ -33,8 +35,8 @@ export interface ThemeInfo {
   origin: 'builtin' | 'file' | 'mine'
 }
 
-export type ThemeInstallation = { ok: true; info: ThemeInfo } | { ok: false; errors: string[] }
-export type ThemeSaving = { ok: true } | { ok: false; errors: string[] }
+export type ThemeInstallation = { ok: true; info: ThemeInfo } | { ok: false; errors: ThemeFault[] }
+export type ThemeSaving = { ok: true } | { ok: false; errors: ThemeFault[] }
 
 const DEFAULT_THEME = BUILT_IN_THEMES.dark
 /** The ids of the themes that users make themselves begin with it. */
@@ -172,7 +174,7 @@ export class ThemeService {
   /** Stores an edited theme, and shows it if it is the current one. Its name may be blank. */
   async saveMine(key: string, theme: ThemeFile): Promise<ThemeSaving> {
     const before = await this.getRecord(key)
-    if (before?.origin !== 'mine') return { ok: false, errors: [`Нет своей темы ${key}`] }
+    if (before?.origin !== 'mine') return { ok: false, errors: [refused(`Нет своей темы ${key}`)] }
     const name = theme.name.trim() && theme.name
     const checked = validateTheme({ ...theme, name: name || 'draft' })
     if (!checked.ok) return checked
@@ -224,9 +226,9 @@ export class ThemeService {
   async #fromFile(text: string, isShown: boolean): Promise<ThemeInstallation> {
     const request = isShown ? ++this.#requests : 0
     if (utf8(text).length > THEME_FILE_MAX_BYTES)
-      return { ok: false, errors: [`файл больше ${THEME_FILE_MAX_BYTES} байт`] }
+      return { ok: false, errors: [refused(`файл больше ${THEME_FILE_MAX_BYTES} байт`)] }
     const parsed = parseJson(text)
-    if (parsed === undefined) return { ok: false, errors: ['файл — не JSON'] }
+    if (parsed === undefined) return { ok: false, errors: [refused('файл — не JSON')] }
     const checked = validateTheme(parsed)
     if (!checked.ok) return checked
 
@@ -301,6 +303,9 @@ export class ThemeService {
   }
 }
 
+/** A fault for which the user gets no text of its own. */
+const refused = (text: string): ThemeFault => ({ code: 'invalid', text })
+
 /** The page's themes. */
 export const themeService = new ThemeService(db)
 
@@ -309,9 +314,10 @@ const toSource = (theme: ThemeFile): string => JSON.stringify(theme, undefined, 
 /** A theme file without a name would be refused, so a nameless theme goes by its id there. */
 const ownSource = (theme: ThemeFile): string => toSource({ ...theme, name: theme.name || theme.id })
 
-const COPY_MARK = ' (копия)'
-const nameOfCopy = (name: string): string =>
-  name && name.slice(0, THEME_NAME_MAX - COPY_MARK.length).trimEnd() + COPY_MARK
+function nameOfCopy(original: string): string {
+  const copyOf = (name: string) => translate('theme.editor.copy_name', { name })
+  return original && copyOf(original.slice(0, THEME_NAME_MAX - copyOf('').length).trimEnd())
+}
 
 const randomDigits = (count: number): string =>
   [...getRandomValues(new Uint8Array(count))].map((byte) => (byte % 36).toString(36)).join('')

@@ -7,7 +7,7 @@ import { sha256Hex } from '@/protocol/encoding'
 import { retryPending } from '@/storage/settings/actions'
 import { missingThemeKey, recordedThemeKey } from './chosen-theme'
 import { knownThemeFiles, rememberThemeFile } from './known-theme-files'
-import { isThemeFile, THEME_FILE_MAX_BYTES } from './theme-file'
+import { faultsText, isThemeFile, THEME_FILE_MAX_BYTES } from './theme-file'
 import { themeService } from './theme-service'
 
 // The devices of an account share their themes as files in its storage chat.
@@ -111,7 +111,7 @@ export class ThemeSync {
     if (!isOwn) {
       const installed = await themeService.installFromFile(text)
       if (!installed.ok) {
-        const faults = installed.errors.join('; ')
+        const faults = faultsText(installed.errors)
         console.warn(`[ThemeSync] Файл темы ${file.name} не принят:`, faults)
         return false
       }

@@ -104,13 +104,13 @@ it('gives the extension the account, and then names the chats whose keys are dam
 it('refuses an extension with another identity or an older hot key, and writes nothing', async () => {
   const { db } = deps
   const boris = await makeIdentity(db, 'boris', deps.keyStore)
-  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('other keys')
   const [cold, hot] = [await db.coldKeys.get(boris.coldKeyId), await newIdentity()]
   const coldKey = { publicKey: cold!.publicKey, privateKey: '' }
   await changeVault(() => ({
     identity: { did: boris.did, name: 'Boris', coldKey, hotKey: hot.hot },
   }))
-  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('other keys')
   expect(await db.avatars.count()).toBe(1)
   expect(await db.chats.count()).toBe(0)
   expect((await readVault()).pools).toEqual(annas.pools)
@@ -123,7 +123,7 @@ it('follows a hot key that another device has replaced, but never back', async (
   const { hot } = await newIdentity()
   const renewed = { ...annas.identity, hotKey: hot }
   await changeVault(() => ({ identity: renewed }))
-  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('other keys')
   await db.chatIntroductions.add({
     id: 'seat',
     chatId: 'garden:allotment',
@@ -137,5 +137,5 @@ it('follows a hot key that another device has replaced, but never back', async (
   await syncAccountWithLockhold(deps)
   expect(await db.getCurrentHotKeyForAvatar(avatar!.id)).toMatchObject({ publicKey: hot.publicKey })
   await changeVault(() => ({ identity: annas.identity }))
-  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('did not prove')
+  await expect(syncAccountWithLockhold(deps)).rejects.toThrow('other keys')
 })

@@ -1,7 +1,6 @@
 // The key-vault extension also keeps a copy of the account: its pools, the keys of its chats, its
 // settings and folders. Another site can then open the account with the extension alone.
 
-import { errorMessageOf } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { getColdKeySource } from '@/keys/identity/key-source'
 import { LOCKHOLD_SYNC, startupHealth } from '@/platform/startup-health'
@@ -54,7 +53,7 @@ export async function syncIfConnected(
     if (connected && unlocked && hasProfile) return await syncAccountWithLockhold(deps)
   } catch (error) {
     console.error('[LockholdSync] перенос аккаунта при старте не прошёл:', error)
-    startupHealth.note(LOCKHOLD_SYNC, errorMessageOf(error) ?? String(error))
+    startupHealth.note(LOCKHOLD_SYNC, error)
   }
   return undefined
 }

@@ -1,22 +1,18 @@
 import { isNonEmptyString } from '@/base/values'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { getColdKeyAccess } from '@/keys/identity/key-source'
-import { translate } from '@/locales'
 import { deriveAvatarDid } from '@/protocol/crypto/did'
 import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
-import { lockholdLinkText } from './lockhold-link'
 import type { LockholdIdentity, LockholdOperations } from './lockhold-service'
 
-/**
- * Thrown if the extension cannot speak for this device's identity. The message is for the user.
- */
+/** Thrown if the extension cannot speak for this device's identity. */
 export class ForeignLockholdError extends Error {
   override readonly name = 'ForeignLockholdError'
 
-  constructor(messageKey = 'profile.coldkey.wipe_not_held') {
-    super(translate(messageKey))
+  constructor(readonly code: 'lockhold-foreign' | 'lockhold-locked' = 'lockhold-foreign') {
+    super(code === 'lockhold-locked' ? 'The extension is locked' : 'The extension holds other keys')
   }
 }
 
@@ -30,7 +26,7 @@ export async function requireOwnIdentity(
   lockhold: Pick<LockholdOperations, 'status' | 'identity'>,
 ): Promise<LockholdIdentity> {
   const { unlocked, hasProfile } = await lockhold.status()
-  if (!unlocked) throw new ForeignLockholdError(lockholdLinkText('locked'))
+  if (!unlocked) throw new ForeignLockholdError('lockhold-locked')
   if (!hasProfile) throw new ForeignLockholdError()
   const identity = await lockhold.identity()
   const { did, coldPublicKey, hotPublicKey } = identity

@@ -37,17 +37,15 @@ const FEATURE_NAMES: Record<ChatFeature, string> = {
  */
 export class ChatPromiseRefusal extends Error {
   override readonly name = 'ChatPromiseRefusal'
+  readonly code: 'denied' | 'not-ready'
 
-  constructor(
-    readonly verdict: Exclude<PromiseVerdict, 'allow'>,
-    feature: ChatFeature,
-    chatId: string,
-  ) {
+  constructor(verdict: Exclude<PromiseVerdict, 'allow'>, feature: ChatFeature, chatId: string) {
     const chat = chatId.slice(-12)
     super(
       verdict === 'deny'
         ? `${FEATURE_NAMES[feature]} в этом чате выключены его создателем (${chat})`
         : `Обещания чата ${chat} ещё неизвестны: genesis не разобран`,
     )
+    this.code = verdict === 'deny' ? 'denied' : 'not-ready'
   }
 }

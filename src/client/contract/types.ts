@@ -76,6 +76,9 @@ export type RefusalCode =
   | 'knock_underpaid'
   | 'identity-present'
   | 'storage-full'
+  // The lobby that gives out history bots.
+  | 'lobby-unavailable'
+  | 'lobby-silent'
   | 'timeout'
   | 'internal'
   // The remaining codes are returned only by a local node.

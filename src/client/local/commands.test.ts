@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatPromiseRefusal } from '@/chat/membership/chat-promises'
+import { DownloadStalledError } from '@/files/transfer/errors'
+import { ExpiredInviteError, ForeignPersonalInviteError } from '@/invites/errors'
+import { PoolSlugTakenError } from '@/relay/pool-registry'
 import { ChatDatabase } from '@/storage/database'
 import { CONTRACT_COMMANDS } from '../contract/tables'
 import type { CommandName, RefusalCode } from '../contract/types'
@@ -515,8 +518,6 @@ test('refuses a command whose dependency is missing before validating its parame
   })
 })
 
-const named = (name: string, members = {}) => Object.assign(new Error(name), { name, ...members })
-
 test('maps backend errors to refusals, using specific codes for known errors', async () => {
   const { commands, profile, journal } = deps
   const link = { link: 'l', avatarId: 'a' }
@@ -537,14 +538,14 @@ test('maps backend errors to refusals, using specific codes for known errors', a
       new ChatPromiseRefusal('wait', 'readReceipts', 'c'),
       'not-ready',
     ],
-    ['chat.join', link, 'joinChat', named('ForeignPersonalInviteError'), 'invite-foreign'],
-    ['chat.join', link, 'joinChat', named('PoolSlugTakenError'), 'pool-slug-taken'],
-    ['invite.describe', link, 'describeInvite', named('ExpiredInviteError'), 'invite-expired'],
+    ['chat.join', link, 'joinChat', new ForeignPersonalInviteError(), 'invite-foreign'],
+    ['chat.join', link, 'joinChat', new PoolSlugTakenError('dev', 'Dev'), 'pool-slug-taken'],
+    ['invite.describe', link, 'describeInvite', new ExpiredInviteError(), 'invite-expired'],
     [
       'file.download',
       attached,
       'downloadFile',
-      named('DownloadStalledError', { reason: 'no-answer' }),
+      new DownloadStalledError('f', 'no-answer'),
       'internal',
     ],
   ]
@@ -553,9 +554,7 @@ test('maps backend errors to refusals, using specific codes for known errors', a
     expect(await ask(name, params)).toEqual({ ok: false, code, message: error.message })
   }
 
-  commands.downloadFile.mockRejectedValueOnce(
-    named('DownloadStalledError', { reason: 'waiting-sender' }),
-  )
+  commands.downloadFile.mockRejectedValueOnce(new DownloadStalledError('f', 'waiting-sender'))
   expect(await ask('file.download', attached)).toEqual({
     ok: true,
     value: { file: 'f', stalled: 'waiting-sender' },

@@ -1,5 +1,5 @@
+import { errorCodeOf } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
-import { ChatPromiseRefusal } from '@/chat/membership/chat-promises'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { isInviteMode } from '@/protocol/trust/rules'
 import { isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
@@ -10,7 +10,7 @@ import type {
   CommandValues,
   ContractAttachment,
 } from '../contract/types'
-import { type RefusalCodeMapper, refusalFromError, refusal, CommandError } from './refusals'
+import { CommandError, refusal, refusalFromError, refusedWith } from './refusals'
 import type { CommandBackends } from './backends/command-backends'
 import type { LocalClientDeps } from './local-client-deps'
 import { retentionRuleFrom } from './retention-rule'
@@ -84,20 +84,8 @@ const checkBlockTarget =
     (isMissing(chat) && isMissing(did) && 'Нет чата и нет человека') ||
     (!isMissing(chat) && !isMissing(did) && `chat и did вместе — непонятно, что ${verb}`)
 
-const refusalCodeOfPromise: RefusalCodeMapper = (error) => {
-  if (!(error instanceof ChatPromiseRefusal)) return undefined
-  return error.verdict === 'deny' ? 'denied' : 'not-ready'
-}
-
-/**
- * Matches errors by name, because the invite code is loaded lazily and must not be imported here.
- */
-const refusalCodeOfInvite: RefusalCodeMapper = (error) => {
-  if (!(error instanceof Error)) return undefined
-  if (error.name === 'ForeignPersonalInviteError') return 'invite-foreign'
-  if (error.name === 'PoolSlugTakenError') return 'pool-slug-taken'
-  return error.name === 'ExpiredInviteError' ? 'invite-expired' : undefined
-}
+const refusalCodeOfPromise = refusedWith('denied', 'not-ready')
+const refusalCodeOfInvite = refusedWith('invite-foreign', 'pool-slug-taken', 'invite-expired')
 
 const COMMANDS: CommandRunners<CommandName> = {
   ...SOURCE_COMMANDS,
@@ -524,10 +512,9 @@ function isValidPartReference(
 
 /**
  * Returns the reason if the download is only waiting for a peer, and undefined for a real failure.
- * Matches the error by name, because the file code is loaded lazily.
  */
 function waitReason(error: unknown): string | undefined {
-  if (!(error instanceof Error) || error.name !== 'DownloadStalledError') return undefined
-  const { reason } = error as Error & { reason?: unknown }
+  if (errorCodeOf(error) !== 'stalled') return undefined
+  const { reason } = error as { reason?: unknown }
   return reason === 'waiting-sender' || reason === 'waiting-holder' ? reason : undefined
 }

@@ -1,3 +1,4 @@
+import { errorCodeOf } from '@/base/errors'
 import type { CommandAnswer, Refusal, RefusalCode } from '../contract/types'
 
 export const refusal = (code: RefusalCode, message: string): Refusal => ({
@@ -20,6 +21,14 @@ export class CommandError extends Error {
 
 /** Maps an error to a refusal code. Returning undefined means "internal". */
 export type RefusalCodeMapper = (error: unknown) => RefusalCode | undefined
+
+/** Maps errors that carry one of these codes to that code. */
+export const refusedWith =
+  (...codes: RefusalCode[]): RefusalCodeMapper =>
+  (error) => {
+    const own = errorCodeOf(error)
+    return codes.find((code) => code === own)
+  }
 
 export function refusalFromError(error: unknown, codeOf?: RefusalCodeMapper): Refusal {
   const code = error instanceof CommandError ? error.code : codeOf?.(error)

@@ -2,8 +2,8 @@ import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { SEARCH_DEADLINE_MS } from '../contract/tables'
-import type { CommandName, RefusalCode } from '../contract/types'
-import { refusal, CommandError, type RefusalCodeMapper } from './refusals'
+import type { CommandName } from '../contract/types'
+import { CommandError, refusal, refusedWith } from './refusals'
 import { JOURNAL_COMMANDS } from './journal-commands'
 import { checkProfileImage } from './profile-picture'
 import {
@@ -21,15 +21,8 @@ const NO_KNOCKS = 'В этом окне ящика нет: стучаться и
 
 const checkKnockParam = ({ id }: { id?: unknown }) => isMissing(id) && 'Нет стука'
 
-/** Matches errors by name, because the code for knocks is loaded lazily. */
-const refusalCodeOfKnock: RefusalCodeMapper = (error) => {
-  if (!(error instanceof Error)) return undefined
-  if (error.name === 'NoMailboxError') return 'not-found'
-  if (error.name === 'PoolSlugTakenError') return 'pool-slug-taken'
-  const code = error.name === 'KnockRefused' && 'code' in error && error.code
-  const isKnown = (known: RefusalCode) => known === code
-  return (['knock_disabled', 'knock_rate_limited', 'knock_underpaid'] as const).find(isKnown)
-}
+const RELAY_CODES = ['knock_disabled', 'knock_rate_limited', 'knock_underpaid'] as const
+const refusalCodeOfKnock = refusedWith('not-found', 'pool-slug-taken', ...RELAY_CODES)
 
 /** Commands that each depend on a single source and work without `deps.commands`. */
 export const SOURCE_COMMANDS = {
@@ -85,6 +78,7 @@ export const SOURCE_COMMANDS = {
     refusal('unsupported', 'Хранителя приглашает узел: окно зовёт свою дорогу'),
   'buddy.request': defineCommand('buddy', 'В этом окне просить хранителя нечем', {
     run: async (buddy) => ({ chat: await buddy.request() }),
+    codeOf: refusedWith('lobby-unavailable', 'lobby-silent', ...RELAY_CODES),
   }),
   'knock.send': defineCommand('knocks', NO_KNOCKS, {
     refuse: ({ to }) => isMissing(to) && 'Некому стучаться',

@@ -12,6 +12,7 @@ import { waitForCard } from './wait-for-card'
 
 export class NoMailboxError extends Error {
   override readonly name = 'NoMailboxError'
+  readonly code = 'not-found'
 }
 
 /**

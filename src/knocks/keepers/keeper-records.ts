@@ -1,8 +1,7 @@
+import { translate } from '@/locales'
 import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
 import type { BuddyBotRecord } from '@/storage/schema'
-
-const DEFAULT_KEEPER_NAME = 'History Bot'
 
 /** Registers a keeper. If its DID is registered already, returns the existing record. */
 export const saveKeeper = (
@@ -15,7 +14,7 @@ export const saveKeeper = (
     if (known) return known
     const record: BuddyBotRecord = {
       id: secureId('buddy'),
-      name: name || DEFAULT_KEEPER_NAME,
+      name: name || translate('buddy.default_name'),
       buddyDid,
       autoInvite: true,
       createdAt: new Date(),

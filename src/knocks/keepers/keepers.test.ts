@@ -111,8 +111,6 @@ test('gives no access to a second keeper, nor without a request', async () => {
 
 test('explains that a silent lobby does not answer', async () => {
   const { service, db } = await setUp({ silent: true })
-  await expect(requestBuddyFromLobby(service, { capMs: 1000 })).rejects.toThrow(
-    'buddy.lobby_not_answering',
-  )
+  await expect(requestBuddyFromLobby(service, { capMs: 1000 })).rejects.toThrow('lobby-silent')
   expect(await db.buddyBots.count()).toBe(0)
 })

@@ -1,7 +1,6 @@
 import { accountVaultPool } from '@/account/vault-pool'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
-import { refusalWords } from '@/locales/refusal-words'
 import { tryTabLock } from '@/platform/tabs/tab-locks'
 import { buildParticipantCard } from '@/protocol/contact/cards'
 import { type LobbyDescriptor, verifyLobbyDescriptor } from '@/protocol/contact/keepers'
@@ -9,13 +8,7 @@ import { type BuddyRequest, buildBuddyRequest } from '@/protocol/contact/knock-m
 import { getBuddyLobby } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
 import type { BuddyBotRecord, PoolConfig } from '@/storage/schema'
-import {
-  answerFromDb,
-  KnockBeaconTimeout,
-  KnockRefused,
-  knockUntilAnswered,
-  relayRefusals,
-} from '../beacon'
+import { answerFromDb, KnockBeaconTimeout, knockUntilAnswered, relayRefusals } from '../beacon'
 import { buildKnock } from '../send-knock'
 import { followIntroductions } from './follow-introductions'
 import { saveKeeper } from './keeper-records'
@@ -27,9 +20,21 @@ export interface KeeperRequestOptions {
   capMs?: number
 }
 
+/** The deployment has no usable lobby, or nobody there has answered. */
+export class LobbyError extends Error {
+  override readonly name = 'LobbyError'
+
+  constructor(
+    readonly code: 'lobby-unavailable' | 'lobby-silent',
+    options?: ErrorOptions,
+  ) {
+    super(code, options)
+  }
+}
+
 /**
  * Asks the lobby for a keeper, and resolves once the keeper has joined the account's storage chat.
- * Rejects with a message for the user. Only one request per account can run at a time.
+ * Only one request per account can run at a time.
  */
 export async function requestBuddyFromLobby(
   context: ChatContext,
@@ -38,7 +43,7 @@ export async function requestBuddyFromLobby(
   const { db, ports } = context
   const text = (key: string) => ports.screens.text(key)
   const card = getBuddyLobby()
-  if (!card) throw new Error(text('buddy.lobby_unavailable'))
+  if (!card) throw new LobbyError('lobby-unavailable')
   const release = await tryTabLock(`${db.name}:buddy-request`)
   if (!release) throw new Error('Buddy request already in progress')
   const stops: (() => void)[] = [release]
@@ -46,7 +51,7 @@ export async function requestBuddyFromLobby(
     onStatus(text('buddy.status_preparing'))
     const identity = ports.identity.current()
     if (!identity?.did) throw new Error('No avatar selected')
-    const lobby = await verifiedLobby(card, text('buddy.lobby_unavailable'))
+    const lobby = await verifiedLobby(card)
     onStatus(text('buddy.status_creating_chat'))
     const storageChat = await ports.account?.storageChat(identity)
     if (!storageChat) throw new Error('The account has no storage chat')
@@ -72,12 +77,12 @@ export async function requestBuddyFromLobby(
   }
 }
 
-async function verifiedLobby(card: unknown, unavailable: string): Promise<LobbyDescriptor> {
+async function verifiedLobby(card: unknown): Promise<LobbyDescriptor> {
   const check = await verifyLobbyDescriptor(card)
   // Safe cast: a descriptor that verifies has all fields.
   if (check.ok) return card as LobbyDescriptor
   console.error(`[BuddyBot] Lobby descriptor rejected: ${check.reason}`)
-  throw new Error(unavailable)
+  throw new LobbyError('lobby-unavailable')
 }
 
 type VaultPool = PoolConfig & { vaultPublicKey: string }
@@ -142,7 +147,7 @@ async function knockAtLobby(
   const { chatId: mailboxChatId, hotPublicKey } = lobby
   if (!router.getConnectionForChat(mailboxChatId)) {
     console.error('[BuddyBot] No relay connection serves the lobby')
-    throw new Error(text('buddy.lobby_unavailable'))
+    throw new LobbyError('lobby-unavailable')
   }
   onStatus(text('buddy.status_knocking'))
   const onProgress = (tried: number) =>
@@ -163,13 +168,9 @@ async function knockAtLobby(
       capMs,
     })
   } catch (error) {
-    if (error instanceof KnockRefused)
-      throw new Error(refusalWords({ code: error.code }, text, 'buddy.lobby_unavailable'), {
-        cause: error,
-      })
-    if (error instanceof KnockBeaconTimeout)
-      throw new Error(text('buddy.lobby_not_answering'), { cause: error })
-    throw error
+    throw error instanceof KnockBeaconTimeout
+      ? new LobbyError('lobby-silent', { cause: error })
+      : error
   }
 }
 

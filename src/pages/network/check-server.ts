@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@/base/errors'
 import { translate } from '@/locales'
 
 export const SERVER_CHECK_TIMEOUT_MS = 5000
@@ -28,8 +27,8 @@ export function checkServer(url: string): Promise<ServerCheck> {
       socket.close()
       resolve({ success: outcome === 'success', message: translate(`pool.add.test_${outcome}`) })
     }
-  }).catch((error: unknown) => ({
-    success: false,
-    message: errorMessageOf(error) || translate('pool.add.test_failed'),
-  }))
+  }).catch((error: unknown) => {
+    console.warn('[pools] The server was not checked:', error)
+    return { success: false, message: translate('pool.add.test_failed') }
+  })
 }

@@ -1,6 +1,6 @@
-import { errorMessageOf } from '@/base/errors'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate as t } from '@/locales'
-import { refusalWords } from '@/locales/refusal-words'
+import { caughtWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import type { BuddyBotRecord } from '@/storage/schema'
@@ -15,25 +15,16 @@ export function useBuddyActions() {
   const store = useBuddyBotStore()
 
   async function request(): Promise<void> {
-    const failure = await requestFailure()
-    if (failure === undefined)
+    try {
+      const answer = await chatContract().command('buddy.request', {})
+      // The command gives up after a few seconds, but the request may go on for minutes.
+      if (!answer.ok && answer.code === 'timeout' && store.request) await store.request
+      else valueOrThrow(answer)
       await showToast({ message: t('buddy.ready'), duration: 3000, color: 'success' })
-    else await showToast({ message: failure, duration: 4000, color: 'danger' })
-  }
-
-  /** Asks for a bot, and returns why there is none, or undefined on success. */
-  async function requestFailure(): Promise<string | undefined> {
-    const answer = await chatContract().command('buddy.request', {})
-    if (answer.ok) return undefined
-    // The command gives up after a few seconds, but the request may go on for minutes.
-    if (answer.code === 'timeout' && store.request)
-      return store.request.then(
-        () => undefined,
-        (error: unknown) => errorMessageOf(error) ?? t('buddy.request_failed'),
-      )
-    // The engine's own refusals are already in words.
-    if (answer.code === 'internal' && answer.message) return answer.message
-    return refusalWords(answer, t, 'buddy.request_failed')
+    } catch (error) {
+      const message = caughtWords(error, t, 'buddy.request_failed')
+      await showToast({ message, duration: 4000, color: 'danger' })
+    }
   }
 
   async function rename({ id, name: value }: BuddyBotRecord): Promise<void> {

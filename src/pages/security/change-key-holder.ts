@@ -1,12 +1,13 @@
 import { LockholdNotConnectedError, syncAccountWithLockhold } from '@/account/lockhold/account-sync'
 import { getLockhold } from '@/account/lockhold/lockhold-service'
-import { ForeignLockholdError, requireOwnIdentity } from '@/account/lockhold/own-identity'
+import { requireOwnIdentity } from '@/account/lockhold/own-identity'
 import { LockholdPartialPushError } from '@/account/lockhold/push-account'
 import type { KeySource } from '@/keys/identity/key-access'
 import { getColdKeySource, setColdKeySource } from '@/keys/identity/key-source'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { createLocalHotKeySigner } from '@/keys/identity/local-hot-key'
 import { translate as t } from '@/locales'
+import { caughtWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showToast } from '@/shell/dialogs/toast'
 import { db } from '@/storage/database'
@@ -31,7 +32,7 @@ export async function onColdKeyHolderChange(holder: KeySource): Promise<void> {
     return toast('danger', connectionFailure(error), 4000)
   }
   setColdKeySource('lockhold')
-  await syncAndReport('warning', t('profile.coldkey.account_pull_failed_plain'))
+  await syncAndReport('warning', 'profile.coldkey.account_pull_failed_plain')
 }
 
 async function switchToLocalKeys(): Promise<void> {
@@ -53,10 +54,10 @@ export async function reconnectLockhold(): Promise<void> {
     await refreshColdKeyState()
     return toast('danger', connectionFailure(error), 4000)
   }
-  await syncAndReport('danger', t('profile.coldkey.lockhold_connect_failed_plain'))
+  await syncAndReport('danger', 'profile.coldkey.lockhold_connect_failed_plain')
 }
 
-async function syncAndReport(failureColor: string, failureText: string): Promise<void> {
+async function syncAndReport(failureColor: string, failureKey: string): Promise<void> {
   try {
     const { pools, chats } = await syncAccountWithLockhold()
     await refreshColdKeyState()
@@ -68,7 +69,7 @@ async function syncAndReport(failureColor: string, failureText: string): Promise
       const count = error.chatIds.length
       return toast('warning', t('profile.coldkey.account_pushed_partially', { count }), 6000)
     }
-    await toast(failureColor, isForeign(error) ? error.message : failureText, 4000)
+    await toast(failureColor, caughtWords(error, t, failureKey), 4000)
   }
 }
 
@@ -98,11 +99,8 @@ export async function wipeLocalColdKey(): Promise<void> {
   }
 }
 
-const isForeign = (error: unknown): error is ForeignLockholdError =>
-  error instanceof ForeignLockholdError
-
 const connectionFailure = (error: unknown): string =>
-  isForeign(error) ? error.message : t('profile.coldkey.lockhold_connect_failed_plain')
+  caughtWords(error, t, 'profile.coldkey.lockhold_connect_failed_plain')
 
 const toast = (color: string, message: string, duration = 3000): Promise<void> =>
   showToast({ message, duration, color })

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
-import { errorMessageOf } from '@/base/errors'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { translate as t } from '@/locales'
+import { reasonWords } from '@/locales/refusal-words'
 import { useChatStore } from '@/stores/chat'
 import { showOutcome } from '@/shell/dialogs/toast'
 
@@ -28,7 +28,7 @@ export async function runJob(job: keyof typeof JOBS): Promise<void> {
   try {
     showOutcome('success', await JOBS[job]())
   } catch (error) {
-    const reason = errorMessageOf(error) ?? t('common.unknown_error')
+    const reason = reasonWords(error, t)
     showOutcome('danger', t('profile.migration.failed', { reason }))
   } finally {
     runningJob.value = undefined

@@ -100,11 +100,7 @@ export async function importAccountFile(
 }
 
 function showFailure(refusal: RefusalInfo): Promise<void> {
-  const reason =
-    refusal.code === STORAGE_FULL_CODE
-      ? 'downloads.reason_no_space'
-      : 'profile.backup.import_refused'
-  const error = refusalWords(refusal, translate, reason)
+  const error = refusalWords(refusal, translate, 'profile.backup.import_refused')
   return toast('danger', translate('profile.backup.import_failed', { error }))
 }
 

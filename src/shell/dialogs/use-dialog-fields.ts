@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
+import { translate } from '@/locales'
 import { randomText } from '@/protocol/encoding'
 import type { ConfirmDialogOptions, DialogInput } from './dialog-queue'
 
@@ -62,12 +63,13 @@ export function useDialogFields() {
     if (isSpared(input)) return ''
     if (!valueOf(input.name)) return isAwaited(input) ? (input.awaitedMessage ?? '') : ''
     const left = missing(input)
-    if (left > 0)
-      return (input.minLengthMessage ?? 'Минимум {min} символов')
-        .replaceAll('{min}', String(input.minLength))
-        .replaceAll('{left}', String(left))
+    if (left > 0) {
+      const { minLength: min, minLengthMessage } = input
+      if (!minLengthMessage) return translate('profile.backup.password_min_live', { min, left })
+      return minLengthMessage.replaceAll('{min}', String(min)).replaceAll('{left}', String(left))
+    }
     if (differs(input) && valueOf(input.confirmsField ?? ''))
-      return input.mismatchMessage ?? 'Пароли не совпадают'
+      return input.mismatchMessage ?? translate('profile.backup.password_mismatch')
     return ''
   }
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import { sleep } from '@/base/sleep'
+import { translate } from '@/locales'
 import type { AvatarRow } from '@/storage/schema'
 import { watchOnce } from '../watch-once'
 import {
@@ -82,7 +83,7 @@ it('keeps a failure until another chat is requested', async () => {
   await opener.show('A')
   const stateOf = (routeChat: string) =>
     routeChatOpenState({ routeChat, currentChat: 'C', failure: opener.failure.value })
-  expect(opener.failure.value).toEqual({ chat: 'A', reason: 'No storage' })
+  expect(opener.failure.value).toEqual({ chat: 'A', reason: translate('refusal.internal') })
   expect(['A', 'B', 'C'].map(stateOf)).toEqual(['failed', 'opening', 'open'])
 
   boundAvatar = async () => null

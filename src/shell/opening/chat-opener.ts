@@ -1,6 +1,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { type ShallowRef, shallowRef, watch } from 'vue'
-import { errorMessageOf } from '@/base/errors'
+import { translate } from '@/locales'
+import { reasonWords } from '@/locales/refusal-words'
 import type { AvatarRow } from '@/storage/schema'
 import { useNavigation } from '../navigation'
 import type { NavScreen } from '../navigation/rules'
@@ -23,6 +24,7 @@ export interface ChatOpenerDeps {
 
 export interface OpeningFailure {
   chat: string
+  /** Words for the user. */
   reason: string
 }
 
@@ -95,7 +97,7 @@ export function createChatOpener(deps: ChatOpenerDeps, state = createOpeningStat
   }
 
   function noteFailure(chatId: string, error: unknown): void {
-    state.failure.value = { chat: chatId, reason: errorMessageOf(error) ?? String(error) }
+    state.failure.value = { chat: chatId, reason: reasonWords(error, translate) }
   }
 
   return { ...state, show, noteFailure }

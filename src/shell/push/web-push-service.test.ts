@@ -116,8 +116,10 @@ it('notes a push service that does not answer, until it does', async () => {
   await vi.advanceTimersByTimeAsync(31_000)
   await failing
   vi.useRealTimers()
-  expect(startupHealth.reason('push')).toContain('push service')
+  expect(startupHealth.problem('push')).toMatchObject({
+    message: expect.stringContaining('push service'),
+  })
   browser.subscribe = () => Promise.resolve()
   await createTab().reconcile()
-  expect(startupHealth.reason('push')).toBe('')
+  expect(startupHealth.problem('push')).toBeUndefined()
 })

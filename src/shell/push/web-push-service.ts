@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@/base/errors'
 import { waitWithin, WaitExpired } from '@/base/wait-within'
 import type { PushBinding } from '@/chat/start/push-binding'
 import { isPushBinding } from '@/collections/rules/checks'
@@ -77,7 +76,7 @@ export class WebPushService {
       await this.#bringInStep()
       startupHealth.clear(PUSH_PROBLEM)
     } catch (error) {
-      startupHealth.note(PUSH_PROBLEM, errorMessageOf(error) ?? String(error))
+      startupHealth.note(PUSH_PROBLEM, error)
       throw error
     } finally {
       release()

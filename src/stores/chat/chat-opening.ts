@@ -4,7 +4,7 @@ import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
-import { translate } from '@/locales'
+import { RefusedError } from '@/locales/refusal-words'
 import { errorMessageOf } from '@/base/errors'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { db } from '@/storage/database'
@@ -69,7 +69,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     // The chat list may not have loaded yet; the stored row is enough to render the chat.
     const row = rowOf(chatId) ?? (await (nodeFacade() ? listedRow(chatId) : storedRow(chatId)))
     if (!isLatest()) return
-    if (!row || !isGenesisChatId(chatId)) throw new Error(translate('folders.chat_gone'))
+    if (!row || !isGenesisChatId(chatId)) throw new RefusedError({ code: 'chat-gone' })
     show(toOpenChat(chatId, row))
     markChatOpenPhase(chatId, 'focus')
     try {
@@ -135,8 +135,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   }
 
   /**
-   * Opens a chat in the main pane. Rejects with a user-facing message if the chat is not on this
-   * device. Other failures are reported through the opening status.
+   * Opens a chat in the main pane. Rejects with a `RefusedError` if the chat is not on this device. Other failures are reported through the opening status.
    */
   async function connectToChat(
     avatarId: string,

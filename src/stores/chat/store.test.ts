@@ -187,7 +187,7 @@ describe('opening a chat', () => {
     expect([chatId, error, status]).toEqual([TEA, 'no relay', 'error'])
     await store.selectChat(TEA)
     expect(opened).toHaveBeenCalledTimes(2)
-    await expect(open('dev:nobody:0')).rejects.toThrow('Chat unavailable')
+    await expect(open('dev:nobody:0')).rejects.toThrow('chat-gone')
   })
 })
 

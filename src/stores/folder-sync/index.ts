@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { errorMessageOf, logError } from '@/base/errors'
+import { logError } from '@/base/errors'
 import type { StopWatch } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import type { AllFilesAccess } from '@/folder-sync/access/folder-access'
@@ -18,7 +18,8 @@ export { linkFromNode }
 /** The folders that are linked to chats, whether the page or the local node keeps them in step. */
 export const useFolderSyncStore = defineStore('folderSync', () => {
   const sync = shallowRef<FolderSync>()
-  const startupFailure = ref('')
+  /** The error that kept folder sync from starting. */
+  const startupFailure = shallowRef<unknown>()
   const busy = ref(false)
   const pageLinks = shallowRef<readonly FolderLink[]>([])
   const nodeLinks = shallowRef<readonly FolderLink[]>([])
@@ -39,14 +40,14 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     if (sync.value || !hasFolderAccess()) return Promise.resolve()
     return (starting ??= start()
       .catch((error: unknown) => {
-        startupFailure.value = errorMessageOf(error) ?? String(error)
+        startupFailure.value = error
         throw error
       })
       .finally(() => (starting = undefined)))
   }
 
   async function start(): Promise<void> {
-    startupFailure.value = ''
+    startupFailure.value = undefined
     const node = nodeFacade()
     // A locked node says what it offers once the user has unlocked it.
     if (node) await new Promise<void>((resolve) => node.onAnnounced(resolve))

@@ -43,6 +43,7 @@ export interface DirectChat {
 /** Thrown for a person whom no invite can be sealed to. No chat has been created. */
 export class UnknownRecipientError extends Error {
   override readonly name = 'UnknownRecipientError'
+  readonly code = 'unknown-recipient'
 }
 
 const creations = new SingleFlight<object, DirectChat>()

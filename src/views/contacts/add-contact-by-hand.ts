@@ -1,6 +1,6 @@
 import { currentIdentity } from '@/account/current-user'
-import { errorMessageOf } from '@/base/errors'
 import { translate as t } from '@/locales'
+import { failureWords } from '@/locales/refusal-words'
 import { ContactKeyError, getContactsService } from '@/contacts/contacts-service'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
@@ -90,7 +90,7 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
   } catch (error) {
     if (error instanceof ContactKeyError) return wordsFor(error.code)
     console.error('[Contacts] The contact was not added:', error)
-    return `${t('contacts.error_add_failed')}: ${errorMessageOf(error) ?? ''}`
+    return failureWords(error, t, 'contacts.error_add_failed')
   }
 }
 

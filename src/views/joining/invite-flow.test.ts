@@ -151,7 +151,7 @@ describe('completeJoin', () => {
       'the seat',
       () =>
         calls.ensureIntroduced.mockRejectedValue(
-          Object.assign(new Error('отвергнуто'), { name: 'JoinRightDeniedError' }),
+          Object.assign(new Error('отвергнуто'), { code: 'join-denied' }),
         ),
     ],
   ])('shows an error and allows a retry when %s is denied', async (_, refuse) => {

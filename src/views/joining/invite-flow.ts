@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { createAvatar as makeIdentity } from '@/account/identity/create-avatar'
 import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
+import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
@@ -193,9 +194,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     try {
       await deps().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
     } catch (error) {
-      // Compared by name, because importing the class would pull the sending code into this bundle.
-      if (error instanceof Error && error.name === 'JoinRightDeniedError')
-        throw new RefusedError({ code: 'denied', message: error.message })
+      if (errorCodeOf(error) === 'join-denied') throw new RefusedError({ code: 'denied' })
       console.warn('[InviteContext] Joined; the members are told at a later opening:', error)
     }
   }

@@ -1,6 +1,6 @@
 import { currentIdentity } from '@/account/current-user'
 import { translate as t } from '@/locales'
-import { caughtWords } from '@/locales/refusal-words'
+import { reasonWords } from '@/locales/refusal-words'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { closeOpenMenus } from '@/shell/menus'
 import { navigate } from '@/shell/navigation'
@@ -26,7 +26,7 @@ export async function answerRequest(request: KnockRequest, how: KnockAnswer): Pr
     await closeOpenMenus()
   } catch (error) {
     console.error('[Стук] The answer did not go through:', error)
-    const message = t('knock.answer_failed', { reason: caughtWords(error, t) })
+    const message = t('knock.answer_failed', { reason: reasonWords(error, t) })
     void showToast({ message, duration: 4000, color: 'danger' })
   }
 }

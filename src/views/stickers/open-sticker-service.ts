@@ -1,6 +1,6 @@
-import { errorMessageOf } from '@/base/errors'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { translate as t } from '@/locales'
+import { failureWords } from '@/locales/refusal-words'
 import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 
@@ -25,6 +25,6 @@ export async function openStickerService(openChat: (chatId: string) => unknown):
   } catch (error) {
     if (error instanceof KeySharingNotConfirmedError) return
     console.error('[StickerService] The service chat was not opened:', error)
-    tell(`${t('stickers.service_failed')}: ${errorMessageOf(error) ?? ''}`, 'danger')
+    tell(failureWords(error, t, 'stickers.service_failed'), 'danger')
   }
 }

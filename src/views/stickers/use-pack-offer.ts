@@ -1,8 +1,9 @@
 import { computed, shallowRef, watch } from 'vue'
-import { errorMessageOf, logError } from '@/base/errors'
+import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { hasTranslation } from '@/locales'
 import { useInterfaceLanguage } from '@/locales/language-choices'
+import { reasonWords } from '@/locales/refusal-words'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
 import type { StickerMeta } from '@/protocol/types'
 import { showToast } from '@/shell/dialogs/toast'
@@ -57,9 +58,7 @@ export function usePackOffer(
       } catch (error) {
         console.warn('[StickerMessage] The pack was not installed:', error)
         const reason =
-          error instanceof PackInstallRefusal
-            ? t(refusalKey(error.code))
-            : (errorMessageOf(error) ?? String(error))
+          error instanceof PackInstallRefusal ? t(refusalKey(error.code)) : reasonWords(error, t)
         const message = t('stickers.install_failed', { reason })
         void showToast({ message, duration: 4000, color: 'danger' })
       }

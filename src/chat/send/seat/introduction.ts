@@ -28,6 +28,7 @@ export class MissingDidProofError extends Error {
 /** Thrown when the chat's membership rules permanently reject our join event. */
 export class JoinRightDeniedError extends Error {
   override readonly name = 'JoinRightDeniedError'
+  readonly code = 'join-denied'
 
   constructor(
     chatId: string,

@@ -5,7 +5,7 @@ import { useThemeStore } from '@/stores/theme'
 import { allTokens, BUILT_IN_THEMES } from '@/themes/built-in-themes'
 import { drawableBackground } from '@/themes/patterns'
 import { draftOf, type ThemeDraft, themeOfDraft } from '@/themes/theme-draft'
-import { validateTheme } from '@/themes/theme-file'
+import { faultsText, type ThemeFault, validateTheme } from '@/themes/theme-file'
 import { themeService } from '@/themes/theme-service'
 import { type ThemeVariables, themeCssVariables } from '@/themes/theme-variables'
 import { showOutcome } from '@/shell/dialogs/toast'
@@ -54,7 +54,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     try {
       const saved = await themes.saveTheme(key, theme.value)
       if (saved.ok) savedState = state
-      else console.warn('[ThemeEditor] Автосохранение отклонено:', saved.errors)
+      else console.warn('[ThemeEditor] Автосохранение отклонено:', faultsText(saved.errors))
     } catch (error) {
       console.error('[ThemeEditor]', error)
       showOutcome('danger', translate('settings.save_failed'))
@@ -100,11 +100,15 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     loadedKey,
     isNew,
     isSaving,
-    error: computed(() => (checked.value.ok ? undefined : checked.value.errors[0])),
+    error: computed(() => (checked.value.ok ? undefined : wordsOf(checked.value.errors[0]!))),
     preview: usePreviewVariables(checked),
     apply,
   }
 }
+
+/** Says why the draft can be neither stored nor applied. */
+const wordsOf = ({ code, token }: ThemeFault): string =>
+  translate(`theme.fault.${code}`, { ground: token && translate(`theme.token.${token}`) })
 
 type Checked = ReturnType<typeof validateTheme>
 

@@ -1,4 +1,5 @@
 import { computed, reactive, shallowRef } from 'vue'
+import { errorCodeOf } from '@/base/errors'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { refusalWords, type Translate } from '@/locales/refusal-words'
@@ -153,7 +154,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
   function wordsFor(failure: unknown): string {
     if (failure instanceof KeySharingNotConfirmedError) return ''
     console.error('Failed to create direct chat:', failure)
-    const isUnknown = failure instanceof Error && failure.name === 'UnknownRecipientError'
+    const isUnknown = errorCodeOf(failure) === 'unknown-recipient'
     return t(isUnknown ? 'invite.recipient_did_hint' : 'chat.create.error_failed')
   }
 

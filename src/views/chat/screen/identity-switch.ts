@@ -1,5 +1,6 @@
 import { switchToAvatar } from '@/account/identity/chat-avatars'
 import { createAvatar } from '@/account/identity/create-avatar'
+import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import { currentLocale, translate } from '@/locales'
 import { languageOptions } from '@/locales/language-choices'
@@ -23,8 +24,7 @@ export async function chooseIdentity(
     await switchIdentity(store, avatar, chatId)
   } catch (error) {
     console.error('[ChatView] Failed to switch the identity:', error)
-    // Compared by name, because importing the class would pull the sending code into this bundle.
-    if (error instanceof Error && error.name === 'JoinRightDeniedError') showDenial()
+    if (errorCodeOf(error) === 'join-denied') showDenial()
   }
 }
 

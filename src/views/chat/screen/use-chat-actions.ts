@@ -81,11 +81,7 @@ export function useChatActions() {
         'success',
         t(invite === 'open' ? 'chat.info.invite_mode_opened' : 'chat.info.invite_mode_closed'),
       )
-    else
-      showOutcome(
-        'danger',
-        `${t('chat.info.invite_mode_failed')}: ${answer.code}: ${answer.message}`,
-      )
+    else showOutcome('danger', refusalWords(answer, t, 'chat.info.invite_mode_failed'))
   }
 
   async function describe(chat: string, change: { title: string } | { avatar: string }) {

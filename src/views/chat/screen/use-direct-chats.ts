@@ -1,6 +1,7 @@
-import { errorMessageOf } from '@/base/errors'
+import { errorCodeOf } from '@/base/errors'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
+import { failureWords } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { showOutcome } from '@/shell/dialogs/toast'
@@ -40,12 +41,12 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
     } catch (error) {
       if (error instanceof KeySharingNotConfirmedError) return
       console.error('[ChatView] The direct chat was not started:', error)
-      const isUnknown = error instanceof Error && error.name === 'UnknownRecipientError'
+      const isUnknown = errorCodeOf(error) === 'unknown-recipient'
       showOutcome(
         'danger',
         isUnknown
           ? t('invite.recipient_did_hint')
-          : `${t('chat.dm.create_failed')}: ${errorMessageOf(error) ?? ''}`,
+          : failureWords(error, t, 'chat.dm.create_failed'),
       )
     } finally {
       running.delete(person.avatarDid)

@@ -4,14 +4,13 @@ import { useRoute, useRouter } from 'vue-router'
 import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
-import { caughtWords } from '@/locales/refusal-words'
+import { caughtWords, reasonWords } from '@/locales/refusal-words'
 import { useDialog } from '@/shell/dialogs/use-dialog'
 import { showToast } from '@/shell/dialogs/toast'
 import { useFirstIdentity } from '../../joining/use-first-identity'
 import { InviteContext, setInviteFlowHooks } from '../../joining/invite-flow'
 import { joinCardState } from '../../joining/join-card-state'
 import { openingState } from '@/shell/opening/chat-opener'
-import { errorMessageOf } from '@/base/errors'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
 import { useBusy } from '@/stores/use-busy'
@@ -88,7 +87,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       await (flow.canJoin.value ? completeJoin([]) : openChat())
     } catch (error) {
       console.error('[ChatView] The invite was not read:', error)
-      const reason = errorMessageOf(error) ?? String(error)
+      const reason = reasonWords(error, translate)
       openingState.failure.value = { chat: chatId, reason }
     }
   }

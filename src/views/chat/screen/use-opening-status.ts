@@ -1,5 +1,6 @@
 import { computed } from 'vue'
-import { errorMessageOf } from '@/base/errors'
+import { translate } from '@/locales'
+import { reasonWords } from '@/locales/refusal-words'
 import { openingState } from '@/shell/opening/chat-opener'
 import { useSlowOpeningNotice } from '@/shell/opening/use-slow-opening-notice'
 import { useAvatarStore } from '@/stores/avatar'
@@ -19,7 +20,7 @@ export function useOpeningStatus({ store, openState, routeChat }: MainScreenCont
       await store.connectToChat(identity.id, chat, identity.name, { restart: true })
     } catch (error) {
       console.error('[ChatView]', error)
-      failure.value = { chat, reason: errorMessageOf(error) ?? String(error) }
+      failure.value = { chat, reason: reasonWords(error, translate) }
     }
   }
 

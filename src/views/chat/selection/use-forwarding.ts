@@ -22,7 +22,9 @@ export function useForwarding() {
   const { busy, whileBusy } = useBusy()
 
   function showRefusal(refusal: RefusalInfo, sentText?: string): void {
-    const message = [sentText, refusalWords(refusal, t)].filter(Boolean).join('. ')
+    const message = [sentText, refusalWords(refusal, t, 'refusal.internal')]
+      .filter(Boolean)
+      .join('. ')
     showOutcome('danger', message)
   }
 

@@ -6,4 +6,4 @@ export const isRefusalAnswer = (value: unknown): value is RefusalInfo & { ok: fa
   value instanceof Object && 'ok' in value && value.ok === false
 
 export const sendFailedText = (answer: RefusalInfo, t: Translate): string =>
-  t('chat.send_failed', { reason: refusalWords(answer, (key) => t(key)) })
+  t('chat.send_failed', { reason: refusalWords(answer, (key) => t(key), 'refusal.internal') })

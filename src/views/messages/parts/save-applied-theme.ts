@@ -1,5 +1,5 @@
 import { translate } from '@/locales'
-import { caughtWords } from '@/locales/refusal-words'
+import { reasonWords } from '@/locales/refusal-words'
 import { showOutcome } from '@/shell/dialogs/toast'
 
 /**
@@ -16,7 +16,7 @@ export async function saveAppliedTheme(
     if (isShown()) showOutcome('success', translate('theme.message.applied_toast', { name }))
   } catch (error) {
     console.error('[theme] Не удалось закрепить тему в Sync:', error)
-    const reason = caughtWords(error, translate)
+    const reason = reasonWords(error, translate)
     if (isShown())
       showOutcome('warning', translate('theme.message.applied_not_saved_toast', { name, reason }))
   }

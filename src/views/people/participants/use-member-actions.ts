@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate as t } from '@/locales'
-import { caughtWords, refusalWords } from '@/locales/refusal-words'
+import { reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
@@ -40,7 +40,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       const message = t(isGrant ? 'participants.coauthor_granted' : 'participants.coauthor_revoked')
       showOutcome('success', message)
     } catch (error) {
-      showOutcome('danger', t('participants.coauthor_failed', { reason: caughtWords(error, t) }))
+      showOutcome('danger', t('participants.coauthor_failed', { reason: reasonWords(error, t) }))
     }
   }
 

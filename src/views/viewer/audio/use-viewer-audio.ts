@@ -1,5 +1,6 @@
-import { errorMessageOf, logError } from '@/base/errors'
+import { logError } from '@/base/errors'
 import { translate } from '@/locales'
+import { reasonWords } from '@/locales/refusal-words'
 import { showPlayRefusal } from '@/media/player/report-failure'
 import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
@@ -38,7 +39,7 @@ export function useViewerAudio({ inputs, current }: Pick<ViewerContext, 'inputs'
 function report(error: unknown): void {
   console.error('[Просмотрщик] запись не включилась:', error)
   showToast({
-    message: translate('voice.play_failed', { reason: errorMessageOf(error) ?? '' }),
+    message: translate('voice.play_failed', { reason: reasonWords(error, translate) }),
     duration: 4000,
     color: 'danger',
   }).catch(logError('[Просмотрщик] отказ записи не показан человеку:'))

@@ -77,8 +77,9 @@ async function onFileReady(file: FileRecord): Promise<void> {
 async function notify(file: FileRecord, install: boolean): Promise<void> {
   const { id: fileId, chatId, name } = file
   if (install) queueFileOpen({ fileId, chatId, name, kind: 'install' })
-  const names = { chatName: chatTitleOf(file), fileName: displayName(file) }
-  await showFileReadyNotification({ ...names, chatId, install })
+  const key = install ? 'files.ready_notice_install' : 'files.ready_notice'
+  const title = translate(key, { name: displayName(file) })
+  await showFileReadyNotification({ chatName: chatTitleOf(file), title, chatId })
 }
 
 function showReadyNotice(file: FileRecord, isExecutable = false): void {

@@ -1,4 +1,3 @@
-import { errorMessageOf } from '@/base/errors'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { useByteFormatter } from '@/locales/byte-format'
@@ -23,7 +22,10 @@ export const sizeRefusalText = (file: PickedFile): string =>
   )
 
 /** Tries to read a file's first bytes. Returns the text for the user if that fails. */
-export async function readRefusalText({ name, source }: PickedFile): Promise<string | undefined> {
+export async function readRefusalText({
+  name: fullName,
+  source,
+}: PickedFile): Promise<string | undefined> {
   if (source.kind !== 'blob') return undefined
   const { blob } = source
   try {
@@ -31,10 +33,11 @@ export async function readRefusalText({ name, source }: PickedFile): Promise<str
     await (blob.size ? blob.slice(0, PROBE_BYTES) : blob).arrayBuffer()
     return undefined
   } catch (error) {
-    const shown = shownFileName(name, NAME_MAX_CHARS)
+    const name = shownFileName(fullName, NAME_MAX_CHARS)
     if (error instanceof Error && error.name === 'NotReadableError')
-      return `Cannot read "${shown}". The file may be stored in iCloud and not downloaded locally. Open it in Finder first to download, then try again.`
-    return `Failed to read "${shown}": ${errorMessageOf(error)}`
+      return translate('chat.input.error_file_not_local', { name })
+    console.warn('[ChatView] A picked file was not read:', error)
+    return translate('chat.input.error_file_unreadable', { name })
   }
 }
 
