@@ -13,6 +13,8 @@ import { loadStartPage } from '@/shell/account/load-start-page'
 import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
 import { settingOrDefault } from '@/storage/settings/registry'
+import { callStorePorts } from '@/stores/calls'
+import { createNodeCalls } from '@/stores/calls/node-calls'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { spaceStorePorts } from '@/stores/space'
@@ -33,12 +35,13 @@ export function wireNode(): void {
   if (!client) return
   accountPorts.fill({ nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }) })
   setKeySharingPolicy(() => settingOrDefault(localUser()?.settings, 'askBeforeKeySharing'))
+  const calls = createNodeCalls(client)
+  callStorePorts.fill({ calls })
   const engine = {
-    pageEngine: createNodeEngine({ contract: client, state: chatState() }),
+    pageEngine: createNodeEngine({ contract: client, state: chatState(), calls }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },
-    createPageClient: () => client,
   }
-  chatStorePorts.fill({ loadEngine: async () => engine })
+  chatStorePorts.fill({ contract: client, loadEngine: async () => engine })
   spaceStorePorts.fill({ loadSource: async (budget) => nodeSpaceSource(client, budget) })
   wireNodeFiles(client)
 }

@@ -4,6 +4,8 @@ import { profilePorts } from '@/account/identity/profile-ports'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
 import { setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { chatPorts } from '@/chat/ports'
+import { lazyClient } from '@/client/lazy-client'
+import { localCapabilities } from '@/client/local/capabilities'
 import { nodeFacade } from '@/client/node/current-node'
 import { publishSettingsChange } from '@/collections/personal/shared-settings'
 import { keyPorts } from '@/keys/ports'
@@ -17,7 +19,8 @@ import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { packNameOf } from '@/stickers/pack-chats'
 import { storagePorts } from '@/storage/ports'
-import { callOverview } from '@/stores/calls'
+import { calls, callStorePorts } from '@/stores/calls'
+import { pageCalls } from '@/stores/calls/page-calls'
 import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -43,11 +46,14 @@ export function fillPorts(): void {
   fillStoragePorts()
   relayPorts.fill({ node: hasNode })
   fillChatPorts()
+  const loadEngine = () => loadMessaging(() => import('./engine-wiring'))
   chatStorePorts.fill({
-    loadEngine: () => loadMessaging(() => import('./engine-wiring')),
+    contract: lazyClient(async () => (await loadEngine()).createPageClient(), localCapabilities),
+    loadEngine,
     noteOpeningStep: noteChatOpeningStep,
     onChatRecheck,
   })
+  callStorePorts.fill({ calls: pageCalls })
   fileStorePorts.fill({
     whenFileService: async () => (await import('./engine-wiring')).whenFileService(),
     whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),
@@ -80,7 +86,7 @@ export function fillPorts(): void {
 
 /** Calls that others merely hold in some chat do not count. */
 function isCallBusy(): boolean {
-  const { active, incoming } = callOverview()
+  const { active, incoming } = calls().overview()
   return active !== null || incoming.some(({ joinable }) => !joinable)
 }
 

@@ -6,7 +6,7 @@ import type { ContractClient, StopWatch } from './contract/types'
  */
 export function lazyClient(
   load: () => Promise<ContractClient>,
-  abilities: Pick<ContractClient, 'supports' | 'supportsViewOption' | 'supportsOption'>,
+  abilities: Omit<ContractClient, 'contract' | 'command' | 'watch'>,
 ): ContractClient {
   let client: ContractClient | undefined
   let loading: Promise<ContractClient> | undefined

@@ -2,12 +2,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
-import type { ChatRow, NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ChatRow } from '@/client/contract/types'
 import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { buildParticipantCard } from '@/protocol/contact/cards'
 import { proveDidOwnership } from '@/protocol/crypto/did'
+import { chatStorePorts } from './chat/ports'
 import { openStickerServiceChat } from './sticker-service-chat'
 
 const CHAT = 'dev:stickers:1'
@@ -37,13 +37,12 @@ beforeEach(() => {
     contract.push('chats', [{ id: CHAT, type: 'direct', peer: card.did } as ChatRow])
     return { chatId: CHAT }
   })
-  setCurrentNode(contract.client as NodeClient, null)
+  chatStorePorts.fill({ contract: contract.client })
   setKeySharingPolicy(() => true)
   setKeySharingAsker(confirm.mockReset().mockResolvedValue(true))
 })
 afterEach(() => {
   resetKeySharingAsker()
-  setCurrentNode(null, null)
   vi.unstubAllGlobals()
 })
 

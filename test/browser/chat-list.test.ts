@@ -8,8 +8,7 @@ import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity, setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
-import type { ChatRow, NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ChatRow } from '@/client/contract/types'
 import { closeOpenMenus, openSideMenu } from '@/shell/menus'
 import { db } from '@/storage/database'
 import type { AvatarRow, LocalUserRow } from '@/storage/schema'
@@ -55,7 +54,6 @@ beforeEach(() => {
   vi.clearAllMocks()
   const stores = fakeStores()
   contract = stores.contract
-  setCurrentNode(contract.client as NodeClient, null)
   setCurrentIdentity({ id: 'anna', did: 'did:anna', name: 'Anna' } as AvatarRow)
   Object.assign(list, { chats: [0, 1, 2].map((at) => row(at)), currentChatId: undefined })
   app = createApp(() =>
@@ -80,7 +78,6 @@ afterEach(async () => {
   useChatFilter().setAll()
   setLocalUser(null)
   document.body.replaceChildren()
-  setCurrentNode(null, null)
   setCurrentIdentity(null)
 })
 

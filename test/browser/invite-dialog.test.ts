@@ -7,9 +7,9 @@ import decodeQR from 'qr/decode.js'
 import { type App, createApp, h, reactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ContractClient } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { chatStorePorts } from '@/stores/chat/ports'
 import InviteModal from '@/views/invites/InviteModal.vue'
 import { until } from '../support/until'
 
@@ -30,14 +30,14 @@ let app: App
 
 beforeEach(async () => {
   setKeySharingPolicy(() => false)
-  const node = {
+  const contract = {
     command: async (_: string, { chat }: { chat: string }) => ({
       ok: true,
       value: { url: linkTo(chat) },
     }),
     supportsOption: () => true,
   }
-  setCurrentNode(node as unknown as NodeClient, null)
+  chatStorePorts.fill({ contract: contract as unknown as ContractClient })
   app = createApp(() => h(IonApp, () => h(InviteModal, { ...dialog })))
   app.use(IonicVue, { mode: 'ios' })
   app.mount(document.body.appendChild(document.createElement('main')))
@@ -47,7 +47,6 @@ afterEach(() => {
   app.unmount()
   document.body.replaceChildren()
   vi.restoreAllMocks()
-  setCurrentNode(null, null)
 })
 
 const link = page.getByTestId('invite-link-display')

@@ -51,11 +51,12 @@ chatPorts.fill({
   showNotice: (notice) => void notices.push(notice),
 })
 
-chatStorePorts.fill({ loadEngine: () => import('@/app/engine-wiring') })
+const client = new LocalClient(contractDeps(service, () => current))
+chatStorePorts.fill({ contract: client, loadEngine: () => import('@/app/engine-wiring') })
 
 const offered = {
   service,
-  client: new LocalClient(contractDeps(service, () => current)),
+  client,
   db,
   settings,
   notices,

@@ -23,19 +23,22 @@ export interface ContractClient {
     onValue: (value: ViewValues[Name]) => void,
     options?: WatchOptions,
   ): StopWatch
-  supports(view: ViewName): boolean
+  /**
+   * Whether the client serves this view or runs this command. Everything counts as supported until a
+   * local node has announced what it offers.
+   */
+  supports(name: ViewName | CommandName): boolean
   supportsViewOption(view: ViewName, option: string): boolean
   supportsOption(command: CommandName, option: string): boolean
-}
-
-/** The client for a local node. The node announces its capabilities when it first connects. */
-export interface NodeClient extends ContractClient {
-  supportsCommand(name: CommandName): boolean
   /**
-   * Calls the listener once the node has announced its capabilities, immediately if it already has.
+   * Calls the listener once it is known what the client supports, immediately if it already is, and
+   * again whenever a local node announces itself anew: an updated one can offer more.
    */
   onAnnounced(listener: () => void): StopWatch
-  whenAnnounced(withinMs?: number): Promise<boolean>
+}
+
+/** The client for a local node. */
+export interface NodeClient extends ContractClient {
   /** Calls the listener every time the connection to the node is reopened. */
   onReopen(listener: () => void): StopWatch
   close(): void

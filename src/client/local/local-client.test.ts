@@ -134,9 +134,10 @@ test('watch() throws synchronously when the source or a required parameter is mi
     )
 })
 
-test('reports which views and options it supports', () => {
+test('reports which views, commands and options it supports', () => {
   const client = new LocalClient({})
-  expect(client.supports('folders')).toBe(true)
+  expect(client.supports('chats')).toBe(true)
+  expect(client.supports('folders')).toBe(false)
   expect(client.supportsViewOption('timeline', 'win')).toBe(true)
   expect(client.supportsViewOption('timeline', 'patch')).toBe(false)
   expect(client.supportsOption('invite.create', 'expiresInHours')).toBe(true)

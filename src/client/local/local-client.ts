@@ -16,6 +16,7 @@ export class LocalClient extends LocalViews implements ContractClient {
   readonly supports = localCapabilities.supports
   readonly supportsViewOption = localCapabilities.supportsViewOption
   readonly supportsOption = localCapabilities.supportsOption
+  readonly onAnnounced = localCapabilities.onAnnounced
 
   constructor(protected override readonly deps: LocalClientDeps) {
     super(deps)

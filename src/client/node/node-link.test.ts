@@ -34,9 +34,9 @@ function openPage(node: LocalNode, options?: PageOptions) {
   const states: NodeGateState[] = []
   gate.onChange((state) => states.push(state))
   const titles: string[][] = []
-  client.onAnnounced(() => {
-    client.watch('chats', {}, (chats: ChatRow[]) => titles.push(chats.map(({ title }) => title)))
-  })
+  void new Promise<void>((resolve) => client.onAnnounced(resolve)).then(() =>
+    client.watch('chats', {}, (chats: ChatRow[]) => titles.push(chats.map(({ title }) => title))),
+  )
   const isAt = async (state: Partial<NodeGateState> & { refusal?: object }) => {
     await until(() => expect(gate.state()).toMatchObject(state))
   }

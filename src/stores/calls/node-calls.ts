@@ -2,83 +2,101 @@ import { shallowReactive } from 'vue'
 import { requestNativeMicrophone } from '@/calls/native-calls'
 import { NO_ACTIONS, unavailableCallView } from '@/calls/service/idle-view'
 import type { CallOverview, CallPhase, CallView } from '@/calls/service/types'
-import type { CommandParams, NodeClient, StopWatch } from '@/client/contract/types'
+import type { CommandParams, ContractClient, StopWatch } from '@/client/contract/types'
 import type { CallPhase as NodeCallPhase, CallValue } from '@/client/contract/views'
-import { nodeFacade } from '@/client/node/current-node'
+import type { Calls } from '.'
 
 type CallCommand = Extract<keyof CommandParams, `call.${string}`>
 
-const views = shallowReactive(new Map<string, CallValue>())
-/** The views that are not idle. Of a thousand watched chats, hardly one has a call. */
-const calls = shallowReactive(new Map<string, CallValue>())
-const watches = new Map<string, StopWatch>()
-
-/** Returns the node's call of a chat, and watches it from then on. */
-export function viewFor(chatId: string): CallView {
-  const node = nodeFacade()
-  if (!chatId || !node?.supports('call')) return unavailableCallView(chatId, 'no-calls')
-  watchChat(node, chatId)
-  const view = views.get(chatId)
-  return callViewFromNode(chatId, view ?? idleNodeCall(chatId))
+export interface NodeCalls extends Calls {
+  /** Includes this chat's calls in the overview, until `forgetChat`. */
+  watchChat(chatId: string): void
+  forgetChat(chatId: string): void
 }
 
-export function overview(): CallOverview {
-  let active: CallView | null = null
-  const incoming: CallView[] = []
-  for (const [chatId, value] of calls) {
-    const view = callViewFromNode(chatId, value)
-    if (view.phase === 'ringing_in') incoming.push(view)
-    else if (view.phase === 'active' || view.phase === 'answering') active = view
-    else if (view.phase === 'ringing_out') active ??= view
+/** Returns the calls that run in a local node. */
+export function createNodeCalls(node: ContractClient): NodeCalls {
+  const views = shallowReactive(new Map<string, CallValue>())
+  /** The views that are not idle. Of a thousand watched chats, hardly one has a call. */
+  const running = shallowReactive(new Map<string, CallValue>())
+  const watches = new Map<string, StopWatch>()
+
+  /** Returns the call of a chat, and watches it from then on. */
+  function viewFor(chatId: string): CallView {
+    if (!chatId || !node.supports('call')) return unavailableCallView(chatId, 'no-calls')
+    watchChat(chatId)
+    return callViewFromNode(chatId, views.get(chatId) ?? idleNodeCall(chatId))
   }
-  return { active, incoming, reconnecting: null }
-}
 
-/** Watches exactly these chats. */
-export function watchNodeCallViews(chatIds: readonly string[]): void {
-  const node = nodeFacade()
-  if (!node?.supports('call')) return
-  const wanted = new Set(chatIds)
-  for (const [chatId, stop] of watches) {
-    if (wanted.has(chatId)) continue
-    stop()
+  function overview(): CallOverview {
+    let active: CallView | null = null
+    const incoming: CallView[] = []
+    for (const [chatId, value] of running) {
+      const view = callViewFromNode(chatId, value)
+      if (view.phase === 'ringing_in') incoming.push(view)
+      else if (view.phase === 'active' || view.phase === 'answering') active = view
+      else if (view.phase === 'ringing_out') active ??= view
+    }
+    return { active, incoming, reconnecting: null }
+  }
+
+  function watchChat(chat: string): void {
+    if (watches.has(chat) || !node.supports('call')) return
+    // A first value may arrive during the call to `watch`.
+    watches.set(chat, () => {})
+    watches.set(
+      chat,
+      node.watch('call', { chat }, (value) => take(chat, value), { origin: 'auto' }),
+    )
+  }
+
+  function forgetChat(chatId: string): void {
+    watches.get(chatId)?.()
     watches.delete(chatId)
     views.delete(chatId)
-    calls.delete(chatId)
+    running.delete(chatId)
   }
-  for (const chatId of wanted) watchChat(node, chatId)
+
+  function take(chatId: string, value: CallValue): void {
+    views.set(chatId, value)
+    if (value.phase === 'idle') running.delete(chatId)
+    else running.set(chatId, value)
+  }
+
+  /** Sends a command to the node. Throws an error that begins with the command's name. */
+  async function send<Name extends CallCommand>(
+    name: Name,
+    params: CommandParams[Name],
+  ): Promise<void> {
+    const answer = await node.command(name, params)
+    if (!answer.ok) throw new Error(`${name}: ${answer.message || answer.code}`)
+  }
+
+  return {
+    viewFor,
+    phaseOf: (chatId) => viewFor(chatId).phase,
+    overview,
+    watchChat,
+    forgetChat,
+
+    async start(chat) {
+      await requireMicrophone('call.start')
+      await send('call.start', { chat })
+    },
+    async accept(chat, { listenOnly = false } = {}) {
+      if (!listenOnly) await requireMicrophone('call.accept')
+      await send('call.accept', { chat, ...(listenOnly && { recv: true }) })
+    },
+    decline: (chat) => send('call.decline', { chat }),
+    leave: (chat) => send('call.leave', { chat }),
+    setMuted: (chat, on) => send('call.mute', { chat, on }),
+  }
 }
 
-function watchChat(node: NodeClient, chat: string): void {
-  if (watches.has(chat)) return
-  // A first value may arrive during the call to `watch`.
-  watches.set(chat, () => {})
-  watches.set(
-    chat,
-    node.watch('call', { chat }, (value) => take(chat, value), { origin: 'auto' }),
-  )
-}
-
-function take(chatId: string, value: CallValue): void {
-  views.set(chatId, value)
-  if (value.phase === 'idle') calls.delete(chatId)
-  else calls.set(chatId, value)
-}
-
-/**
- * Sends a command to the node. Throws an error that begins with the command's name. A refused
- * microphone has the same error name as in the page, by which the user is told the reason.
- */
-export async function send<Name extends CallCommand>(
-  name: Name,
-  params: CommandParams[Name],
-  { needsMicrophone = false } = {},
-): Promise<void> {
-  if (needsMicrophone && (await requestNativeMicrophone()) === false)
-    throw new DOMException(`${name}: нет разрешения на микрофон`, 'NotAllowedError')
-  const answer = await nodeFacade()?.command(name, params)
-  if (!answer) throw new Error(`${name}: unavailable`)
-  if (!answer.ok) throw new Error(`${name}: ${answer.message || answer.code}`)
+/** Rejects with the error name of a refused microphone in the page, by which the user is told why. */
+async function requireMicrophone(command: CallCommand): Promise<void> {
+  if ((await requestNativeMicrophone()) === false)
+    throw new DOMException(`${command}: нет разрешения на микрофон`, 'NotAllowedError')
 }
 
 // ── The node's value as a call view ──

@@ -2,6 +2,7 @@ import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'
+import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
@@ -85,6 +86,9 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       wsAdapter.getPoolRouter().forgetChatRoute(chatId)
     },
 
+    async requireColdKey(did) {
+      await resolveColdPublicKey(db, did)
+    },
     switchAvatar: (avatarId) =>
       chats.currentChatId ? chats.switchAvatar(avatarId) : chats.ensureReady(avatarId),
     reissueJoinProof: chats.reissueJoinProof,

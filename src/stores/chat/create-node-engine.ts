@@ -2,6 +2,7 @@ import type { ChatState } from '@/chat/chat-state'
 import type { ContractClient, MembersValue, StopWatch } from '@/client/contract/types'
 import { sendStickerThroughContract } from '@/client/node/companions/node-stickers'
 import { whenStickerPackService } from '@/stickers/current-service'
+import type { NodeCalls } from '../calls/node-calls'
 import { nodeFiles } from '../files/ports'
 import type { ChatEngine } from './types'
 import { watchView } from './watch-view'
@@ -17,13 +18,14 @@ interface OpenedChat {
 export interface NodeEngineDeps {
   contract: ContractClient
   state: Pick<ChatState, 'membershipCache' | 'activityService'>
+  calls: Pick<NodeCalls, 'watchChat' | 'forgetChat'>
 }
 
 /**
  * The engine that the chat store uses behind a local node. The node opens, syncs and joins chats by
  * itself, so this only brings their members, what those are doing, and their files to the page.
  */
-export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngine {
+export function createNodeEngine({ contract, state, calls }: NodeEngineDeps): ChatEngine {
   const { membershipCache, activityService } = state
   const opened = new Map<string, OpenedChat>()
 
@@ -58,17 +60,22 @@ export function createNodeEngine({ contract, state }: NodeEngineDeps): ChatEngin
     ready: nothing,
     open: async (chat) => void follow(chat),
     close,
-    forget: async (chat) => close(chat),
+    async forget(chat) {
+      close(chat)
+      calls.forgetChat(chat)
+    },
     focus() {},
     // The chat list carries the read marks.
     loadCursor: nothing,
     subscribe() {},
     loadMembers: (chat) => follow(chat).loaded,
-    follow() {},
+    follow: (chats) => chats.forEach(calls.watchChat),
     introduce: nothing,
     announceProfile: nothing,
     runHousekeeping: nothing,
     reissueJoinProof: async () => undefined,
+    // The node knows its contacts' keys.
+    requireColdKey: nothing,
     // A node holds one identity.
     switchAvatar: nothing,
     inviteOwnAvatar: async () => ({ ok: true }),

@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
-import type { NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ContractClient } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { createInvite } from './invite-commands'
+import { chatStorePorts } from './ports'
 
 it('does not create an invite when the user declines to share the chat key', async () => {
   const command = vi.fn(async () => ({ ok: true, value: { url: 'link' } }))
-  setCurrentNode({ command } as unknown as NodeClient, null)
+  chatStorePorts.fill({ contract: { command } as unknown as ContractClient })
   setKeySharingPolicy(() => true)
   const person = vi.fn(async () => false)
   setKeySharingAsker(person)
@@ -19,5 +19,4 @@ it('does not create an invite when the user declines to share the chat key', asy
   expect(command).toHaveBeenCalledWith('invite.create', { chat: 'tea', confirmed: true })
   expect(person).toHaveBeenCalledTimes(2)
   resetKeySharingAsker()
-  setCurrentNode(null, null)
 })

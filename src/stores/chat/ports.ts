@@ -5,12 +5,10 @@ import type { ChatEngine } from './types'
 
 /** The calls that the chat store makes to higher layers. */
 export interface ChatStorePorts {
+  /** The messaging client used by all screens. It runs in this page or in a local node. */
+  contract: ContractClient
   /** Downloads the page's messaging engine on the first call, and resolves once it is wired. */
-  loadEngine(): Promise<{
-    pageEngine: ChatEngine
-    keeperEngine: KeeperEngine
-    createPageClient(): ContractClient
-  }>
+  loadEngine(): Promise<{ pageEngine: ChatEngine; keeperEngine: KeeperEngine }>
   /** Records how far the opening of a chat has got. */
   noteOpeningStep: ((chatId: string, step: 'store' | 'done') => void) | null
   /** Subscribes to navigations into the chat that is already open, whose timeline may be stale. */
@@ -18,6 +16,7 @@ export interface ChatStorePorts {
 }
 
 export const chatStorePorts = definePorts<ChatStorePorts>('chat store', {
+  contract: REQUIRED,
   loadEngine: REQUIRED,
   noteOpeningStep: null,
   onChatRecheck: null,

@@ -30,6 +30,8 @@ export interface ChatEngine {
   close(chatId: string): void
   /** Closes a chat that was left or erased, and drops its sync state and its route. */
   forget(chatId: string): Promise<void>
+  /** Rejects if no invite can be encrypted for this person, because their cold key is unknown. */
+  requireColdKey(did: string): Promise<void>
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>

@@ -1,6 +1,5 @@
 import type {
   ContractClient,
-  NodeClient,
   StopWatch,
   ViewName,
   ViewParams,
@@ -12,10 +11,10 @@ const missing = new Set<ViewName>()
 
 /**
  * Watches a view without throwing. An unavailable view delivers nothing and is logged once. A local
- * node says only when it first connects which views it has, so its watches start then.
+ * node says only when it connects which views it has, so its watches start then.
  */
 export function watchView<Name extends ViewName>(
-  contract: ContractClient & Partial<Pick<NodeClient, 'onAnnounced'>>,
+  contract: Pick<ContractClient, 'watch' | 'onAnnounced'>,
   view: Name,
   params: ViewParams[Name],
   onValue: (value: ViewValues[Name]) => void,
@@ -24,16 +23,15 @@ export function watchView<Name extends ViewName>(
   let stop: StopWatch | undefined
   function start(): void {
     try {
-      stop = contract.watch(view, params, onValue, { origin: 'auto', ...options })
+      stop ??= contract.watch(view, params, onValue, { origin: 'auto', ...options })
     } catch (error) {
       if (!missing.has(view)) console.warn(`[ChatStore] View ${view} is not there:`, error)
       missing.add(view)
     }
   }
-  const stopWaiting = contract.onAnnounced?.(start)
-  if (!stopWaiting) start()
+  const stopWaiting = contract.onAnnounced(start)
   return () => {
-    stopWaiting?.()
+    stopWaiting()
     stop?.()
   }
 }

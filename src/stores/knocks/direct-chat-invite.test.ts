@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
+import { fakeStores } from '@test/support/fakes/stores'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
-import type { ChatRow, MemberEntry, NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { createAndDeliverDirectChat, directChatFull, writeByCard } from './direct-chat-invite'
@@ -21,15 +21,11 @@ beforeEach(() => {
   contract.answer('chat.create', () => ({ chatId: CHAT }))
   contract.answer('invite.create', () => ({ url: 'link' }))
   contract.push('chats', [])
-  // A local node serves the screens by the same contract as the page.
-  setCurrentNode(contract.client as NodeClient, null)
+  fakeStores(contract)
   setKeySharingPolicy(() => true)
   setKeySharingAsker(confirm.mockReset().mockResolvedValue(true))
 })
-afterEach(() => {
-  resetKeySharingAsker()
-  setCurrentNode(null, null)
-})
+afterEach(resetKeySharingAsker)
 
 /** Lists the direct chat, in which Boris has joined, was only invited, or has no seat. */
 function showChat(seat: 'joined' | 'invited' | 'none', row: Partial<ChatRow> = {}): void {

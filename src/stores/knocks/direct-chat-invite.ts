@@ -5,13 +5,11 @@ import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { once } from '@/client/contract/once'
 import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
-import { nodeFacade } from '@/client/node/current-node'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
-import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import { db } from '@/storage/database'
 import { chatContract } from '../chat/chat-contract'
+import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
 
 export interface DirectInviteOutcome {
@@ -69,8 +67,8 @@ async function findDirectChat(did: string): Promise<string | undefined> {
 /** An invite is encrypted with the person's cold key, which a DID alone does not reveal. */
 async function requireRecipient(did: string): Promise<void> {
   if (ownIdentities().some((own) => own.did === did)) throw new UnknownRecipientError('own DID')
-  if (nodeFacade()) return // The node knows its contacts' keys.
-  await resolveColdPublicKey(db, did).catch((error: unknown) => {
+  const { pageEngine } = await chatStorePorts.get().loadEngine()
+  await pageEngine.requireColdKey(did).catch((error: unknown) => {
     throw new UnknownRecipientError('The cold key is unknown', { cause: error })
   })
 }

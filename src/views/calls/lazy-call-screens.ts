@@ -1,7 +1,6 @@
 import { computed } from 'vue'
-import { nodeFacade } from '@/client/node/current-node'
 import { lazyComponent } from '@/shell/lazy-component'
-import { callOverview } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 
 const load = () => import('./call-screens')
 
@@ -9,9 +8,9 @@ export const CallOverlay = lazyComponent(async () => (await load()).CallOverlay)
 export const CallPanelHost = lazyComponent(async () => (await load()).CallPanelHost)
 export const CallStage = lazyComponent(async () => (await load()).CallStage)
 
-/** Whether there has been a call since the page loaded. A node's calls are found by the screens. */
+/** Whether there has been a call since the page loaded. */
 export const hasHadCalls = computed<boolean>((before) => {
-  if (before || nodeFacade()) return true
-  const { active, incoming, reconnecting } = callOverview()
+  if (before) return true
+  const { active, incoming, reconnecting } = calls().overview()
   return Boolean(active ?? incoming[0] ?? reconnecting)
 })

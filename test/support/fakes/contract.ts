@@ -54,7 +54,7 @@ export function fakeContract(): FakeContract {
   const delays = new Map<CommandName, number>()
   const values = new Map<ViewName, (params: never) => unknown>()
   const held = new Set<ViewName>()
-  const unsupported = new Set<ViewName>()
+  const unsupported = new Set<ViewName | CommandName>()
   const watches = new Set<Watch>()
   const named = new Map<string, () => void>()
   const asked: FakeContract['asked'] = []
@@ -75,9 +75,13 @@ export function fakeContract(): FakeContract {
 
   const client: ContractClient = {
     contract: 'kiv-client/1',
-    supports: (view) => !unsupported.has(view),
+    supports: (name) => !unsupported.has(name),
     supportsViewOption: (view, option) => view === 'timeline' && option === 'win',
     supportsOption: () => true,
+    onAnnounced(listener) {
+      listener()
+      return () => {}
+    },
 
     async command<Name extends CommandName>(
       name: Name,

@@ -1,7 +1,10 @@
 import { createPinia, defineStore, type Pinia, setActivePinia } from 'pinia'
 import { chatState } from '@/chat/chat-state'
 import type { ContractClient } from '@/client/contract/types'
+import { callStorePorts } from '@/stores/calls'
+import { pageCalls } from '@/stores/calls/page-calls'
 import { type ChatEngine, setUpChatStore } from '@/stores/chat'
+import { chatStorePorts } from '@/stores/chat/ports'
 import { setUpParticipants } from '@/stores/participants'
 import { type FakeContract, fakeContract } from './contract'
 
@@ -11,6 +14,7 @@ export const fakeEngine = (): ChatEngine => ({
   open: async () => {},
   close() {},
   forget: async () => {},
+  requireColdKey: async () => {},
   reissueJoinProof: async () => undefined,
   switchAvatar: async () => {},
   inviteOwnAvatar: async () => ({ ok: true }),
@@ -25,9 +29,14 @@ export const fakeEngine = (): ChatEngine => ({
   runHousekeeping: async () => {},
 })
 
+const unsupported = async (): Promise<never> => {
+  throw new Error('The fake engine has no keepers')
+}
+const keeperEngine = { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported }
+
 /**
- * Creates the page's stores over a fake contract. Later `use…Store()` calls, including those in
- * components, get these stores.
+ * Creates the page's stores over a fake contract, which the screens then use as well. Later
+ * `use…Store()` calls, including those in components, get these stores.
  */
 export const fakeStores = (contract: FakeContract = fakeContract(), engine = fakeEngine()) => ({
   ...createStores(contract.client, engine),
@@ -38,6 +47,8 @@ export const fakeStores = (contract: FakeContract = fakeContract(), engine = fak
 export function createStores(contract: ContractClient, engine = fakeEngine()) {
   const pinia: Pinia = createPinia()
   setActivePinia(pinia)
+  chatStorePorts.fill({ contract, loadEngine: async () => ({ pageEngine: engine, keeperEngine }) })
+  callStorePorts.fill({ calls: pageCalls })
   // Pinia creates one store per id, so defining these first overrides the real ones.
   const participants = defineStore('participants', () => setUpParticipants(contract))(pinia)
   const store = defineStore('chat', () =>

@@ -25,7 +25,7 @@ import { type NodeAnnouncement, parseNodeHello } from './announcement'
 import { refusalOf } from './error-codes'
 import { MirrorWatches } from './mirror-watches'
 
-const ANNOUNCEMENT_WAIT_MS = 5000
+const LINK_CHECK_MS = 5000
 
 /** How the client reaches the node: the session, which encrypts frames and holds them back. */
 export interface FrameTransport {
@@ -43,7 +43,7 @@ export class MirrorClient implements NodeClient {
   readonly contract = 'kiv-client/1'
   #nextTag = 1
   #announced: NodeAnnouncement | undefined
-  readonly #announcements = new Set<() => void>()
+  readonly #announcements = new Listeners('[MirrorClient] An announcement listener failed:')
   readonly #reopenings = new Listeners('[MirrorClient] A reopen listener failed:')
   readonly #pending = new Map<number, (frame: NodeRecord) => void>()
   readonly #unknownShapes = new Set<string>()
@@ -68,35 +68,18 @@ export class MirrorClient implements NodeClient {
 
   // ── What the node can do. Before its hello, everything counts as possible. ──
 
-  supports = (view: ViewName): boolean => this.#announced?.views.has(view) ?? true
-  supportsCommand = (name: CommandName): boolean =>
-    Object.hasOwn(CONTRACT_COMMANDS, name) &&
-    (this.#announced?.commands.has(CONTRACT_COMMANDS[name]) ?? true)
+  supports = (name: ViewName | CommandName): boolean => {
+    const offered = isCommand(name) ? this.#announced?.commands : this.#announced?.views
+    return offered?.has(name) ?? true
+  }
   supportsOption = (command: CommandName, option: string): boolean =>
     this.#announced?.options.get(command)?.has(option) ?? false
   supportsViewOption = (view: ViewName, option: string): boolean =>
     this.#announced?.options.get(view)?.has(option) ?? false
 
   onAnnounced(listener: () => void): StopWatch {
-    if (this.#announced) {
-      listener()
-      return () => {}
-    }
-    this.#announcements.add(listener)
-    return () => void this.#announcements.delete(listener)
-  }
-
-  whenAnnounced(withinMs = ANNOUNCEMENT_WAIT_MS): Promise<boolean> {
-    return new Promise((resolve) => {
-      const timer = setTimeout(() => {
-        stop()
-        resolve(false)
-      }, withinMs)
-      const stop = this.onAnnounced(() => {
-        clearTimeout(timer)
-        resolve(true)
-      })
-    })
+    if (this.#announced) listener()
+    return this.#announcements.add(listener)
   }
 
   onReopen = (listener: () => void): StopWatch => this.#reopenings.add(listener)
@@ -110,7 +93,7 @@ export class MirrorClient implements NodeClient {
     params: CommandParams[Name],
     { origin = 'user' }: ContractOptions = {},
   ): Promise<CommandAnswer<CommandValues[Name]>> {
-    if (!this.supportsCommand(name))
+    if (!isCommand(name) || !this.supports(name))
       return { ok: false, code: 'unsupported', message: `Узел не умеет ${name}` }
     let nodeParams: NodeParams
     try {
@@ -131,7 +114,7 @@ export class MirrorClient implements NodeClient {
   }
 
   /** Asks the node for a sign of life, and reconnects if there is none. */
-  async checkLink(withinMs = ANNOUNCEMENT_WAIT_MS): Promise<'alive' | 'dead' | 'unknown'> {
+  async checkLink(withinMs = LINK_CHECK_MS): Promise<'alive' | 'dead' | 'unknown'> {
     if (!this.#announced?.commands.has('ping')) return 'unknown'
     if (await this.#ask({ do: 'ping', origin: 'auto' }, withinMs)) return 'alive'
     console.warn(
@@ -200,9 +183,7 @@ export class MirrorClient implements NodeClient {
   #takeHello(hello: NodeRecord): void {
     this.#announced = parseNodeHello(hello) ?? this.#announced
     if (!this.#announced) return
-    const waiting = [...this.#announcements]
-    this.#announcements.clear()
-    for (const listener of waiting) listener()
+    this.#announcements.emit()
   }
 
   #nameUnknown(frame: NodeRecord): void {
@@ -212,6 +193,8 @@ export class MirrorClient implements NodeClient {
     console.warn(`[MirrorClient] узел прислал кадр, которого этот клиент не знает: поля ${fields}`)
   }
 }
+
+const isCommand = (name: string): name is CommandName => Object.hasOwn(CONTRACT_COMMANDS, name)
 
 const timeout = (limitMs: number | undefined): Refusal => ({
   ok: false,

@@ -1,7 +1,7 @@
 import { onWatcherCleanup, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
 import type { CallView } from '@/calls/service/types'
-import { callOverview } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
@@ -31,7 +31,7 @@ export function watchRinging(): () => void {
   const store = useChatStore()
   const isMuted = (chatId: string) => isMutedNow(store.rowOf(chatId)?.mutedUntil)
   const stop = watch(
-    () => ringingChatOf(callOverview().incoming, isMuted) !== undefined,
+    () => ringingChatOf(calls().overview().incoming, isMuted) !== undefined,
     (rings) => {
       if (!rings) return
       callSounds.startRinging()

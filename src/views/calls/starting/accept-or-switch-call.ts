@@ -1,7 +1,7 @@
 import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
-import { callCommands, callOverview, switchCall } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 
@@ -14,9 +14,9 @@ export async function acceptOrSwitchCall(
   titleOf: (chatId: string) => string | undefined,
   options?: JoinOptions,
 ): Promise<boolean> {
-  const running = callOverview().active
+  const running = calls().overview().active
   if (!running || running.chatId === chatId) {
-    await callCommands.accept(chatId, options)
+    await calls().accept(chatId, options)
     return true
   }
   const label = (id: string) =>
@@ -28,8 +28,8 @@ export async function acceptOrSwitchCall(
   )
   if (!isSure) return false
   // The running call may have ended while the question was open.
-  const { active } = callOverview()
-  if (active && active.chatId !== chatId) await switchCall(active.chatId, chatId, options)
-  else await callCommands.accept(chatId, options)
+  const { active } = calls().overview()
+  if (active && active.chatId !== chatId) await calls().leave(active.chatId)
+  await calls().accept(chatId, options)
   return true
 }

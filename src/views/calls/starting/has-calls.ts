@@ -1,4 +1,4 @@
-import { callViewFor } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 
 const WITHOUT_CALLS = ['no-signalling', 'no-calls']
 
@@ -7,4 +7,5 @@ export const hasCallButton = (unavailable: string | undefined): boolean =>
   !unavailable || !WITHOUT_CALLS.includes(unavailable)
 
 /** Whether there are calls in a chat at all, even if one cannot be made right now. */
-export const hasCalls = (chatId: string): boolean => hasCallButton(callViewFor(chatId).unavailable)
+export const hasCalls = (chatId: string): boolean =>
+  hasCallButton(calls().viewFor(chatId).unavailable)

@@ -1,18 +1,18 @@
 import { translate } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { callCommands, callOverview, callViewFor } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
 
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
-  const { reason, blocks } = callNoSoundNotice(callViewFor(chatId).unavailable)
-  const running = callOverview().active
+  const { reason, blocks } = callNoSoundNotice(calls().viewFor(chatId).unavailable)
+  const running = calls().overview().active
   const isBusy = running !== null && running.chatId !== chatId
   const obstacle = isBusy ? 'call.switch.title' : blocks && reason
   if (obstacle) return showOutcome('warning', translate(obstacle))
   try {
-    await callCommands.start(chatId)
+    await calls().start(chatId)
   } catch (error) {
     reportCallFailure(error)
   }

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
 import { showToast } from '@/shell/dialogs/toast'
-import { callViewFor } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
@@ -66,7 +66,7 @@ export function useChatHeader(screen: MainScreenContext) {
       subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
       isSubtitleOnline: presence.value?.isOnline ?? false,
       showCallButton: ready.value !== null && standing.value.mayPost && hasCalls(ready.value.id),
-      isInCall: ready.value !== null && callViewFor(ready.value.id).actions.canHangUp,
+      isInCall: ready.value !== null && calls().viewFor(ready.value.id).actions.canHangUp,
       showInviteButton:
         ready.value !== null && ready.value.type !== 'direct' && standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,

@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
-import { callOverview } from '@/stores/calls'
+import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import type { MessageInputProps } from '../../component-types'
 import { chosenVideoNoteShape } from '../../notes/own-shapes'
@@ -58,7 +58,7 @@ export function useRecorder(deps: RecorderDeps) {
   watch(currentRecording, (recording) => recording ?? deps.onEnd())
   // It would go on recording what the user says in the call.
   watch(
-    () => callOverview().active !== null,
+    () => calls().overview().active !== null,
     (isInCall) => isInCall && currentRecording.value?.stop(),
   )
   // On a phone the chat list covers the composer, so nothing would show that the microphone is on.
