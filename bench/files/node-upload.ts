@@ -31,8 +31,11 @@ const server = new Worker(
 const [port] = (await once(server, 'message')) as [number]
 
 const ticket = { id: 'id', url: '/bytes/id', token: 'token', expiresAt: '' }
-const client = { command: async () => ({ ok: true, value: ticket }) as never }
-const upload = () => uploadToNode(client, `ws://127.0.0.1:${port}/`, file)
+const client = {
+  command: async () => ({ ok: true, value: ticket }) as never,
+  onReopen: () => () => {},
+}
+const upload = () => uploadToNode(client, async () => ({ url: `ws://127.0.0.1:${port}/` }), file)
 
 setFlagsFromString('--expose-gc')
 const collectGarbage = runInNewContext('gc') as () => void

@@ -131,9 +131,13 @@ export class LocalNode {
     await closed
   }
 
-  /** Ends the process and starts it again, on another port. The vault is sealed afterwards. */
+  /**
+   * Ends the process and starts it again, on another port. The vault is sealed afterwards, and the
+   * tickets for files are gone.
+   */
   async restart(): Promise<void> {
     await this.stop()
+    this.bytes.reset()
     this.vault = this.#loadVault()
     await this.start()
   }

@@ -37,6 +37,26 @@ test('plays a film from the address of the node, which reads a song by its path'
   expect(sent).toMatchObject({ attachments: [{ path: expect.stringMatching(/song\.flac$/) }] })
 })
 
+test('goes on with an upload after the node has restarted', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const { node } = anna.node!
+  const answer = node.bytes.answer.bind(node.bytes)
+  let first: Promise<void> | undefined
+  let isRestarted = false
+  vi.spyOn(node.bytes, 'answer').mockImplementation(async (request, response) => {
+    if (request.method !== 'POST' || isRestarted) return answer(request, response)
+    if (!first) return (first = answer(request, response))
+    isRestarted = true
+    // The node loses the first file, which has arrived, and the one that is on its way.
+    await first
+    await node.restart()
+  })
+  await anna.sendFiles([fixture('photo.jpg'), fixture('song.flac')], 'The garden')
+  await boris.message('The garden').waitFor()
+  expect(await boris.texts()).toEqual(['The garden'])
+  expect(isRestarted).toBe(true)
+})
+
 test('says that a file was not sent if the node does not take it', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { node } = anna.node!

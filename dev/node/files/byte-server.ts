@@ -86,6 +86,11 @@ export class ByteServer {
     return { id, url: `/bytes/${id}`, token, expiresAt: new Date(expiresAt).toISOString() }
   }
 
+  /** Forgets everything that was uploaded or is being read. */
+  reset(): void {
+    this.#tickets.clear()
+  }
+
   /** Ends all tickets, as their time does. */
   expireTickets(): void {
     for (const ticket of this.#tickets.values()) ticket.expiresAt = 0

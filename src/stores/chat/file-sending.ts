@@ -3,6 +3,7 @@ import { omitNullish } from '@/base/values'
 import type {
   AttachmentPart,
   CommandAnswer,
+  CommandParams,
   ContractAttachment,
   ContractClient,
   StopWatch,
@@ -103,21 +104,33 @@ async function send(
   options: SendFilesOptions = {},
 ): Promise<SendAnswer> {
   if (!chat) return refusal('bad-params', 'Нет чата')
-  let prepared: PreparedFiles
+  const { edits } = options
+  const words = omitNullish({ text, edits, title: edits?.title, artist: edits?.artist })
   try {
-    prepared = await prepareFiles(batch, options)
+    return await sendPrepared(contract, async () => {
+      const prepared = await prepareFiles(batch, options)
+      const attachments = prepared.attachments.map((attachment, index) => ({
+        ...attachment,
+        ...omitNullish({ part: batch[index]?.part }),
+      }))
+      return { chat, ...prepared, attachments, ...words }
+    })
   } catch (error) {
     console.error('[ChatStore] The attachments could not be read:', error)
     return refusal('internal', errorMessageOf(error) ?? String(error))
   }
-  const attachments = prepared.attachments.map((attachment, index) => ({
-    ...attachment,
-    ...omitNullish({ part: batch[index]?.part }),
-  }))
-  const { edits } = options
-  const words = omitNullish({ text, edits, title: edits?.title, artist: edits?.artist })
-  const params = { chat, ...prepared, attachments, ...words }
-  return logRefusal('file.send', await contract.command('file.send', params))
+}
+
+/** Sends what `prepare` returns. Rejects if that does. */
+export async function sendPrepared(
+  contract: Pick<ContractClient, 'command'>,
+  prepare: () => Promise<CommandParams['file.send']>,
+): Promise<SendAnswer> {
+  const send = async () => contract.command('file.send', await prepare())
+  const answer = await send()
+  // A node that has restarted since the upload no longer has the bytes.
+  const isForgotten = nodeFiles() && !answer.ok && answer.code === 'not-found'
+  return logRefusal('file.send', isForgotten ? await send() : answer)
 }
 
 async function prepareFiles(

@@ -1,8 +1,7 @@
 import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
-import { fileSendOutcome, toAttachment } from './file-sending'
-import { logRefusal } from './refusals'
+import { fileSendOutcome, sendPrepared, toAttachment } from './file-sending'
 import type { VideoNote } from './types'
 
 type Details = Pick<CommandParams['file.send'], 'voice' | 'note' | 'media'>
@@ -34,9 +33,11 @@ export async function sendVideoNote(
 
 /** Sends a recording, and resolves once it is stored and will reach the chat by itself. */
 async function send(contract: ContractClient, chat: string, file: File, details: Details) {
-  const attachments = [await toAttachment(pickedFromFile(file))]
-  const answer = await contract.command('file.send', { chat, attachments, ...details })
-  logRefusal('file.send', answer)
+  const answer = await sendPrepared(contract, async () => ({
+    chat,
+    attachments: [await toAttachment(pickedFromFile(file))],
+    ...details,
+  }))
   if (!answer.ok) throw new RefusedError(answer)
   const { errors } = await fileSendOutcome(contract, chat, answer.value.fileIds)
   if (errors[0] !== undefined) throw new Error(errors[0])

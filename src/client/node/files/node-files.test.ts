@@ -4,7 +4,7 @@ import { until } from '@test/support/until'
 import { LocalNode } from '@dev/node/node'
 import { networkKind } from '@/platform/network-kind'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
-import type { ContractClient, FileEntry } from '../../contract/types'
+import type { FileEntry, NodeClient } from '../../contract/types'
 import { startNodeAutoDownload } from './auto-download'
 import { httpRangeReader, nodeFileBytes, nodeFileUrl, pullBytes } from './file-bytes'
 import { onNodeFilesChanged } from './file-changes'
@@ -180,16 +180,17 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
         return { ok: false, code: 'not-found', message: String(error) }
       }
     },
-  } as unknown as ContractClient
+  } as unknown as NodeClient
   const context = { facade: () => client, facadeUrl: async () => url }
   node.content.setAnswer('file.download', () => ({}))
   node.content.setAnswer('file.open', (params) => node.bytes.open(params))
 
   const bytes = Uint8Array.from({ length: 120 }, (_, index) => index)
   const file = new File([bytes], 'voice.webm', { type: 'audio/webm' })
-  await expect(uploadToNode(client, url!, file)).rejects.toThrow('не выдал билет')
+  const upload = () => uploadToNode(client, async () => ({ url: url! }), file)
+  await expect(upload()).rejects.toThrow('не выдал билет')
   node.content.setAnswer('upload.begin', (params) => node.bytes.begin(params))
-  const attachment = await uploadToNode(client, url!, file)
+  const attachment = await upload()
   expect(attachment).toMatchObject({ name: 'voice.webm', mime: 'audio/webm', size: 120 })
   const staged = 'id' in attachment.bytes ? attachment.bytes.id : ''
   const uploaded = await fetch(node.bytes.attachmentUrl({ staged }))
@@ -215,6 +216,6 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
     return ticket
   })
   await expect(reader.read(0, 1)).resolves.toHaveLength(1)
-  await expect(uploadToNode(client, url!, file)).rejects.toThrow('HTTP 403')
+  await expect(upload()).rejects.toThrow('HTTP 403')
   await expect(reader.read(0, 1)).rejects.toThrow('HTTP 403')
 })

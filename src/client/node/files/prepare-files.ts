@@ -9,17 +9,10 @@ import {
   releasePickedUrl,
   toAttachmentSource,
 } from '@/files/describe/picked-file'
-import type {
-  ContractAttachment,
-  ContractClient,
-  FileMedia,
-  FilesToSend,
-} from '../../contract/types'
+import type { ContractAttachment, FileMedia, FilesToSend } from '../../contract/types'
 import { nodeEndpoint } from '../node-shell'
 import { filled } from '../readers'
-import { uploadToNode } from './upload-to-node'
-
-type Client = Pick<ContractClient, 'command'>
+import { type UploadClient, uploadToNode } from './upload-to-node'
 
 /** What the user has changed about a single file. */
 export interface FileChanges {
@@ -30,20 +23,20 @@ export interface FileChanges {
 type PreparedFiles = Pick<FilesToSend, 'attachments' | 'artwork' | 'artworkSize' | 'media'>
 
 /** Uploads the file, unless the node can read it by its path. Rejects if the node does not take it. */
-export async function attachToNode(client: Client, file: PickedFile): Promise<ContractAttachment> {
+export async function attachToNode(
+  client: UploadClient,
+  file: PickedFile,
+): Promise<ContractAttachment> {
   if (file.source.kind === 'path') {
     const { path } = file.source
     return { ...toAttachmentSource(file), bytes: { kind: 'path', path } }
   }
-  const endpoint = await nodeEndpoint()
-  if (endpoint.url === undefined)
-    throw new Error(`узел не назвал адрес: ${endpoint.reason || 'причина не названа'}`)
-  return uploadToNode(client, endpoint.url, await pickedBytes(file))
+  return uploadToNode(client, nodeEndpoint, await pickedBytes(file))
 }
 
 /** Describes and uploads the files of one message. */
 export async function prepareNodeFiles(
-  client: Client,
+  client: UploadClient,
   files: readonly PickedFile[],
   changes: FileChanges = {},
 ): Promise<PreparedFiles> {
