@@ -15,6 +15,8 @@ export interface AvatarRow {
   id: string
   localUserId: string
   name: string
+  /** When the user chose the name (µs). Missing until a first change. */
+  nameAt?: number
   description?: string
   image?: string
   imageStamp?: number

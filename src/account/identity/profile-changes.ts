@@ -127,6 +127,35 @@ export async function adoptAvatarImage(
   await reloadIdentity(db, avatarId)
 }
 
+/**
+ * Takes the name that another device chose at `nameAt` (µs), unless ours is newer. Announces it again
+ * where this device has repeated the old name since.
+ */
+export async function adoptAvatarName(
+  { db, seats }: ProfileDeps,
+  did: string,
+  name: string,
+  nameAt: number,
+): Promise<void> {
+  const old = await db.transaction('rw', db.avatars, async () => {
+    const avatar = await db.avatars.where({ did }).first()
+    if (!avatar || (avatar.nameAt ?? 0) >= nameAt) return undefined
+    await db.avatars.update(avatar.id, { name, nameAt })
+    return avatar
+  })
+  if (!old || old.name === name) return
+  const avatar = await reloadIdentity(db, old.id)
+  const repeated = (await db.chatIntroductions.where({ avatarDid: did }).toArray()).filter(
+    ({ isActive, avatarName, profileAt }) =>
+      isActive && avatarName === old.name && Number(profileAt) * 1000 > nameAt,
+  )
+  if (avatar)
+    await announceInChats(
+      repeated.map(({ chatId }) => chatId),
+      (chatId) => seats.update(avatar, chatId),
+    )
+}
+
 /** Takes a language that another device has announced. Does not announce it again. */
 export async function adoptAvatarLanguage(
   db: ChatDatabase,

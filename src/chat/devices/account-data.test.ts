@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
+import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { byClock, clockAhead, useDeviceClocks } from '@test/support/device-clock'
 import { until } from '@test/support/until'
@@ -22,10 +23,8 @@ async function twoDevices(options: Parameters<AccountDevice['device']>[2] = {}) 
   /** Waits until the check passes on both devices, sending their batch windows meanwhile. */
   const onBoth = (check: (device: AccountDevice) => unknown) =>
     until(async () => {
-      for (const device of [phone, laptop]) {
-        await device.client.service.collections.flush()
-        await check(device)
-      }
+      for (const { client } of [phone, laptop]) await client.service.collections.flush()
+      for (const device of [phone, laptop]) await check(device)
     })
   await onBoth(async (device) => expect(await device.values('devices')).toHaveLength(2))
   return { relay, phone, laptop, onBoth }
@@ -150,5 +149,58 @@ it('follows the last change although one clock is ten minutes fast', async () =>
   await onBoth(async (device) => {
     expect(await people(device)).toEqual([])
     expect(await device.settings()).not.toHaveProperty('language')
+  })
+})
+
+const nameOf = async ({ client }: AccountDevice) =>
+  (await client.db.avatars.get(client.avatar.id))?.name
+
+it('gives an identity its last name on both devices, although one clock is ten minutes fast', async () => {
+  useDeviceClocks()
+  const clock = clockAhead(600_000)
+  const { phone, laptop, onBoth } = await twoDevices({ clock })
+  for (const [device, name] of [
+    [laptop, 'Anna'],
+    [phone, 'Annie'],
+    [phone, 'Ann'],
+    [laptop, 'Anne'],
+  ] as const) {
+    await byClock(device.clock, () => device.command('profile.name', { name }))
+    await onBoth(async (each) => expect(await nameOf(each)).toBe(name))
+  }
+})
+
+it('keeps the name, language and picture of an identity when a device that was away mutes a chat', async () => {
+  const { relay, phone, laptop, onBoth } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.client.create()
+  await phone.client.admit(boris, chat)
+  const seatAt = ({ db }: ChatClient) => db.getIntroductionByDid(chat, phone.client.did)
+  const old = { language: 'ru', languageAt: new Date(0), image: btoa('GIF89a old'), imageStamp: 1 }
+  for (const { client } of [phone, laptop]) await client.db.avatars.update(client.avatar.id, old)
+  await phone.command('profile.name', { name: 'Ann' })
+  await onBoth(async (device) => {
+    expect(await nameOf(device)).toBe('Ann')
+    expect(await seatAt(device.client)).toMatchObject({ avatarName: 'Ann', language: 'ru' })
+    expect(await device.client.db.fileMetadata.where({ chatId: chat }).count()).toBe(1)
+  })
+
+  relay.client('laptop').cut({ outMs: Infinity })
+  await until(() => expect(laptop.client.service.wsAdapter.isConnected()).toBe(false))
+  await phone.command('profile.image', { image: btoa('GIF89a new') })
+  await phone.command('profile.lang', { lang: 'de' })
+  await phone.command('profile.name', { name: 'Anna' })
+  const chosen = await until(async () => {
+    const { avatarName, language, avatarImageFile } = (await seatAt(boris))!
+    expect({ avatarName, language }).toEqual({ avatarName: 'Anna', language: 'de' })
+    return { avatarName, language, avatarImageFile }
+  })
+  const mutedUntil = Date.now() + 3_600_000
+  await laptop.client.service.muteViaSeat(chat, mutedUntil)
+  relay.client('laptop').cut()
+  await onBoth(async (device) => {
+    expect(await nameOf(device)).toBe('Anna')
+    for (const client of [boris, device.client])
+      expect(await seatAt(client)).toMatchObject({ ...chosen, mutedUntil })
   })
 })

@@ -1,3 +1,4 @@
+import { SharedName } from '@/account/identity/shared-name'
 import type { AccountRecords, SharedThing } from '@/collections/personal/account-records'
 import { sharedHotKeys } from '@/collections/personal/shared-devices'
 import { SharedPools } from '@/collections/personal/shared-pools'
@@ -14,6 +15,7 @@ export function engineThings(
   const { db, state, wsAdapter } = chats
   return [
     sharedHotKeys(adoptHotKeys),
+    new SharedName({ db, records, seats: chats.seatAnnouncer() }),
     new SharedPools({ db, records, router: wsAdapter.getPoolRouter() }),
     new SharedReadMarks({
       records,

@@ -1,5 +1,6 @@
 import { sealedRecord } from '@/keys/sealed/sealed-keys'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, SeatRow } from '../schema'
+import { accountTimeNow } from '../messages/relay-clock'
 import { nextStamp } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
 
@@ -12,7 +13,8 @@ export async function updateAvatarLastUsed(db: ChatTables, id: string): Promise<
 }
 
 /**
- * Updates an avatar. A changed image gets a new stamp, so that it wins on the user's other devices.
+ * Updates an avatar. A changed name or image gets a new stamp, so that it wins on the user's other
+ * devices.
  */
 export async function updateAvatarDetails(
   db: ChatTables,
@@ -23,8 +25,14 @@ export async function updateAvatarDetails(
     const avatar = await db.avatars.get(id)
     if (!avatar) return
     const newPicture = 'image' in patch && patch.image !== avatar.image
-    const stamp = newPicture && { imageStamp: nextStamp(avatar.imageStamp, Date.now()) }
-    await db.avatars.update(id, { ...patch, ...stamp })
+    // The seats in chats, with which stamps are compared, follow the relays' clocks too.
+    const now = accountTimeNow()
+    const isRenamed = patch.name !== undefined && patch.name !== avatar.name
+    await db.avatars.update(id, {
+      ...patch,
+      ...(newPicture && { imageStamp: nextStamp(avatar.imageStamp, Math.floor(now / 1000)) }),
+      ...(isRenamed && { nameAt: nextStamp(avatar.nameAt, now) }),
+    })
   })
 }
 

@@ -36,7 +36,7 @@ export async function avatarImageFileFor(
  * Returns the time (ms) since which all members can read announcements. In an enhanced chat they
  * are encrypted for the members of the moment, so whoever joined later needs a new one.
  */
-async function readableSince(db: ChatContext['db'], chatId: string): Promise<number> {
+export async function readableSince(db: ChatContext['db'], chatId: string): Promise<number> {
   if ((await db.chats.get(chatId))?.encryptionMode !== 'enhanced') return 0
   const seats = await db.getActiveIntroductions(chatId)
   return Math.max(0, ...seats.map(({ introducedAt }) => Number(new Date(introducedAt))))

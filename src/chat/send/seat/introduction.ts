@@ -1,3 +1,4 @@
+import { languageIsNewer } from '@/account/identity/languages'
 import { perOwner } from '@/base/per-owner'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
@@ -6,12 +7,12 @@ import {
   ColdKeyLockedError,
   ColdKeyUnavailableError,
 } from '@/keys/identity/key-access'
-import type { AvatarRow } from '@/keys/rows'
+import type { AvatarRow, SeatRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
-import { avatarImageFileFor } from './avatar-image-file'
+import { avatarImageFileFor, readableSince } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 
 /** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
@@ -57,7 +58,10 @@ export interface IntroductionOptions {
   mutedUntil?: number
 }
 
-export type OwnAvatar = Pick<AvatarRow, 'id' | 'did' | 'name' | 'image' | 'imageStamp' | 'language'>
+export type OwnAvatar = Pick<
+  AvatarRow,
+  'id' | 'did' | 'name' | 'image' | 'imageStamp' | 'language' | 'languageAt'
+>
 
 /** Sends a join event unless the identity already has a seat in the chat. */
 export async function ensureIntroduced(
@@ -157,7 +161,7 @@ async function update(
   inviterDid: string | undefined,
   options: IntroductionOptions,
 ): Promise<void> {
-  const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
+  const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options, true)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: false,
   })
@@ -171,15 +175,20 @@ async function buildJoinMessage(
   chatId: string,
   inviterDid: string | undefined,
   { inviteToken, keyProofsFor = [], mutedUntil }: IntroductionOptions,
+  isUpdate = false,
 ) {
   const { keys, ports } = context
-  const { id, did, name, language } = avatar
+  const { id, did, name } = avatar
   const [hotPublicKey, seat, mailboxPublicKey] = await Promise.all([
     keys.hotKeys.publicKey(id),
     seatOf(context, avatar, chatId),
     ports.mailbox?.mailboxKey({ id, did, name }),
   ])
   if (!hotPublicKey) throw new MissingDidProofError(id)
+
+  const updated = isUpdate ? seat : undefined
+  const hasPicture = updated && (await hasPictureOf(context, avatar, updated))
+  const hasLanguage = updated && hasLanguageOf(avatar, updated)
 
   const type = 'avatar_introduction'
   const introduction: TechnicalData = omitNullish({
@@ -192,8 +201,8 @@ async function buildJoinMessage(
     coldPublicKeyHash: keys.avatarKeys.getColdPublicKeyHash(id) ?? '',
     timestamp: new Date().toISOString(),
     inviterDid,
-    ...(await pictureFields(context, avatar, chatId, Boolean(seat))),
-    avatarLanguage: language,
+    ...(!hasPicture && (await pictureFields(context, avatar, chatId, Boolean(seat)))),
+    avatarLanguage: hasLanguage ? undefined : avatar.language,
     mutedUntil: mutedUntil ?? seat?.mutedUntil ?? 0,
     inviteToken,
     mailboxPublicKey: mailboxPublicKey || undefined,
@@ -211,6 +220,23 @@ async function buildJoinMessage(
   // The last profile, or the exit before a return, may come from a device whose clock is ahead of ours.
   const last = await anySeatOf(context, chatId, did)
   return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
+}
+
+// An update leaves out the language and the picture that the seat has already. If another device has
+// changed them meanwhile, ours are outdated, and the update would bring them back.
+
+const hasLanguageOf = (
+  avatar: OwnAvatar,
+  { language = '', languageAt = new Date(0) }: SeatRow,
+): boolean => language === avatar.language || languageIsNewer({ language, languageAt }, avatar)
+
+async function hasPictureOf(
+  { db }: ChatContext,
+  { imageStamp = 0 }: OwnAvatar,
+  { chatId, pictureAt }: SeatRow,
+): Promise<boolean> {
+  const at = Number(pictureAt ?? 0)
+  return at > imageStamp && at >= (await readableSince(db, chatId))
 }
 
 /**
