@@ -8,6 +8,8 @@ import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
+import type { ChatDatabase } from '@/storage/database'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -51,9 +53,13 @@ export async function ensureChatAssembled(context: ChatContext, chatId: string):
 
 /** Completes the chats whose last events were applied just before the page closed. */
 export async function resumeAssembly(context: ChatContext): Promise<void> {
-  for (const { id, assemblyMissing } of await context.db.chats.toArray())
-    if (assemblyMissing) await ensureChatAssembled(context, id)
+  for (const chatId of await incompleteChats(context.db)) await ensureChatAssembled(context, chatId)
 }
+
+/** Cached, because each start of the services asks, and there is hardly ever one. */
+const incompleteChats = cacheUntilTablesChange(['chats'], async ({ chats }: ChatDatabase) =>
+  (await chats.toArray()).flatMap(({ id, assemblyMissing }) => (assemblyMissing ? id : [])),
+)
 
 /** A sticker's invite can call any chat a pack, until the chat's genesis says otherwise. */
 async function dropFalsePack(context: ChatContext, { id, metadata }: ChatRow): Promise<void> {

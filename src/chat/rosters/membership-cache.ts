@@ -1,6 +1,7 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
 import type { ChatDatabase } from '@/storage/database'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import type { SeatRow } from '@/storage/schema'
 import type { EventStore, ParticipantInvited } from '../event-store'
 import { type AvatarPictures, avatarPictures } from './pictures'
@@ -9,6 +10,14 @@ import { introductionRecord } from '../membership/introduction-record'
 
 /** How many chats to read per batch: enough to keep the database busy without blocking the page. */
 const READ_AT_ONCE = 10
+
+/** Cached, because each start of the services asks, and the index is read key by key. */
+const chatsWithSeats = cacheUntilTablesChange(
+  ['chatIntroductions'],
+  async ({ chatIntroductions }: ChatDatabase) =>
+    // Safe: the index keys are chat ids.
+    (await chatIntroductions.orderBy('chatId').uniqueKeys()) as string[],
+)
 
 /** Called with the id of the changed chat, or with no argument if any chat may have changed. */
 export type RosterListener = (chatId?: string) => void
@@ -127,9 +136,7 @@ export class MembershipCache {
 
   /** Loads, in batches, every roster that is not loaded yet. Returns how many were loaded. */
   async warmAll(database: ChatDatabase): Promise<number> {
-    // Safe: the index keys are chat ids.
-    const all = (await database.chatIntroductions.orderBy('chatId').uniqueKeys()) as string[]
-    const chatIds = all.filter((chatId) => !this.#loaded.has(chatId))
+    const chatIds = (await chatsWithSeats(database)).filter((chatId) => !this.#loaded.has(chatId))
     if (!chatIds.length) return 0
     let seats = 0
     try {
