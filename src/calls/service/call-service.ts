@@ -35,7 +35,7 @@ export class PageCallService implements CallService {
   reset(): void {
     for (const stop of this.#stops) stop()
     dropAnswer(this.#state)
-    this.#state.interrupted = undefined
+    this.#state.giveUpInterrupted()
     this.#state.observed.clear()
     this.#state.notify()
   }
@@ -71,7 +71,7 @@ export class PageCallService implements CallService {
     const call = state.session ? undefined : state.observed.get(chatId)
     if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
     // An offer without a heartbeat may come from somebody who is not there.
-    else if (call && call.live !== false) await acceptCall(state, chatId, { orCall: true })
+    else if (call && call.live !== false) await acceptCall(state, chatId, { orNew: true })
     else if (call || actions.canCall) await startCall(state, chatId, media)
   }
 
@@ -88,9 +88,10 @@ export class PageCallService implements CallService {
 
   stopReconnecting(): void {
     const state = this.#state
-    if (!state.interrupted) return
+    const { interrupted, session } = state
+    if (!interrupted) return
     finishInterruptedCall(state)
-    if (state.session?.redialOf)
+    if (session?.chatId === interrupted.chatId)
       leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
     state.notify()
   }

@@ -15,7 +15,7 @@ import {
   sendHeartbeat,
   startHeartbeat,
 } from './participants'
-import { CallSession, type InterruptedCall } from './session'
+import { type Answer, CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
 
@@ -29,52 +29,129 @@ export async function startCall(
   media: CallMedia,
   { listenOnly = false, continuing }: JoinOptions & { continuing?: InterruptedCall } = {},
 ): Promise<string | undefined> {
-  const isBusy = state.session || state.attempt?.call || state.attempt?.chatId === chatId
+  const isBusy = state.session || state.answer || state.attempt?.chatId === chatId
   if (isBusy) throw new Error('Already in a call')
   cancelAttempt(state)
   state.unavailable.delete(chatId)
   const kept = continuing?.kept ?? { listenOnly, isMuted: false, hasCamera: media === 'video' }
-  const attempt: CallAttempt = { chatId, since: Date.now() }
-  state.attempt = attempt
+  const attempt = state.begin(chatId)
   const connecting = prepareConnections(state, chatId)
-  let microphone: LocalStreamHandle | undefined
-  try {
+  const open = async () => {
     // A redial repeats for minutes. While nobody can be reached, it must not open the microphone.
     if (continuing) await connecting
-    if (state.attempt !== attempt) return undefined
-    microphone = await openMicrophone(state, kept)
+    return state.attempt === attempt ? openMicrophone(state, kept) : undefined
+  }
+  return proceed(state, attempt, { media, kept, connecting, opening: open() })
+}
+
+/**
+ * Accepts the chat's incoming call, or joins the one in progress. With `orNew`, a new call takes the
+ * place of one in progress that turns out to be over.
+ */
+export async function acceptCall(
+  state: CallState,
+  chatId: string,
+  { listenOnly = false, orNew = false }: JoinOptions & { orNew?: boolean } = {},
+): Promise<void> {
+  const busyChat = state.session?.chatId ?? state.answer?.call.chatId
+  if (busyChat === chatId) return
+  if (busyChat !== undefined) throw new Error(`Already in a call in the chat ${busyChat}`)
+  const call = state.observed.get(chatId)
+  if (!call) throw new Error('No incoming call in this chat')
+  cancelAttempt(state)
+  // Joining the very call that was cut off restores it, so it has not ended.
+  if (state.interrupted?.cid === call.cid) state.giveUpInterrupted()
+  const hasCamera = call.media === 'video' && !listenOnly
+  await answerCall(state, call, call.kept ?? { listenOnly, isMuted: false, hasCamera }, {
+    // A caller who gives up, or our own call on another device that has ended, is not called back.
+    orNew: orNew && call.ongoing === true && !call.own,
+  })
+}
+
+/** Enters an observed call. `microphone` is one that is still open from another call. */
+export async function answerCall(
+  state: CallState,
+  call: ObservedCall,
+  kept: KeptChoices,
+  {
+    microphone,
+    orNew = false,
+  }: { microphone?: LocalStreamHandle | undefined; orNew?: boolean } = {},
+): Promise<void> {
+  const { chatId, cid, media, at: startedAt } = call
+  const attempt = state.begin(chatId, { call, orNew })
+  state.forget(chatId, 'answered')
+  state.unavailable.delete(chatId)
+  // The other tabs stop ringing now, not only once the user has allowed the microphone.
+  if (!call.own) state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
+  state.notify()
+  const connecting = prepareConnections(state, chatId)
+  const opening = microphone ? Promise.resolve(microphone) : openMicrophone(state, kept)
+  await proceed(state, attempt, { media, kept, connecting, opening })
+}
+
+/** Makes an answer that waits for the microphone enter another call of the same chat. */
+export function redirectAnswer(state: CallState, call: Parameters<CallState['observe']>[0]): void {
+  state.redirect({ call: state.observe(call), orNew: false })
+  state.forget(call.chatId, 'answered')
+  state.notify()
+}
+
+interface Preparations {
+  media: CallMedia
+  kept: KeptChoices
+  connecting: ConnectionParts
+  opening: Promise<LocalStreamHandle | undefined>
+}
+
+/**
+ * Waits for the microphone, and then starts or enters the call for which it is needed by then.
+ * Resolves to the id of a new call.
+ */
+async function proceed(
+  state: CallState,
+  attempt: CallAttempt,
+  { media, kept, connecting, opening }: Preparations,
+): Promise<string | undefined> {
+  const { chatId } = attempt
+  let microphone: LocalStreamHandle | undefined
+  try {
+    microphone = await opening
   } catch (error) {
     if (state.attempt !== attempt) return undefined
-    state.attempt = undefined
+    if (state.answer) state.unavailable.set(chatId, 'no-mic')
+    cancelAttempt(state)
     throw error
   }
   if (state.attempt !== attempt) {
     microphone?.stop()
     return undefined
   }
-  state.attempt = undefined
-  return beginCall(state, { chatId, media, kept, microphone }, connecting)
+  const { answer } = state
+  if (!answer) return beginCall(state, { chatId, media, kept, microphone }, connecting)
+  await enterCall(state, answer, kept, microphone, connecting)
+  return undefined
 }
 
-type OwnCall = Pick<NewSession, 'chatId' | 'media' | 'kept' | 'microphone'>
+type NewCall = Pick<NewSession, 'chatId' | 'media' | 'kept' | 'microphone'>
 
 /** Offers a new call to the chat, or enters the one that has appeared there in the meantime. */
 async function beginCall(
   state: CallState,
-  call: OwnCall,
+  call: NewCall,
   connecting: ConnectionParts,
 ): Promise<string | undefined> {
   const { chatId, kept, microphone } = call
   const rival = state.observed.get(chatId)
   if (rival?.live && !rival.own) {
-    await enterCall(state, rival, kept, microphone, connecting)
+    await enterCall(state, { call: rival, orNew: false }, kept, microphone, connecting)
     return undefined
   }
   const session = openSession(state, {
     ...call,
     cid: randomUuid().replaceAll('-', ''),
     startedAt: Date.now(),
-    entered: undefined,
+    answer: undefined,
   })
   return offerCall(state, session, connecting)
 }
@@ -88,121 +165,49 @@ async function offerCall(
   const offer = buildCallOfferEnvelope(did, cid, media, device)
   try {
     await openMesh(state, session, connecting)
-    if (session.isClosed) return undefined
+    if (state.session !== session) return undefined
     session.offering = state.deps.sendCallEvent(offer, chatId)
     // The heartbeat makes it ring, and does not wait until the offer is logged.
-    session.isEntering = false
+    state.announce()
     startHeartbeat(state, session)
     state.notify()
     await session.offering
   } catch (error) {
-    if (session.isClosed) return undefined
+    if (state.session !== session) return undefined
     if (session.offering)
       state.deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, 'failed', device), chatId)
     close(state, session)
     throw error
   }
-  if (session.isClosed) return undefined
+  if (state.session !== session) return undefined
   // Members who are in another call do not ring for the offer, only for a heartbeat.
   sendHeartbeat(state, session)
   logEntry(state, session)
   return cid
 }
 
-/**
- * Accepts the chat's incoming call, or joins the one in progress. With `orCall`, a new call takes the
- * place of one in progress that turns out to be over.
- */
-export async function acceptCall(
-  state: CallState,
-  chatId: string,
-  { listenOnly = false, orCall = false }: JoinOptions & { orCall?: boolean } = {},
-): Promise<void> {
-  const busyChat = state.session?.chatId ?? (state.attempt?.call && state.attempt.chatId)
-  if (busyChat === chatId) return
-  if (busyChat !== undefined) throw new Error(`Already in a call in the chat ${busyChat}`)
-  const call = state.observed.get(chatId)
-  if (!call) throw new Error('No incoming call in this chat')
-  cancelAttempt(state)
-  // Joining the very call that was cut off restores it, so it has not ended.
-  if (state.interrupted?.cid === call.cid) state.interrupted = undefined
-  // A caller who gives up, or our own call on another device that has ended, is not called back.
-  state.replaceableCid = orCall && call.ongoing && !call.own ? call.cid : undefined
-  const hasCamera = call.media === 'video' && !listenOnly
-  await answerCall(state, call, call.kept ?? { listenOnly, isMuted: false, hasCamera })
-}
-
-/** Enters an observed call. `microphone` is one that is still open from another call. */
-export async function answerCall(
-  state: CallState,
-  call: ObservedCall,
-  kept: KeptChoices,
-  microphone?: LocalStreamHandle,
-): Promise<void> {
-  const { chatId, cid, at: startedAt } = call
-  const attempt: CallAttempt = { chatId, since: Date.now(), call }
-  state.attempt = attempt
-  state.forget(chatId, 'answered')
-  state.unavailable.delete(chatId)
-  // The other tabs stop ringing now, not only once the user has allowed the microphone.
-  if (!call.own) state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
-  state.notify()
-  const connecting = prepareConnections(state, chatId)
-  try {
-    microphone ??= await openMicrophone(state, kept)
-  } catch (error) {
-    if (state.attempt !== attempt) return
-    state.unavailable.set(chatId, 'no-mic')
-    cancelAttempt(state)
-    throw error
-  }
-  if (state.attempt !== attempt) return microphone?.stop()
-  state.attempt = undefined
-  if (attempt.call) await enterCall(state, attempt.call, kept, microphone, connecting)
-  else await beginCall(state, { chatId, media: call.media, kept, microphone }, connecting)
-}
-
-/** Makes an answer that waits for the microphone enter another call of the same chat. */
-export function redirectAnswer(
-  state: CallState,
-  attempt: CallAttempt,
-  call: Parameters<CallState['observe']>[0],
-): void {
-  attempt.call = state.observe(call)
-  state.forget(call.chatId, 'answered')
-  state.notify()
-}
-
 async function enterCall(
   state: CallState,
-  call: ObservedCall,
+  answer: Answer,
   kept: KeptChoices,
   microphone: LocalStreamHandle | undefined,
   connecting: ConnectionParts,
 ): Promise<void> {
-  const { chatId, cid, media, at: startedAt, from, fromDevice, own } = call
-  const session = openSession(state, {
-    chatId,
-    cid,
-    media,
-    startedAt,
-    entered: call,
-    kept,
-    microphone,
-  })
+  const { chatId, cid, media, at: startedAt, from, fromDevice, own } = answer.call
+  const session = openSession(state, { chatId, cid, media, startedAt, answer, kept, microphone })
   if (own === 'tab')
     state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
   try {
     await openMesh(state, session, connecting)
   } catch (error) {
-    if (session.isClosed) return
+    if (state.session !== session) return
     state.unavailable.set(chatId, 'no-media')
     close(state, session)
     throw error
   }
-  if (session.isClosed) return
+  if (state.session !== session) return
   if (!own) addParticipant(state, session, { did: from, device: fromDevice })
-  session.isEntering = false
+  state.announce()
   startHeartbeat(state, session)
   logEntry(state, session)
   state.notify()
@@ -219,7 +224,7 @@ export function switchTo(state: CallState, call: ObservedCall): void {
   const { choices } = session
   const microphone = session.takeMicrophone()
   const goOn = () =>
-    answerCall(state, call, choices, microphone).catch(
+    answerCall(state, call, choices, { microphone }).catch(
       logError('[CallService] Встречный звонок не принят:'),
     )
   // The others in the old call hear of the new one before we leave. Otherwise they would be alone, hang
@@ -228,22 +233,21 @@ export function switchTo(state: CallState, call: ObservedCall): void {
 }
 
 /**
- * Starts a new call in the place of one that was over before we reached anybody there, if the user has
- * asked for that. Returns whether it does.
+ * Starts a new call in the place of the one that we are entering and that is over, if the user has
+ * asked for that and we have reached nobody there. Returns whether it does.
  */
-export function replaceEndedCall(state: CallState, chatId: string, cid: string): boolean {
-  const { attempt, session, deps } = state
-  if (state.replaceableCid !== cid || session?.wasConnected) return false
-  state.replaceableCid = undefined
-  if (attempt) {
+export function replaceEndedCall(state: CallState): boolean {
+  const { current, session } = state
+  if (current.stage === 'answering' && current.answer.orNew) {
+    const { chatId, cid } = current.answer.call
     // The microphone that is being opened serves the new call.
-    attempt.call = undefined
-    deps.tabs.announce({ kind: 'idle', chatId, cid })
+    state.redirect()
+    state.deps.tabs.announce({ kind: 'idle', chatId, cid })
     state.notify()
     return true
   }
-  if (!session) return false
-  const { media, choices: kept } = session
+  if (!session?.answer?.orNew || current.stage === 'talking') return false
+  const { chatId, media, choices: kept } = session
   const microphone = session.takeMicrophone()
   // Then the summary falls to us.
   for (const { spot } of session.others) session.remove(spot)
@@ -259,18 +263,17 @@ interface NewSession {
   cid: string
   media: CallMedia
   startedAt: number
-  entered: ObservedCall | undefined
+  answer: Answer | undefined
   kept: KeptChoices
   microphone: LocalStreamHandle | undefined
 }
 
 function openSession(state: CallState, { kept, ...call }: NewSession): CallSession {
-  const { deps, interrupted } = state
+  const { deps } = state
   const { listenOnly, isMuted } = kept
   const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
-  const redialOf = interrupted?.chatId === call.chatId ? interrupted : undefined
-  const session = new CallSession({ ...call, did, device, listenOnly, isMuted, redialOf })
-  state.session = session
+  const session = new CallSession({ ...call, did, device, listenOnly, isMuted })
+  state.enter(session)
   state.entered.add(call.cid)
   // A call that rang here is settled against ours when its next heartbeat comes.
   state.forget(call.chatId, 'entered')

@@ -10,7 +10,7 @@ import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './
 import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
-import { answeredCall, close, dropAnswer, leave } from './leaving'
+import { close, dropAnswer, leave } from './leaving'
 import { followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
@@ -69,7 +69,7 @@ function ownSession(
 }
 
 const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {
-  const call = answeredCall(state)
+  const call = state.answer?.call
   return call?.chatId === chatId && call.cid === cid
 }
 
@@ -99,8 +99,8 @@ function onOffer(
 
 function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat'>): void {
   const { cid, from } = event
-  const own = ownSession(state, chatId, event)
-  if (own && !own.isEntering) return void admit(state, own, event, event)
+  const session = ownSession(state, chatId, event)
+  if (session && state.current.stage !== 'entering') return void admit(state, session, event, event)
   if (isKnownHere(state, chatId, cid)) return
   // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   const now = Date.now()
@@ -147,16 +147,16 @@ function notice(
   const ongoing = state.entered.has(cid) || Date.now() - at >= RING_EXPIRY_MS
   const call = { chatId, cid, from, fromDevice: device, fromName, media, at, live, ongoing }
   const { session } = state
-  if (session?.chatId === chatId && isRedialOf(session, from)) {
+  if (session?.chatId === chatId && isRedialOf(state, session, from)) {
     // We go on as if we had noticed too, and answer.
     leave(state, 'interrupted').catch(logError('[CallService] Leaving a lost call:'))
   } else if (session?.chatId === chatId) {
-    if (yieldsTo(session, cid)) switchTo(state, state.observe(call))
+    if (yieldsTo(state, session, cid)) switchTo(state, state.observe(call))
     return undefined
   }
-  const { attempt } = state
-  if (attempt?.call && attempt.chatId === chatId && !attempt.call.own) {
-    if (cid < attempt.call.cid) redirectAnswer(state, attempt, call)
+  const answered = state.answer?.call
+  if (answered?.chatId === chatId && !answered.own) {
+    if (cid < answered.cid) redirectAnswer(state, call)
     return undefined
   }
   const rival = state.observed.get(chatId)
@@ -175,9 +175,9 @@ function notice(
  * Decides between our call and another one of the same chat, which two members can start at the same
  * time. Returns true if we should switch to the other one.
  */
-function yieldsTo(session: CallSession, cid: string): boolean {
+function yieldsTo({ current }: CallState, session: CallSession, cid: string): boolean {
   // Any member can announce a call with a small id, and must not draw anybody out of a talk.
-  if (session.wasConnected) return false
+  if (current.stage === 'talking') return false
   if (cid < session.cid) return true
   // A device that stays in the other call after our heartbeat is already connected there.
   const now = Date.now()
@@ -186,15 +186,15 @@ function yieldsTo(session: CallSession, cid: string): boolean {
 }
 
 /** Whether a call by this member is there because they have noticed first that ours is cut off. */
-const isRedialOf = ({ wasConnected, others }: CallSession, did: string): boolean =>
-  wasConnected &&
+const isRedialOf = ({ current }: CallState, { others }: CallSession, did: string): boolean =>
+  current.stage === 'talking' &&
   others.some((person) => person.did === did) &&
   others.every((person) => person.state !== 'connected')
 
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {
-  const { interrupted, session, attempt } = state
-  if (interrupted && !session && !attempt && isReturningPeer(state, call.chatId, call.from))
+  const { interrupted, current } = state
+  if (interrupted && current.stage === 'idle' && isReturningPeer(state, call.chatId, call.from))
     answerCall(state, call, interrupted.kept).catch(
       logError('[CallService] Возвращённый звонок не принят:'),
     )
@@ -242,7 +242,7 @@ const ENTRY_DELAY_MS = 5000
 
 function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
   const session = ownSession(state, chatId, event)
-  if (!session || session.isEntering) return
+  if (!session || state.current.stage === 'entering') return
   const spot = spotOf(event.from, event.device)
   const known = session.participants.get(spot)
   if (!admit(state, session, event)) return
@@ -275,15 +275,13 @@ function onLeave(state: CallState, chatId: string, event: EventOf<'leave' | 'exi
 }
 
 function leaveIfDeserted(state: CallState, session: CallSession): void {
-  const hadCompany = session.hadCompany || !session.isInitiator
-  if (!hadCompany || session.others.length) return
-  if (!replaceEndedCall(state, session.chatId, session.cid))
+  if (!session.others.length && !replaceEndedCall(state))
     leave(state, 'deserted').catch(logError('[CallService] Leaving an empty call:'))
 }
 
 function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   if (isAnswered(state, chatId, event.cid)) {
-    if (!replaceEndedCall(state, chatId, event.cid)) dropAnswer(state)
+    if (!replaceEndedCall(state)) dropAnswer(state)
     return
   }
   endWithHistory(state, chatId, event)
@@ -298,7 +296,7 @@ function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
 const GREETING_MS = 2000
 
 function leaveIfNotGreeted(state: CallState, session: CallSession): void {
-  if (session.hadCompany) return
+  if (state.current.stage !== 'waiting') return
   for (const { spot } of session.others) session.remove(spot)
   leaveIfDeserted(state, session)
 }
@@ -314,9 +312,9 @@ function endReconnecting(state: CallState, chatId: string, event: EventOf<'exit'
   const { interrupted, session } = state
   if (interrupted?.chatId !== chatId || interrupted.cid !== event.cid) return
   if (!interrupted.peers.includes(event.from)) return
-  state.interrupted = undefined
+  state.giveUpInterrupted()
   state.notify()
-  if (session?.redialOf === interrupted && session.isInitiator)
+  if (session?.chatId === chatId && session.isInitiator)
     leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
 }
 
@@ -324,28 +322,23 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   const { cid, from, reason } = event
   const session = ownSession(state, chatId, event)
   if (reason === 'full') {
-    if (session && !session.isInitiator && !session.wasConnected) session.fullSince ??= Date.now()
+    if (session && !session.isInitiator && state.current.stage !== 'talking')
+      session.fullSince ??= Date.now()
     return
   }
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
-  const decliners = state.declinedBy.get(cid) ?? new Set<string>()
-  if (!decliners.has(from)) state.on.declined.emit(chatId, reason)
-  state.declinedBy.set(cid, decliners.add(from))
-  leaveIfAllDeclined(state, session, decliners).catch(
-    logError('[CallService] Ending a declined call:'),
-  )
+  if (!session.decliners.has(from)) state.on.declined.emit(chatId, reason)
+  session.decliners.add(from)
+  leaveIfAllDeclined(state, session).catch(logError('[CallService] Ending a declined call:'))
 }
 
-async function leaveIfAllDeclined(
-  state: CallState,
-  session: CallSession,
-  decliners: ReadonlySet<string>,
-): Promise<void> {
+async function leaveIfAllDeclined(state: CallState, session: CallSession): Promise<void> {
   const peers = await state.deps.getChatPeers(session.chatId)
-  const { others } = session
-  if (session.isClosed || !peers.length || others.some(({ listenOnly }) => !listenOnly)) return
+  const { others, decliners } = session
+  if (state.session !== session || !peers.length || others.some(({ listenOnly }) => !listenOnly))
+    return
   const silent = new Set([...decliners, ...others.map(({ did }) => did)])
   if (peers.every((did) => silent.has(did))) await leave(state, 'declined')
 }

@@ -5,11 +5,10 @@ import type { CallState } from './state'
 
 /** Ends the attempts to restore a call that was cut off, and logs the call's summary. */
 export function finishInterruptedCall(state: CallState): void {
-  const { interrupted, deps } = state
+  const interrupted = state.giveUpInterrupted()
   if (!interrupted) return
-  state.interrupted = undefined
   const { chatId, cid, did, startedAt, at, roster } = interrupted
-  deps
+  state.deps
     .sendCallEvent(
       buildCallEndEnvelope(did, cid, startedAt, secondsBetween(startedAt, at), roster),
       chatId,

@@ -42,9 +42,11 @@ export async function leave(
   reason: LeaveReason,
   goOn?: () => Promise<unknown>,
 ): Promise<void> {
-  const { session, on } = state
+  const { session, interrupted, on } = state
   if (!session) return
-  const { chatId, startedAt, redialOf } = session
+  const { chatId, startedAt } = session
+  const isKnown = state.current.stage !== 'entering'
+  const redialOf = interrupted?.chatId === chatId ? interrupted : undefined
   const now = Date.now()
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
   if (reason === 'unanswered' && redialOf) redialOf.lastAttemptAt = now
@@ -57,17 +59,16 @@ export async function leave(
   if (reason === 'full') on.full.emit(chatId)
   if (reason === 'interrupted') return
   await goOn?.()
-  await announceExit(state, session, { now, reason, others })
+  // Otherwise, nobody knows of us yet.
+  if (isKnown) await announceExit(state, session, { now, reason, others })
 }
 
 async function announceExit(
   state: CallState,
-  { chatId, cid, did, device, startedAt, everyone, isEntering, offering }: CallSession,
+  { chatId, cid, did, device, startedAt, everyone, offering }: CallSession,
   { now, reason, others }: { now: number; reason: LeaveReason; others: readonly string[] },
 ): Promise<void> {
   const { deps } = state
-  // Nobody knows of us yet.
-  if (isEntering) return
   const publish = (event: ProtocolEvent) =>
     deps.sendCallEvent(event, chatId).catch(logError('[CallService] Call event not sent:'))
 
@@ -92,7 +93,7 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
   const { chatId, cid, media, did, startedAt, everyone, choices, others } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
-  state.interrupted = {
+  state.interrupt({
     chatId,
     cid,
     media,
@@ -103,14 +104,14 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
     at: now,
     lastAttemptAt: 0,
     kept: choices,
-  }
+  })
 }
 
 /** Turns everything off that belongs to the call, without telling the other participants. */
 export function close(state: CallState, session: CallSession, { isSilent = false } = {}): void {
+  // First, so that what closing reports is no longer taken for news of the call.
+  state.end()
   session.close()
-  if (state.session !== session) return
-  state.session = undefined
   const { chatId, cid } = session
   // Another tab that goes on with the call has told the others already.
   if (!isSilent) state.deps.tabs.announce({ kind: 'idle', chatId, cid })
@@ -119,24 +120,20 @@ export function close(state: CallState, session: CallSession, { isSilent = false
 
 /** Gives up a start or an answer that waits for the microphone, which is closed once it opens. */
 export function cancelAttempt(state: CallState): void {
-  const { attempt } = state
+  const { attempt, answer } = state
   if (!attempt) return
-  state.attempt = undefined
-  const { chatId, call } = attempt
-  if (!call) return
-  state.deps.tabs.announce({ kind: 'idle', chatId, cid: call.cid })
+  state.end()
+  if (!answer) return
+  const { chatId, cid } = answer.call
+  state.deps.tabs.announce({ kind: 'idle', chatId, cid })
   state.notify()
 }
-
-/** The call that is being answered, as long as our entry has not been announced. */
-export const answeredCall = ({ attempt, session }: CallState): ObservedCall | undefined =>
-  attempt?.call ?? (session?.isEntering ? session.entered : undefined)
 
 /**
  * Gives up the answer that is under way. Returns false if there is none, or if it has been announced.
  */
 export function cancelAnswering(state: CallState, reason = 'declined'): boolean {
-  const call = answeredCall(state)
+  const call = state.answer?.call
   if (!call) return false
   dropAnswer(state)
   // The user goes on with their own call in another tab or on another device.
@@ -152,7 +149,7 @@ export function dropAnswer(state: CallState): void {
 
 /** Declines the chat's call. */
 export function decline(state: CallState, chatId: string, reason: string): void {
-  if (answeredCall(state)?.chatId === chatId && cancelAnswering(state, reason)) return
+  if (state.answer?.call.chatId === chatId && cancelAnswering(state, reason)) return
   const call = state.observed.get(chatId)
   if (!call || call.own) return
   state.forget(chatId, reason)

@@ -34,10 +34,10 @@ export async function openMesh(
   connecting: ConnectionParts,
 ): Promise<void> {
   const [createMeshSession, iceServers] = await connecting
-  if (session.isClosed) return
+  if (state.session !== session) return
   const { chatId, cid, did, device } = session
   const update = (spot: string, patch: Partial<CallParticipant>) => {
-    if (!session.isClosed && session.update(spot, patch)) state.notify()
+    if (state.session === session && session.update(spot, patch)) state.notify()
   }
   session.mesh = createMeshSession({
     selfSpot: session.spot,
@@ -45,7 +45,7 @@ export async function openMesh(
     receiveOnly: session.listenOnly,
     isVideo: session.media === 'video',
     sendSignal(spot, signal) {
-      if (session.isClosed) return
+      if (state.session !== session) return
       const [to, toDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
       const event = buildCallSignalEnvelope(did, cid, to, signal, device, toDevice)
       state.deps.sendEnvelope(event, chatId, to)
@@ -53,22 +53,22 @@ export async function openMesh(
     onRemoteStream(spot, stream) {
       // Only those who are shown may be heard.
       const sender = session.participants.get(spot)
-      if (session.isClosed || !sender || sender.listenOnly) return
+      if (state.session !== session || !sender || sender.listenOnly) return
       session.streams.set(spot, stream)
       state.notify()
     },
     onPeerClosed(spot) {
-      if (!session.isClosed && session.streams.delete(spot)) state.notify()
+      if (state.session === session && session.streams.delete(spot)) state.notify()
     },
     onPeerReplaced: (spot) => update(spot, { listenOnly: false }),
     onLinkSample: (spot, { state: quality }) => update(spot, { quality }),
     onPeerState(spot, link, trouble) {
       const known = session.participants.get(spot)
-      if (!known) return
+      if (state.session !== session || !known) return
       if (link === 'connected') {
-        session.wasConnected = true
         state.connectedTo.add(spot)
-        welcomeCompany(state, session)
+        welcomeCompany(state)
+        state.connect()
       }
       const stateSince = known.state === link ? known.stateSince : Date.now()
       // Quality is not measured while the connection is lost, so don't keep the last value.
@@ -94,8 +94,9 @@ export function startHeartbeat(state: CallState, session: CallSession): void {
 }
 
 /** Announces us to the other participants, and to the other tabs of this browser. */
-export function sendHeartbeat({ deps }: CallState, session: CallSession): void {
-  if (session.isClosed || session.isEntering) return
+export function sendHeartbeat(state: CallState, session: CallSession): void {
+  const { deps, current } = state
+  if (state.session !== session || current.stage === 'entering') return
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
   deps.sendEnvelope(buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv }), chatId)
   deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept: session.choices })
@@ -152,7 +153,7 @@ export function admit(
     const isChanged = patch !== undefined && session.update(spot, patch)
     if (patch?.listenOnly) session.streams.delete(spot)
     if (isChanged) state.notify()
-    welcomeCompany(state, session)
+    welcomeCompany(state)
     return true
   }
   if (session.participants.size >= MESH_LIMITS[session.media]) {
@@ -163,7 +164,7 @@ export function admit(
   const devices = session.others.filter(({ did }) => did === person.from)
   if (devices.length >= MAX_DEVICES_PER_MEMBER && person.from !== session.did) return false
   addParticipant(state, session, { did: person.from, device: person.device }, flags)
-  welcomeCompany(state, session)
+  welcomeCompany(state)
   noteReturn(state, session.chatId, spot)
   reconcile(session)
   // The newcomer should not have to wait for our next heartbeat to learn of us.
@@ -172,20 +173,17 @@ export function admit(
   return true
 }
 
-function refuseNewcomer({ deps }: CallState, session: CallSession): void {
+function refuseNewcomer({ deps, current }: CallState, session: CallSession): void {
   // Somebody who is only entering cannot tell who else came too late.
-  if (!session.isInitiator && !session.wasConnected) return
+  if (!session.isInitiator && current.stage !== 'talking') return
   const { chatId, cid, did, device } = session
   deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, 'full', device), chatId)
 }
 
 /** Called at every sign of another participant. It completes a redial. */
-function welcomeCompany(state: CallState, session: CallSession): void {
-  if (session.hadCompany) return
-  session.hadCompany = true
-  const { redialOf } = session
-  session.redialOf = undefined
-  if (redialOf && state.interrupted === redialOf) finishInterruptedCall(state)
+function welcomeCompany(state: CallState): void {
+  if (state.greet() && state.interrupted?.chatId === state.session?.chatId)
+    finishInterruptedCall(state)
 }
 
 function noteReturn({ departed, on }: CallState, chatId: string, spot: string): void {

@@ -4,6 +4,13 @@ import type { LocalStreamHandle } from '../audio/types'
 import type { Mesh } from '../mesh/types'
 import type { CallMedia, CallParticipant, KeptChoices, ObservedCall } from './types'
 
+/** How the user has answered or joined a call. */
+export interface Answer {
+  readonly call: ObservedCall
+  /** Whether a new call takes its place if it turns out to be over. */
+  readonly orNew: boolean
+}
+
 /** A call that was cut off while others took part in it. */
 export interface InterruptedCall {
   readonly chatId: string
@@ -43,13 +50,11 @@ export interface SessionOptions {
   did: string
   device: string
   startedAt: number
-  /** The call that is entered, unless this device starts it. */
-  entered: ObservedCall | undefined
+  /** Undefined if this device starts the call. */
+  answer: Answer | undefined
   listenOnly: boolean
   isMuted: boolean
   microphone: LocalStreamHandle | undefined
-  /** The call that this one continues. */
-  redialOf: InterruptedCall | undefined
 }
 
 /** The call that this page is in, with everything that has to be released after it. */
@@ -62,29 +67,23 @@ export class CallSession {
   readonly spot: string
   readonly startedAt: number
   readonly enteredAt = Date.now()
-  readonly entered: ObservedCall | undefined
+  readonly answer: Answer | undefined
   readonly isInitiator: boolean
   readonly listenOnly: boolean
   readonly everyone: Set<string>
   readonly participants = new Map<string, CallParticipant>()
   readonly streams = new Map<string, MediaStream>()
+  /** The members who have declined the call. */
+  readonly decliners = new Set<string>()
 
   isMuted: boolean
-  redialOf: InterruptedCall | undefined
   mesh: Mesh | undefined
-  /** True until our entry has been announced. */
-  isEntering = true
   /** Resolves once the call has been offered to the chat. */
   offering: Promise<void> | undefined
-  /** Whether anybody else has shown up. */
-  hadCompany = false
-  /** Whether a connection to anybody has worked. */
-  wasConnected = false
   /** Another call of the same chat with a greater id, and when it was first heard of. */
   rival: { cid: string; since: number } | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
-  isClosed = false
 
   #microphone: LocalStreamHandle | undefined
   readonly #timers = new Set<ReturnType<typeof setTimeout>>()
@@ -97,12 +96,11 @@ export class CallSession {
     this.device = options.device
     this.spot = spotOf(options.did, options.device)
     this.startedAt = options.startedAt
-    this.entered = options.entered
-    this.isInitiator = !options.entered
+    this.answer = options.answer
+    this.isInitiator = !options.answer
     this.listenOnly = options.listenOnly
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted
-    this.redialOf = options.redialOf
     this.#microphone = options.microphone
   }
 
@@ -151,7 +149,6 @@ export class CallSession {
   }
 
   close(): void {
-    this.isClosed = true
     for (const timer of this.#timers) clearTimeout(timer)
     this.mesh?.close()
     this.#microphone?.stop()

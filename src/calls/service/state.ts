@@ -1,31 +1,53 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
 import type { CallDeps } from './call-deps'
-import type { CallSession, InterruptedCall, LeftCall } from './session'
+import type { Answer, CallSession, InterruptedCall, LeftCall } from './session'
 import type { CallPhase, ObservedCall } from './types'
 
-/** A start or an answer that waits for the microphone. There is at most one. */
+/**
+ * What this page does itself, in one chat at a time:
+ *
+ *     idle → starting or answering → entering → waiting → greeted → talking → idle
+ *
+ * Any stage can end early.
+ */
+export type CurrentCall =
+  | { readonly stage: 'idle' }
+  /** The microphone is being opened for a new call. */
+  | { readonly stage: 'starting'; readonly attempt: CallAttempt }
+  /** The microphone is being opened for a call that is there already. */
+  | { readonly stage: 'answering'; readonly attempt: CallAttempt; readonly answer: Answer }
+  | { readonly stage: SessionStage; readonly session: CallSession }
+
+type SessionStage =
+  /** The connections are being prepared. The others do not know of us yet. */
+  | 'entering'
+  /** The others have been told. Nobody else has shown up yet. */
+  | 'waiting'
+  /** Somebody else has shown up, but no connection has worked yet. */
+  | 'greeted'
+  /** A connection has worked, though it may be lost by now. */
+  | 'talking'
+
+/** One request for the microphone. */
 export interface CallAttempt {
   readonly chatId: string
   readonly since: number
-  /**
-   * The call to enter. A start has none yet. It changes if another call wins in the meantime, and goes
-   * away if the call is over and a new one is to take its place.
-   */
-  call?: ObservedCall | undefined
 }
+
+/** What a chat's call is in, with what is known of it. */
+export type ChatCall =
+  | { phase: 'idle' }
+  | { phase: 'ringing_out' | 'active'; session: CallSession }
+  | { phase: 'ringing_in' | 'elsewhere'; call: ObservedCall }
+  | { phase: 'answering'; call: ObservedCall; since: number; waitingFor: 'mic' | 'mesh' }
+  | { phase: 'reconnecting'; call: InterruptedCall }
 
 /** What the modules of the call service share. */
 export class CallState {
-  attempt: CallAttempt | undefined
-  session: CallSession | undefined
-  interrupted: InterruptedCall | undefined
+  #current: CurrentCall = { stage: 'idle' }
+  #interrupted: InterruptedCall | undefined
   leftCall: LeftCall | undefined
-  /**
-   * The id of the running call that the user has joined by pressing "Call". If it turns out to be over,
-   * a new one takes its place.
-   */
-  replaceableCid: string | undefined
   /** The calls that this page is not in, by chat. */
   readonly observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */
@@ -33,8 +55,6 @@ export class CallState {
   readonly #declinedHere = new Set<string>()
   /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
   readonly entered = new Set<string>()
-  /** The members who declined our call, by call id. */
-  readonly declinedBy = new Map<string, Set<string>>()
   /** The spots to which a connection has worked, in any call. */
   readonly connectedTo = new Set<string>()
   /** When participants vanished without leaving, by spot. */
@@ -59,6 +79,119 @@ export class CallState {
 
   constructor(readonly deps: CallDeps) {}
 
+  // ── What the calls are in ──
+
+  /** Tells what the call of a chat is in. Everything that the screens show of it follows from this. */
+  callIn(chatId: string): ChatCall {
+    const { current, session, interrupted } = this
+    if (current.stage === 'answering' && current.attempt.chatId === chatId) {
+      const { attempt, answer } = current
+      return { phase: 'answering', call: answer.call, since: attempt.since, waitingFor: 'mic' }
+    }
+    if (session?.chatId === chatId) {
+      const { answer, enteredAt: since, others } = session
+      if (answer && current.stage === 'entering')
+        return { phase: 'answering', call: answer.call, since, waitingFor: 'mesh' }
+      return { phase: others.length ? 'active' : 'ringing_out', session }
+    }
+    const call = this.observed.get(chatId)
+    if (call) return { phase: call.own ? 'elsewhere' : 'ringing_in', call }
+    if (interrupted?.chatId === chatId) return { phase: 'reconnecting', call: interrupted }
+    return { phase: 'idle' }
+  }
+
+  /** What this page does itself. */
+  get current(): CurrentCall {
+    return this.#current
+  }
+
+  get attempt(): CallAttempt | undefined {
+    return 'attempt' in this.#current ? this.#current.attempt : undefined
+  }
+
+  /** The call that this page is in. */
+  get session(): CallSession | undefined {
+    return 'session' in this.#current ? this.#current.session : undefined
+  }
+
+  /** The answer that is under way. The others have not been told of it yet. */
+  get answer(): Answer | undefined {
+    const { current } = this
+    if (current.stage === 'answering') return current.answer
+    return current.stage === 'entering' ? current.session.answer : undefined
+  }
+
+  /**
+   * The call that was cut off and is to be redialled. The user can talk in another chat meanwhile. Our
+   * own call in the same chat is a redial.
+   */
+  get interrupted(): InterruptedCall | undefined {
+    return this.#interrupted
+  }
+
+  // ── How they change ──
+
+  /** The microphone is being opened: for the answered call, or for a new one. */
+  begin(chatId: string, answer?: Answer): CallAttempt {
+    const attempt = { chatId, since: Date.now() }
+    this.#open(attempt, answer)
+    return attempt
+  }
+
+  /** The microphone that is being opened is now for another call. */
+  redirect(answer?: Answer): void {
+    if (this.attempt) this.#open(this.attempt, answer)
+  }
+
+  #open(attempt: CallAttempt, answer: Answer | undefined): void {
+    this.#current = answer
+      ? { stage: 'answering', attempt, answer }
+      : { stage: 'starting', attempt }
+  }
+
+  enter(session: CallSession): void {
+    this.#current = { stage: 'entering', session }
+  }
+
+  /** The others learn of us now. */
+  announce(): void {
+    this.#advance('entering', 'waiting')
+  }
+
+  /** Somebody else has shown up. Returns false if somebody had before. */
+  greet(): boolean {
+    return this.#advance('waiting', 'greeted')
+  }
+
+  connect(): void {
+    this.#advance('greeted', 'talking')
+  }
+
+  #advance(from: SessionStage, to: SessionStage): boolean {
+    const { current } = this
+    if (current.stage !== from || !('session' in current)) return false
+    this.#current = { stage: to, session: current.session }
+    return true
+  }
+
+  /** The page gives up what it does. */
+  end(): void {
+    this.#current = { stage: 'idle' }
+  }
+
+  interrupt(call: InterruptedCall): void {
+    this.#interrupted = call
+  }
+
+  /** Nobody redials the interrupted call any more. Returns it. */
+  giveUpInterrupted(): InterruptedCall | undefined {
+    const call = this.#interrupted
+    this.#interrupted = undefined
+    return call
+  }
+
+  // ── What follows from a change ──
+
   /** Tells the screens. Call it only after something that they show has changed. */
   notify(): void {
     this.#updatePhases()
@@ -73,24 +206,13 @@ export class CallState {
     for (const place of [attempt, session, interrupted]) if (place) chats.add(place.chatId)
     for (const chatId of phases.keys()) if (!chats.has(chatId)) phases.delete(chatId)
     for (const chatId of chats) {
-      const phase = this.phaseOf(chatId)
+      const { phase } = this.callIn(chatId)
       if (phase === 'idle') phases.delete(chatId)
       else phases.set(chatId, phase)
     }
   }
 
-  phaseOf(chatId: string): CallPhase {
-    const { attempt, session, interrupted } = this
-    if (attempt?.call && attempt.chatId === chatId) return 'answering'
-    if (session?.chatId === chatId) {
-      if (session.isEntering && !session.isInitiator) return 'answering'
-      const hasCompany = session.hadCompany || !session.isInitiator
-      return hasCompany && session.participants.size > 1 ? 'active' : 'ringing_out'
-    }
-    const observed = this.observed.get(chatId)
-    if (observed) return observed.own ? 'elsewhere' : 'ringing_in'
-    return interrupted?.chatId === chatId ? 'reconnecting' : 'idle'
-  }
+  // ── The calls of others ──
 
   /** Keeps a call that this page is not in, in place of any other in the chat. */
   observe(call: Omit<ObservedCall, 'seq' | 'lastSeen'>): ObservedCall {

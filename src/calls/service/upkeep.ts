@@ -42,7 +42,7 @@ export function dropCalls(
   if (session && isLost(session.chatId, session.did)) close(state, session)
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
   const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
-  if (isRedialLost) state.interrupted = undefined
+  if (isRedialLost) state.giveUpInterrupted()
   const gone = [...state.observed.keys()].filter((chatId) => isLost(chatId))
   for (const chatId of gone) state.forget(chatId, 'no seat')
   if (isRedialLost || gone.length) state.notify()
@@ -62,15 +62,15 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   }
   if (gone.length) state.notify()
 
-  if (session.fullSince && !session.wasConnected && now - session.fullSince > FULL_GRACE_MS)
+  const { stage } = state.current
+  if (session.fullSince && stage !== 'talking' && now - session.fullSince > FULL_GRACE_MS)
     return leaveAs('full')
   // Everybody in a call greets a newcomer at once.
   const isOver =
-    !session.isEntering &&
-    !session.hadCompany &&
-    session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
-  if (isOver && replaceEndedCall(state, session.chatId, session.cid)) return
-  if (session.hadCompany && gone.length && !session.others.length) {
+    stage === 'waiting' && session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
+  if (isOver && replaceEndedCall(state)) return
+  const hadCompany = stage === 'greeted' || stage === 'talking'
+  if (hadCompany && gone.length && !session.others.length) {
     // Somebody who only showed up, and never connected, is not a call that was cut off.
     const wasCut = gone.some(
       ({ spot, state: link }) =>
@@ -78,7 +78,7 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     )
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
-  if (!session.hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
+  if (!hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
   reconcile(session)
@@ -101,7 +101,7 @@ function checkObservedCalls(state: CallState, now: number): boolean {
 }
 
 function redial(state: CallState, now: number): void {
-  const { interrupted, session, attempt, observed, deps } = state
+  const { interrupted, current, session, observed, deps } = state
   if (!interrupted) return
   const { chatId, did, at, peers, media } = interrupted
   const waited = now - at
@@ -114,7 +114,7 @@ function redial(state: CallState, now: number): void {
   const isOccupied = [...observed.values()].some(
     (call) => call.live !== false && (call.chatId === chatId || call.own || !call.ongoing),
   )
-  if (session || attempt || isOccupied) return
+  if (current.stage !== 'idle' || isOccupied) return
   if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
   const isOurTurn = peers.every((peer) => did < peer)
   if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return
