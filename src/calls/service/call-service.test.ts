@@ -344,6 +344,21 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, boris!.phase]).toEqual(['active', 'active'])
   })
 
+  it('is given up after ten minutes, even while the user talks in another chat', async () => {
+    const cid = await cutOff()
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    const clara = room.device('clara')
+    await anna!.service.startCall('other')
+    await room.pass(100)
+    await clara.service.acceptCall('other')
+    await room.pass(100)
+    expect(anna!.phase).toBe('reconnecting')
+    await room.pass(600_000)
+    expect([anna!.phase, anna!.service.phaseOf('other')]).toEqual(['idle', 'active'])
+    const end = expect.objectContaining({ type: 'CE', event: expect.objectContaining({ cid }) })
+    expect(room.sent).toContainEqual(end)
+  })
+
   it.each([
     ['the user stops it', () => anna!.service.stopReconnecting()],
     [

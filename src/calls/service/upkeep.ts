@@ -101,11 +101,13 @@ function checkObservedCalls(state: CallState, now: number): boolean {
 }
 
 function redial(state: CallState, now: number): void {
-  const { interrupted, current, session, observed, deps } = state
+  const { interrupted, current, attempt, session, observed, deps } = state
   if (!interrupted) return
   const { chatId, did, at, peers, media } = interrupted
   const waited = now - at
-  if (waited > RECONNECT_WINDOW_MS && !session) {
+  // The last redial may still be answered. The user's call in another chat has nothing to do with it.
+  const isRedialling = (session ?? attempt)?.chatId === chatId
+  if (waited > RECONNECT_WINDOW_MS && !isRedialling) {
     finishInterruptedCall(state)
     return state.notify()
   }
