@@ -184,6 +184,18 @@ it('looks for paths again if there was none', async () => {
   await hears(anna.heard, 'boris', 660)
 })
 
+it('reports a link as bad as soon as nothing arrives any more', async () => {
+  const grades: string[] = []
+  const onLinkSample: MeshOptions['onLinkSample'] = (_spot, { state }) => grades.push(state)
+  join('anna', 440, { onLinkSample })
+  join('boris', 660)
+  await meet()
+  await expect.poll(() => grades.at(-1)).toBe('good')
+  const senders = connections.flatMap((connection) => connection.getSenders())
+  for (const sender of senders) await sender.replaceTrack(null)
+  await expect.poll(() => grades.at(-1)).toBe('bad')
+})
+
 it('tries other paths after the first ones have failed', async () => {
   let isBlocked = true
   onTheWay = (_, signal) => (isBlocked && signal.k === 'candidate' ? blocked(signal) : signal)

@@ -4,6 +4,8 @@ import { gradeLink } from './link-quality'
 import { classifyRelayError } from './relay-errors'
 import type { LinkQuality, LinkSample, LinkTrouble } from './types'
 
+/** A link on which nothing has arrived for this long is shown as bad. */
+const PEER_QUIET_MS = 1000
 /** A connected link without new packets for this long counts as disconnected. */
 const PEER_SILENT_MS = 20_000
 /** So many times the offering side tries other network paths after a failure. */
@@ -160,8 +162,11 @@ export class PeerLink {
     }
     if (this.state !== 'connected') return
     const sample = gradeLink(reports)
-    if (!this.#followSilence(sample.packetsReceived)) return
-    await this.#adaptBitrate(sample.state)
+    const silentMs = this.#followSilence(sample.packetsReceived)
+    if (this.#isSilent) return
+    // The other figures are from before the silence, and say nothing of how much sound fits.
+    if (silentMs > PEER_QUIET_MS) sample.state = 'bad'
+    else await this.#adaptBitrate(sample.state)
     return { sample, appliedBitrate: this.#appliedBitrate }
   }
 
@@ -251,29 +256,29 @@ export class PeerLink {
   }
 
   /**
-   * Reports when the other side falls silent, and when it is heard again. Returns whether it is heard
-   * now.
+   * Reports when the other side falls silent, and when it is heard again. Returns for how long nothing
+   * has arrived.
    */
-  #followSilence(packetsReceived: number): boolean {
+  #followSilence(packetsReceived: number): number {
     const now = Date.now()
     if (packetsReceived > this.#packetsReceived || !this.#isSentTo()) {
       this.#packetsReceived = packetsReceived
       this.#lastPacketAt = now
-      if (!this.#isSilent) return true
-      this.#isSilent = false
-      console.info(`[MeshSession] ${this.#name} снова слышен`)
-      this.options.onState(this.state)
-      return true
+      if (this.#isSilent) {
+        this.#isSilent = false
+        console.info(`[MeshSession] ${this.#name} снова слышен`)
+        this.options.onState(this.state)
+      }
+      return 0
     }
     const silentMs = now - this.#lastPacketAt
-    if (silentMs <= PEER_SILENT_MS) return true
-    if (!this.#isSilent) {
+    if (silentMs > PEER_SILENT_MS && !this.#isSilent) {
       this.#isSilent = true
       const seconds = Math.round(silentMs / 1000)
       console.warn(`[MeshSession] ${this.#name} молчит ${seconds} с — связь считаем потерянной`)
       this.options.onState('disconnected')
     }
-    return false
+    return silentMs
   }
 
   /** Whether the other side sends anything. One who only listens does not, and is not lost. */
