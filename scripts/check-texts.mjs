@@ -1,7 +1,9 @@
 // Checks that all locales have the same keys and placeholders, and the right number of plural
-// forms.
+// forms, and that screens show no other texts.
 import { readFile } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
 import { createI18n } from 'vue-i18n'
+import { findUntranslatedTexts } from './untranslated-texts.mjs'
 
 const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
 const otherForms = {
@@ -24,6 +26,12 @@ for (const language of Object.keys(pluralForms)) {
   if (written !== inOrder(table)) faults.unshift('  not sorted by key, or a key stands twice')
   if (!faults.length) continue
   console.error([`src/locales/${language}.json`, ...faults].join('\n'))
+  process.exitCode = 1
+}
+
+const untranslated = findUntranslatedTexts(fileURLToPath(new URL('../src', import.meta.url)))
+if (untranslated.length) {
+  console.error(['Texts that are not from src/locales/:', ...untranslated].join('\n  '))
   process.exitCode = 1
 }
 

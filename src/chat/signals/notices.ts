@@ -59,7 +59,10 @@ export async function showNotificationForMessage(
   const notice = {
     chatId,
     // A direct chat carries the name that its creator gave it: that of the other person.
-    chatName: chat?.type === 'direct' ? senderName : chat?.name || 'Chat',
+    chatName:
+      chat?.type === 'direct'
+        ? senderName
+        : chat?.name || ports.screens.text('search.unknown_chat'),
     senderName,
     preview: getMessagePreview(message, await firstFileOf(context, message), (key, values) =>
       ports.screens.text(key, values),

@@ -1,4 +1,5 @@
 import type { ChatRow } from '@/client/contract/types'
+import { translate } from '@/locales'
 import { normalizeChatType } from '@/protocol/codes'
 import type { OpenChat } from './types'
 
@@ -30,11 +31,11 @@ export const isMemberOf = ({ leftAt, isRemoved }: Pick<ChatRow, 'leftAt' | 'isRe
 export const chatClassConfirmed = (row: ChatFacts | undefined): boolean =>
   row?.classKnown ?? CHAT_TYPES.includes(row?.type)
 
-export function toOpenChat(id: string, row: ChatFacts, name = 'Chat'): OpenChat {
+export function toOpenChat(id: string, row: ChatFacts, name?: string): OpenChat {
   const { avatar, pictureFile, encryptionMode, inviteMode, type } = row
   return {
     id,
-    name: row.title || row.name || name,
+    name: row.title || row.name || name || translate('search.unknown_chat'),
     type: normalizeChatType(type),
     formKnown: chatClassConfirmed(row),
     avatar,

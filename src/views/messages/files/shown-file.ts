@@ -80,8 +80,6 @@ export function pressActionOf(
 export function typeLabelOf({ name, mime }: Pick<ShownFile, 'name' | 'mime'>): string {
   if (mime === 'application/pdf') return 'PDF'
   const extension = shownFileName(name.slice(name.lastIndexOf('.') + 1), MAX_TYPE_LABEL_CHARS)
-  const family = ['Image', 'Video', 'Audio'].find((each) =>
-    mime.startsWith(`${each.toLowerCase()}/`),
-  )
-  return extension.toUpperCase() || (family ?? 'File')
+  const family = ['image', 'video', 'audio'].find((each) => mime.startsWith(`${each}/`))
+  return extension.toUpperCase() || translate(`file_message.kind_${family ?? 'file'}`)
 }

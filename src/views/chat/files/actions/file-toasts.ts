@@ -9,7 +9,7 @@ import { shownFileName } from '@/text/shown-file-name'
 const NAME_MAX_CHARS = 80
 
 export const displayName = ({ name }: Pick<FileRecord, 'name'>): string =>
-  shownFileName(name, NAME_MAX_CHARS) || 'file'
+  shownFileName(name, NAME_MAX_CHARS) || translate('file_message.kind_file')
 
 export const chatTitleOf = ({ chatId }: Pick<FileRecord, 'chatId'>): string =>
   shownFileName(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS)
