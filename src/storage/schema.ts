@@ -524,7 +524,7 @@ export interface FileMetadataRow {
   downloadError?: string | undefined
   /** Why the last download stalled. */
   downloadStalled?: DownloadStallReason | undefined
-  /** When a download was last cancelled (ms). Other tabs end the downloads they began before. */
+  /** When a download was last cancelled (ms). It only rises: other tabs then end theirs. */
   downloadCancelledAt?: number
   isDeleted: boolean
   /** Marks a tombstone: the deletion has arrived, but the announcement has not. */

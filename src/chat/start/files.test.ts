@@ -121,11 +121,19 @@ describe('with two tabs', () => {
     expect(stored.indexOf(rows[0]!.chunks[39]!)).toBeLessThan(stored.length / 2)
   })
 
-  test('cancelling a download in one tab stops it in both', async () => {
-    const { tab, id, outcome } = await downloadInFirstTab()
+  test('cancelling a download in one tab stops it in both, whatever their clock does', async () => {
+    const { boris, tab, chat, id, deliver, outcome } = await downloadInFirstTab()
+    const now = Date.now
+    vi.spyOn(Date, 'now').mockImplementation(() => now() - 60_000)
     await filesOf(tab).cancelDownload(id)
     expect(await outcome).toBeInstanceOf(DownloadCancelledError)
     await untilRow(tab, id, { downloadStatus: 'none', downloadActive: undefined })
+
+    vi.spyOn(Date, 'now').mockImplementation(() => now() - 120_000)
+    const again = filesOf(boris).ensureFile(id, chat)
+    deliver()
+    await again
+    await untilRow(boris, id, { downloadStatus: 'complete' })
   })
 
   test('the other takes over when the working one closes', async () => {

@@ -81,16 +81,16 @@ export class Downloads {
 
   /** Ends the file's download in every tab. Resolves once it has ended in this one. */
   async cancelDownload(fileId: string): Promise<void> {
-    const downloadCancelledAt = Date.now()
     const download = this.running(fileId)
     download?.cancel()
     await download?.result.catch(() => {})
     this.#stalled.delete(fileId)
-    await changeRow(this.deps.db, fileId, ({ downloadStatus }) =>
-      downloadStatus === 'complete'
-        ? undefined
-        : { ...NO_DOWNLOAD, downloadStatus: 'none', downloadCancelledAt },
-    )
+    await changeRow(this.deps.db, fileId, ({ downloadStatus, downloadCancelledAt = 0 }) => {
+      if (downloadStatus === 'complete') return undefined
+      // Tabs compare these times, so they must rise even if the clock has been set back.
+      const cancelledAt = Math.max(Date.now(), downloadCancelledAt + 1)
+      return { ...NO_DOWNLOAD, downloadStatus: 'none', downloadCancelledAt: cancelledAt }
+    })
   }
 
   /** Restarts the chats' downloads that a lost connection or a closed page has interrupted. */

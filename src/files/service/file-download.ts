@@ -77,6 +77,8 @@ export class FileDownload {
   retriesAfterStall = false
 
   readonly #startedAt = Date.now()
+  /** The row's `downloadCancelledAt` when this download began. A greater one ends it. */
+  #cancelledBefore = Infinity
   readonly #abort = new AbortController()
   #needsLane: boolean
   #releaseLock: ReleaseLock | undefined
@@ -110,10 +112,12 @@ export class FileDownload {
 
   /** Whether the row shows that the file was deleted or this download cancelled, in any tab. */
   isEndedBy({ isDeleted, downloadCancelledAt = 0 }: FileMetadataRow): boolean {
-    return isDeleted || downloadCancelledAt > this.#startedAt
+    return isDeleted || downloadCancelledAt > this.#cancelledBefore
   }
 
   async #runInOneTab(): Promise<Blob | undefined> {
+    const begun = await this.deps.db.fileMetadata.get(this.request.fileId)
+    this.#cancelledBefore = begun?.downloadCancelledAt ?? 0
     const { signal } = this.#abort
     const lockName = downloadLockName(this.deps.db.name, this.request.fileId)
     for (;;) {
