@@ -19,6 +19,7 @@ import { isSideMenuOpen } from '@/shell/menus'
 import { loadMessagingAfterPaint, reportMissingCode } from '@/shell/missing-code'
 import { followRouter } from '@/shell/navigation'
 import { installBackButton } from '@/shell/navigation/back-button'
+import { keepListBelowChats } from '@/shell/navigation/list-below-chats'
 import { closeOverlaysWith } from '@/shell/navigation/overlays'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { listenForNotificationTaps } from '@/shell/notices/notification-tap'
@@ -51,6 +52,7 @@ void runSteps('[Start]', {
   theme: followTheme,
   stores: () => app.use(createPinia()),
   kit: () => app.use(IonicVue, { mode: 'ios', hardwareBackButton: true, animated: canAnimate() }),
+  history: () => keepListBelowChats(router.options.history),
   router: () => app.use(router),
   navigation: () => followRouter(router),
   'back button': () => installBackButton(isSideMenuOpen),

@@ -87,6 +87,7 @@ const routes: RouteRecordRaw[] = [
     name: 'downloads-queue',
     component: () => import('@/diagnostics/downloads/DownloadsQueueView.vue'),
   },
+  { path: '/:unknown(.*)', redirect: { path: '/', query: {}, hash: '' } },
 ]
 
 const WARMING_DELAY_MS = 3000
@@ -110,7 +111,7 @@ export function warmScreens(): void {
 const writeQuery = (query: Parameters<typeof stringifyQuery>[0] = {}): string =>
   stringifyQuery(query).replaceAll('+', '%20')
 
-/** Creates the app's router. An unknown URL matches no route and shows an empty page. */
+/** Creates the app's router. An unknown URL leads to the chat list. */
 export function createAppRouter(history: RouterHistory = createWebHistory('/')): Router {
   const router = createRouter({ history, routes, stringifyQuery: writeQuery })
   router.onError((error, to) => {

@@ -5,6 +5,11 @@ import { Listeners } from '@/base/listeners'
 // The chat list is an Ionic side menu: next to the chat in wide windows, and over it in narrow
 // ones.
 
+/** The width from which Ionic's split pane shows the chat list as a column. */
+export const WIDE_WINDOW = '(min-width: 992px)'
+
+export const isWideWindow = (): boolean => matchMedia(WIDE_WINDOW).matches
+
 /** Whether the menu is opened by the user or automatically by the app. */
 export type MenuOpener = 'person' | 'app'
 

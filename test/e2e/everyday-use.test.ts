@@ -30,7 +30,7 @@ test.for([
   expect(new URL(await anna.copyLink()).searchParams.get('name')).toBe(afterBack)
 })
 
-test('Back closes a dialog straight after joining on a phone, and then leaves', async ({
+test('Back on a phone closes a dialog, then leads from any chat to the list, and then out', async ({
   visitor,
 }) => {
   const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
@@ -45,7 +45,17 @@ test('Back closes a dialog straight after joining on a phone, and then leaves', 
   await boris.page.evaluate(() => history.back())
   await boris.see('invite-modal').waitFor({ state: 'hidden' })
   await boris.isIn('Tea')
+
+  await boris.page.keyboard.press('Control+k')
+  await boris.see('chat-name-input').locator('input').fill('Coffee')
+  await boris.see('create-chat-submit').click()
+  await boris.isIn('Coffee')
+  await boris.choose('Tea')
   await boris.page.evaluate(() => history.back())
+  await boris.page.waitForURL('/')
+  await boris.see('sidebar-create-chat').waitFor()
+  // Leaving the page at once would fail the call.
+  await boris.page.evaluate(() => void setTimeout(() => history.back()))
   await boris.page.waitForURL('about:blank')
 })
 

@@ -77,6 +77,7 @@ it.each([
   ['/profile', '/?settings=account'],
   ['/profile/sound?chatId=c1#f', '/?chatId=c1&settings=sound'],
   ['/profile/nosuchsection', '/?settings=account'],
+  ['/nowhere/at/all?x=1#f', '/'],
 ])('redirects %s to %s', async (address, target) => {
   expect((await followed(address)).currentRoute.value.fullPath).toBe(target)
 })

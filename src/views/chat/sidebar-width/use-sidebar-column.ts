@@ -2,11 +2,9 @@ import { useMediaQuery, useWindowSize } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { localUser } from '@/account/current-user'
 import { logError } from '@/base/errors'
+import { WIDE_WINDOW } from '@/shell/menus'
 import { changeSettings } from '@/storage/settings/actions'
 import { useSidebarWidth } from './use-sidebar-width'
-
-/** The width from which Ionic's split pane shows the chat list as a column. */
-const WIDE = '(min-width: 992px)'
 
 /** Connects the resizable chat list column inside `screen` to the `sidebarWidth` setting. */
 export function useSidebarColumn(screen: Readonly<Ref<HTMLElement | null>>) {
@@ -23,7 +21,7 @@ export function useSidebarColumn(screen: Readonly<Ref<HTMLElement | null>>) {
   const logFailure = logError('[ChatView] The width of the chat list was not saved:')
 
   return {
-    isWide: useMediaQuery(WIDE),
+    isWide: useMediaQuery(WIDE_WINDOW),
     styleVars,
     dragging,
     /** Returns the column's rendered width, in pixels. */
