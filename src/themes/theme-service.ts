@@ -190,6 +190,19 @@ export class ThemeService {
     return { ok: true }
   }
 
+  /**
+   * Deletes an own theme that is not in use and was neither named nor changed since it was created.
+   * Returns whether it did.
+   */
+  async dropUntouched(key: string): Promise<boolean> {
+    const row = await this.getRecord(key)
+    const isUntouched =
+      row?.origin === 'mine' && !row.name && row.updatedAt.getTime() === row.installedAt.getTime()
+    if (!isUntouched || key === this.#currentId) return false
+    await this.db.themes.delete(key)
+    return true
+  }
+
   buildRecord(
     key: string,
     origin: ThemeRow['origin'],

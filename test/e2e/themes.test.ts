@@ -43,6 +43,12 @@ test('an own theme is edited, survives a reload and follows the account to anoth
   await addDevice(phone.page, laptop.page)
 
   await phone.page.goto('/profile/look')
+  // A theme that was not touched is not kept.
+  await phone.see('theme-create-button').click()
+  await phone.page.locator('[data-loaded=true]').waitFor()
+  await phone.page.keyboard.press('Escape')
+  await until(async () => expect(await themesOn(phone)).toEqual([]))
+
   await phone.see('theme-create-button').click()
   await setColour(phone, 'brand', '#1188cc')
   await until(async () => expect((await themesOn(phone))[0]!.tokens['brand']).toBe('#1188cc'))

@@ -14,7 +14,8 @@ const SAVE_DELAY_MS = 300
 
 /**
  * Holds the theme that is edited, and stores each valid state of it soon after a change. Once
- * `themeKey` becomes undefined, the last state is stored and shared with the account's devices.
+ * `themeKey` becomes undefined, the last state is stored and shared with the account's devices. A new
+ * theme that was left as it was is deleted instead.
  */
 export function useThemeDraft(themeKey: () => string | undefined, onMissing: () => void) {
   const themes = useThemeStore()
@@ -40,9 +41,9 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
       onMissing()
       return
     }
-    savedState = JSON.stringify(stored)
     isNew.value = !stored.name
     draft.value = draftOf(stored)
+    savedState = JSON.stringify(theme.value)
     loadedKey.value = key
   }
 
@@ -68,6 +69,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     if (!key) return
     await save()
     try {
+      if (await themeService.dropUntouched(key)) return
       await themes.pinTheme(key)
     } catch (error) {
       console.error('[ThemeEditor] Не удалось закрепить тему в Sync:', error)
