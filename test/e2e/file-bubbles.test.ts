@@ -51,9 +51,13 @@ test('draws safe pictures, gives other files a card, and lists them in the drawe
   const bodies = await cards.evaluateAll((all) => all.map(({ dataset }) => dataset.body))
   expect(bodies).toEqual(['picture', 'card', 'card', 'card', 'card'])
 
+  // The viewer opens over the chat, so the search has to make way for it.
+  await boris.see('message-input').press('Control+f')
   await boris.see('chat-menu').click()
   await boris.see('chat-menu-view-media').click()
   await until(async () => expect(await boris.see('media-tile').count()).toBe(4))
+  await boris.see('media-tile').first().click()
+  await boris.see('image-lightbox').waitFor()
   expect(boris.complaints).toEqual([])
 })
 
