@@ -144,6 +144,15 @@ describe('with two tabs', () => {
   })
 })
 
+test('a file that changes while it is sent fails, and leaves no chunks', async () => {
+  const { anna, chat } = await twoMembers()
+  const file = randomFile(3 * CHUNK_SIZE)
+  file.slice = (start = 0, end = 0) => randomFile(end - start)
+  const sent = filesOf(anna).sendFile(chat, file, { chunkSize: CHUNK_SIZE })
+  await expect(sent).rejects.toThrow('changed while it was sent')
+  expect(await anna.db.fileChunks.hashes()).toEqual([])
+})
+
 test('deletes the chunks of an unfinished send only after its tab has closed', async () => {
   const { relay, anna, chat, rows } = await chatWithFiles(1)
   const { fileChunks } = anna.db

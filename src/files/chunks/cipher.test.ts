@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { base64ToUint8Array, type Bytes } from '@/protocol/encoding'
 import { storeRandomFile } from '@test/support/files/stored-file'
 import { assembleFile, encryptFileChunks, importFileKey } from './cipher'
-import { fileRootHash, hashPlainChunks } from './hashes'
+import { fileRootHash } from './hashes'
 import { chunkCount, chunkSizeFor, rangeToChunks } from './layout'
 import { chunkRangeReader, type RangePlan } from './range-reader'
 
@@ -49,7 +49,7 @@ it.each([
 it('gives equal content the same root hash but new chunks each time', async () => {
   const file = new Blob(['abcabcab'])
   const first = await encryptFileChunks(file, 3, () => {})
-  const second = await encryptFileChunks(file, 3, () => {}, await hashPlainChunks(file, 3))
+  const second = await encryptFileChunks(file, 3, () => {})
   expect(second.rootHash).toBe(first.rootHash)
   expect(new Set([...first.chunkHashes, ...second.chunkHashes]).size).toBe(6)
 })

@@ -34,13 +34,12 @@ export class FileIntegrityError extends Error {
 
 /**
  * Encrypts a file under a fresh key. Only one chunk is in memory: its bytes are emptied once
- * `onChunk` has resolved. Pass `knownPlainHashes` (from `hashPlainChunks`) to avoid hashing twice.
+ * `onChunk` has resolved. The root hash is that of the very bytes that were encrypted.
  */
 export async function encryptFileChunks(
   file: SliceableFile,
   chunkSize: number,
   onChunk: (hash: string, encrypted: Bytes, index: number) => unknown,
-  knownPlainHashes?: readonly string[],
 ): Promise<EncryptedFile> {
   const key = await getCrypto().subtle.generateKey(FILE_KEY, true, KEY_USAGES)
   const baseIv = getRandomValues(new Uint8Array(IV_BYTES))
@@ -49,7 +48,7 @@ export async function encryptFileChunks(
   for await (const plain of readPlainChunks(file, chunkSize)) {
     const index = chunkHashes.length
     const [plainHash, encrypted] = await Promise.all([
-      knownPlainHashes?.[index] ?? sha256HexOf(plain),
+      sha256HexOf(plain),
       runCipher('encrypt', index, key, baseIv, plain),
     ])
     const hash = await sha256HexOf(encrypted)

@@ -12,20 +12,17 @@ export const sha256HexOf = async (bytes: BufferSource): Promise<string> =>
   bytesToHex(new Uint8Array(await getCrypto().subtle.digest('SHA-256', bytes)))
 
 /** Returns a file's root hash. It depends on the content and the chunk size, but not on the key. */
-export const fileRootHash = async (
+export async function fileRootHash(
   file: SliceableFile,
   chunkSize = chunkSizeFor(file.size),
-): Promise<string> => rootHashOf(await hashPlainChunks(file, chunkSize))
+): Promise<string> {
+  const hashes: string[] = []
+  for await (const plain of readPlainChunks(file, chunkSize)) hashes.push(await sha256HexOf(plain))
+  return rootHashOf(hashes)
+}
 
 export const rootHashOf = (plainHashes: readonly string[]): Promise<string> =>
   sha256HexOf(utf8(plainHashes.join('')))
-
-/** Returns the hash of each plaintext chunk, in file order. */
-export async function hashPlainChunks(file: SliceableFile, chunkSize: number): Promise<string[]> {
-  const hashes: string[] = []
-  for await (const plain of readPlainChunks(file, chunkSize)) hashes.push(await sha256HexOf(plain))
-  return hashes
-}
 
 /** Yields a file's plaintext chunks. Each is read on demand, and emptied when the next is read. */
 export async function* readPlainChunks(

@@ -2,7 +2,7 @@ import { uint8ArrayToBase64 } from '@/protocol/encoding'
 import type { FileBody } from '@/protocol/events/file-events'
 import type { FileMetadataRow } from '@/storage/schema'
 import { encryptFileChunks, exportFileKey } from '../../chunks/cipher'
-import { hashPlainChunks, rootHashOf } from '../../chunks/hashes'
+import { fileRootHash } from '../../chunks/hashes'
 import type { FileServiceDeps } from '../deps'
 import { bodyOf } from '../file-rows'
 import { countHeldChunks, verifyStoredFile } from '../stored-chunks'
@@ -10,7 +10,7 @@ import { countHeldChunks, verifyStoredFile } from '../stored-chunks'
 type Deps = Pick<FileServiceDeps, 'db' | 'noCrossChatDedup'>
 
 export interface OutgoingFile {
-  file: Blob
+  file: File
   chatId: string
   chunkSize: number
   /** Collects the hashes of the chunks that the file uses, so that the caller can pin them. */
@@ -24,8 +24,8 @@ export interface OutgoingFile {
 /** Encrypts a file into the chunk store, or reuses the chunks of a copy that is already held. */
 export async function storeFileBody(deps: Deps, outgoing: OutgoingFile): Promise<FileBody> {
   const { file, chatId, chunkSize, usedChunks, beforeStore, onProgress } = outgoing
-  const plainHashes = await hashPlainChunks(file, chunkSize)
-  const copy = await findOwnCopy(deps, outgoing, await rootHashOf(plainHashes))
+  const hash = await fileRootHash(file, chunkSize)
+  const copy = await findOwnCopy(deps, outgoing, hash)
   if (copy) return bodyOf(copy)
 
   const { key, baseIv, chunkHashes, rootHash } = await encryptFileChunks(
@@ -37,10 +37,10 @@ export async function storeFileBody(deps: Deps, outgoing: OutgoingFile): Promise
       await deps.db.fileChunks.put(hash, encrypted, chatId)
       onProgress(Math.min((index + 1) * chunkSize, file.size))
     },
-    plainHashes,
   )
+  if (rootHash !== hash) throw new Error(`The file "${file.name}" changed while it was sent`)
   const ek = await exportFileKey(key)
-  return { chunks: chunkHashes, chunkSize, ek, iv: uint8ArrayToBase64(baseIv), hash: rootHash }
+  return { chunks: chunkHashes, chunkSize, ek, iv: uint8ArrayToBase64(baseIv), hash }
 }
 
 async function findOwnCopy(
