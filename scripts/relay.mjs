@@ -6,6 +6,8 @@ const { values } = parseArgs({
   options: {
     port: { type: 'string', default: '8787' },
     pool: { type: 'string', multiple: true, default: ['dev:dev-pool-key'] },
+    /** A STUN or TURN server for calls, as JSON: {"urls", "username", "credential"}. */
+    ice: { type: 'string', multiple: true, default: [] },
   },
 })
 const pools = values.pool.map((pool) => {
@@ -18,7 +20,8 @@ if (!/^\d+$/.test(values.port) || pools.some(({ slug, key }) => !slug || !key)) 
 }
 
 const { startRelay } = await importTypeScript('dev/relay/relay.ts')
-const relay = await startRelay({ port: Number(values.port), pools, record: false })
+const iceServers = values.ice.map((server) => JSON.parse(server))
+const relay = await startRelay({ port: Number(values.port), pools, iceServers, record: false })
 console.log(`Relay: ${relay.url}  pools: ${pools.map(({ slug }) => slug).join(', ')}`)
 
 // The relay unrefs its sockets, so a timer has to keep the process alive.

@@ -184,6 +184,18 @@ it('looks for paths again if there was none', async () => {
   await hears(anna.heard, 'boris', 660)
 })
 
+it('says that there is no path if none has appeared for long', async () => {
+  onTheWay = (_, signal) => (signal.k === 'candidate' ? undefined : signal)
+  const troubles = { anna: vi.fn(), boris: vi.fn() }
+  join('anna', 440, { onPeerState: troubles.anna })
+  join('boris', 660, { onPeerState: troubles.boris })
+  await meet()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 50_000)
+  await expect.poll(() => troubles.anna.mock.lastCall).toEqual(['boris', 'failed', 'no_route'])
+  await expect.poll(() => troubles.boris.mock.lastCall).toEqual(['anna', 'failed', 'no_route'])
+  clock.mockRestore()
+})
+
 it('reports a link as bad as soon as nothing arrives any more', async () => {
   const grades: string[] = []
   const onLinkSample: MeshOptions['onLinkSample'] = (_spot, { state }) => grades.push(state)

@@ -10,6 +10,8 @@ const PEER_QUIET_MS = 1000
 const PEER_SILENT_MS = 20_000
 /** So many times the offering side tries other network paths after a failure. */
 const ICE_RESTART_LIMIT = 2
+/** A link that has not found a single network path after this long has failed. */
+const NO_PATH_LIMIT_MS = 45_000
 /** How long a link waits for network paths before it looks for them again. */
 const NO_PATH_RETRY_MS = 15_000
 /** So many times an unanswered offer is repeated. */
@@ -42,6 +44,8 @@ export class PeerLink {
   #packetsReceived = 0
   #lastPacketAt = Date.now()
   #isSilent = false
+  readonly #createdAt = Date.now()
+  #hasGivenUp = false
   #ladder = freshLadder
   #appliedBitrate = 0
 
@@ -152,6 +156,7 @@ export class PeerLink {
    * is not connected or has gone silent.
    */
   async probe(): Promise<{ sample: LinkSample; appliedBitrate: number } | undefined> {
+    this.#giveUpSearch()
     if (this.state !== 'connected') return
     const reports: { type: string }[] = []
     try {
@@ -247,6 +252,17 @@ export class PeerLink {
     this.#restartIce().catch((error: unknown) =>
       console.warn(`[MeshSession] ${this.#name} путь не перезапущен:`, error),
     )
+  }
+
+  /**
+   * Reports a link as failed that has no path to try, which the browser leaves new for ever. A path
+   * that appears later is still used.
+   */
+  #giveUpSearch(): void {
+    if (this.#hasGivenUp || this.state !== 'new') return
+    if (Date.now() - this.#createdAt <= NO_PATH_LIMIT_MS) return
+    this.#hasGivenUp = true
+    this.options.onState('failed', this.#relayTrouble ?? 'no_route')
   }
 
   #restartIce(): Promise<void> {

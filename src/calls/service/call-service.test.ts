@@ -123,6 +123,34 @@ describe('a call of two', () => {
   })
 })
 
+describe('without a path between the devices', () => {
+  beforeEach(() => void (room.isPathless = true))
+
+  it('says why nobody is heard, and then ends for good', async () => {
+    await call()
+    await room.pass(20_000)
+    const troubles = [anna!, boris!].map(({ service }) =>
+      service.viewFor('chat').participants.flatMap(({ trouble }) => trouble ?? []),
+    )
+    expect(troubles).toEqual([['no_route'], ['no_route']])
+    await room.pass(20_000)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+    await room.pass(60_000)
+    expect(room.types().filter((type) => type === 'CO')).toHaveLength(1)
+  })
+
+  it('restores a call that once had one for ten minutes, and not for ever', async () => {
+    room.isPathless = false
+    await call()
+    room.isPathless = true
+    for (const mesh of room.meshes) mesh.break()
+    await room.pass(300_000)
+    expect([anna!.phase, boris!.phase]).not.toContain('idle')
+    await room.pass(420_000)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  })
+})
+
 describe('giving up while something is awaited', () => {
   const waits = ['promptMs', 'iceMs', 'publishMs'] as const
   const acts = {

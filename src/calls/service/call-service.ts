@@ -20,6 +20,8 @@ import { callTick, dropCalls } from './upkeep'
 export class PageCallService implements CallService {
   readonly #state: CallState
   readonly #stops: (() => void)[]
+  /** When each chat's members were last asked for a call. */
+  readonly #queriedAt = new Map<string, number>()
 
   constructor(private readonly deps: CallDeps) {
     const state = new CallState(deps)
@@ -36,7 +38,7 @@ export class PageCallService implements CallService {
     for (const stop of this.#stops) stop()
     dropAnswer(this.#state)
     this.#state.giveUpInterrupted()
-    this.#state.observed.clear()
+    for (const chatId of this.#state.observed.keys()) this.#state.forget(chatId, 'reset')
     this.#state.notify()
   }
 
@@ -120,10 +122,10 @@ export class PageCallService implements CallService {
 
   /** Asks a chat's members whether a call is running. */
   queryCall(chatId: string): void {
-    const { session, queriedAt } = this.#state
     const now = Date.now()
-    if (session || now - (queriedAt.get(chatId) ?? -Infinity) < QUERY_THROTTLE_MS) return
-    queriedAt.set(chatId, now)
+    const askedAt = this.#queriedAt.get(chatId) ?? -Infinity
+    if (this.#state.session || now - askedAt < QUERY_THROTTLE_MS) return
+    this.#queriedAt.set(chatId, now)
     this.deps.sendEnvelope(
       buildCallQueryEnvelope(this.deps.getDidIn(chatId), this.deps.getDeviceId()),
       chatId,

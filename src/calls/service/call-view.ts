@@ -1,5 +1,4 @@
 import { NO_ACTIONS } from './idle-view'
-import { RECONNECT_WINDOW_MS } from './call-timing'
 import type { CallSession } from './session'
 import type { CallState, ChatCall } from './state'
 import type { CallOverview, CallView, ObservedCall } from './types'
@@ -63,11 +62,11 @@ function fieldsOf(
         actions: { ...NO_ACTIONS, canAnswer: true },
       }
     case 'reconnecting': {
-      const { cid, media, at } = is.call
+      const { cid, media, at, until } = is.call
       return {
         cid,
         media,
-        reconnect: { since: at, until: at + RECONNECT_WINDOW_MS },
+        reconnect: { since: at, until },
         actions: { ...NO_ACTIONS, canCall: true, canStopReconnecting: true },
       }
     }

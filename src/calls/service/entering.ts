@@ -269,10 +269,11 @@ interface NewSession {
 }
 
 function openSession(state: CallState, { kept, ...call }: NewSession): CallSession {
-  const { deps } = state
+  const { deps, interrupted } = state
   const { listenOnly, isMuted } = kept
+  const restores = interrupted?.chatId === call.chatId ? interrupted : undefined
   const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
-  const session = new CallSession({ ...call, did, device, listenOnly, isMuted })
+  const session = new CallSession({ ...call, did, device, listenOnly, isMuted, restores })
   state.enter(session)
   state.entered.add(call.cid)
   // A call that rang here is settled against ours when its next heartbeat comes.

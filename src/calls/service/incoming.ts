@@ -89,7 +89,7 @@ function onOffer(
   const known = state.observed.get(chatId)
   if (known?.cid === cid) {
     if (known.from !== from || known.media === media || known.own) return
-    state.observed.set(chatId, { ...known, media })
+    state.updateObserved(known, { media })
     return state.notify()
   }
   // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
@@ -113,8 +113,7 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
     if (known.own) return
     known.lastSeen = Date.now()
     if (known.live) return
-    const call = { ...known, live: true }
-    state.observed.set(chatId, call)
+    const call = state.updateObserved(known, { live: true })
     state.notify()
     return confirm(state, call)
   }

@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
-import { RECONNECT_WINDOW_MS } from './call-timing'
 import type { CallState } from './state'
 
 /** Ends the attempts to restore a call that was cut off, and logs the call's summary. */
@@ -22,5 +21,5 @@ export const secondsBetween = (from: number, to: number): number =>
 /** Whether a call by this member continues the one that was cut off. */
 export function isReturningPeer({ interrupted }: CallState, chatId: string, did: string): boolean {
   if (interrupted?.chatId !== chatId || !interrupted.peers.includes(did)) return false
-  return Date.now() - interrupted.at <= RECONNECT_WINDOW_MS
+  return Date.now() <= interrupted.until
 }

@@ -7,6 +7,7 @@ import {
   buildCallRejectEnvelope,
 } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
+import { RECONNECT_WINDOW_MS } from './call-timing'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -17,7 +18,7 @@ export type LeaveReason =
   /** Nobody answered in time. */
   | 'unanswered'
   | 'declined'
-  /** Everybody else has left. */
+  /** Everybody else has left, or could never be reached. */
   | 'deserted'
   /** The connection to everybody else was lost. */
   | 'interrupted'
@@ -89,8 +90,10 @@ async function announceExit(
 }
 
 function rememberInterrupted(state: CallState, session: CallSession, now: number): void {
+  // An attempt to restore a call that connects to nobody does not begin the ten minutes anew.
+  const earlierLimit = state.current.stage === 'talking' ? undefined : session.restores?.until
   finishInterruptedCall(state)
-  const { chatId, cid, media, did, startedAt, everyone, choices, others } = session
+  const { chatId, cid, media, did, startedAt, everyone, choices, others, reached } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
   state.interrupt({
@@ -102,7 +105,9 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
     roster,
     startedAt,
     at: now,
+    until: earlierLimit ?? now + RECONNECT_WINDOW_MS,
     lastAttemptAt: 0,
+    reached,
     kept: choices,
   })
 }

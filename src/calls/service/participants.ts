@@ -66,7 +66,7 @@ export async function openMesh(
       const known = session.participants.get(spot)
       if (state.session !== session || !known) return
       if (link === 'connected') {
-        state.connectedTo.add(spot)
+        session.reached.add(spot)
         welcomeCompany(state)
         state.connect()
       }

@@ -24,7 +24,11 @@ export interface InterruptedCall {
   readonly startedAt: number
   /** When it was cut off. */
   readonly at: number
+  /** When the attempts to restore it end. */
+  readonly until: number
   lastAttemptAt: number
+  /** The spots to which a connection had worked. */
+  readonly reached: ReadonlySet<string>
   /** How the user took part, which a redial must keep. */
   readonly kept: KeptChoices
 }
@@ -55,6 +59,8 @@ export interface SessionOptions {
   listenOnly: boolean
   isMuted: boolean
   microphone: LocalStreamHandle | undefined
+  /** The call that was cut off and that this one restores. */
+  restores: InterruptedCall | undefined
 }
 
 /** The call that this page is in, with everything that has to be released after it. */
@@ -75,6 +81,9 @@ export class CallSession {
   readonly streams = new Map<string, MediaStream>()
   /** The members who have declined the call. */
   readonly decliners = new Set<string>()
+  readonly restores: InterruptedCall | undefined
+  /** The spots to which a connection has worked, in this call or in the one that it restores. */
+  readonly reached: Set<string>
 
   isMuted: boolean
   mesh: Mesh | undefined
@@ -101,6 +110,8 @@ export class CallSession {
     this.listenOnly = options.listenOnly
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted
+    this.restores = options.restores
+    this.reached = new Set(options.restores?.reached)
     this.#microphone = options.microphone
   }
 

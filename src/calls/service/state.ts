@@ -48,18 +48,14 @@ export class CallState {
   #current: CurrentCall = { stage: 'idle' }
   #interrupted: InterruptedCall | undefined
   leftCall: LeftCall | undefined
-  /** The calls that this page is not in, by chat. */
-  readonly observed = new Map<string, ObservedCall>()
+  readonly #observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
   readonly #declinedHere = new Set<string>()
   /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
   readonly entered = new Set<string>()
-  /** The spots to which a connection has worked, in any call. */
-  readonly connectedTo = new Set<string>()
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
-  readonly queriedAt = new Map<string, number>()
 
   readonly on = {
     stateChanged: new Listeners<[]>('[CallService] Слушатель состояния упал:'),
@@ -94,7 +90,7 @@ export class CallState {
         return { phase: 'answering', call: answer.call, since, waitingFor: 'mesh' }
       return { phase: others.length ? 'active' : 'ringing_out', session }
     }
-    const call = this.observed.get(chatId)
+    const call = this.#observed.get(chatId)
     if (call) return { phase: call.own ? 'elsewhere' : 'ringing_in', call }
     if (interrupted?.chatId === chatId) return { phase: 'reconnecting', call: interrupted }
     return { phase: 'idle' }
@@ -214,14 +210,29 @@ export class CallState {
 
   // ── The calls of others ──
 
+  /** The calls that this page is not in, by chat. */
+  get observed(): ReadonlyMap<string, ObservedCall> {
+    return this.#observed
+  }
+
   /** Keeps a call that this page is not in, in place of any other in the chat. */
   observe(call: Omit<ObservedCall, 'seq' | 'lastSeen'>): ObservedCall {
     const record = { ...call, lastSeen: Date.now(), seq: ++this.#observedCount }
-    if (this.observed.get(call.chatId)?.cid !== call.cid)
+    if (this.#observed.get(call.chatId)?.cid !== call.cid)
       console.log(`[CallService] Вызов: чат=${call.chatId.slice(-12)} звонок=${call.cid.slice(-6)}`)
     this.unavailable.delete(call.chatId)
     if (call.own) this.entered.add(call.cid)
-    this.observed.set(call.chatId, record)
+    this.#observed.set(call.chatId, record)
+    return record
+  }
+
+  /** Notes what has become known of an observed call. Returns its new record. */
+  updateObserved(
+    call: ObservedCall,
+    news: Partial<Pick<ObservedCall, 'media' | 'live' | 'ongoing'>>,
+  ): ObservedCall {
+    const record = { ...call, ...news }
+    this.#observed.set(call.chatId, record)
     return record
   }
 
@@ -231,9 +242,9 @@ export class CallState {
 
   /** Returns whether the chat had a call, and this one if an id is given. */
   forget(chatId: string, reason: string, cid?: string): boolean {
-    const call = this.observed.get(chatId)
+    const call = this.#observed.get(chatId)
     if (!call || (cid && call.cid !== cid)) return false
-    this.observed.delete(chatId)
+    this.#observed.delete(chatId)
     console.log(
       `[CallService] Вызов убран: чат=${chatId.slice(-12)} звонок=${call.cid.slice(-6)} причина=${reason}`,
     )

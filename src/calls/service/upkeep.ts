@@ -6,7 +6,6 @@ import {
   PARTICIPANT_EXPIRY_MS,
   RECONNECT_ATTEMPT_MS,
   RECONNECT_TAKEOVER_MS,
-  RECONNECT_WINDOW_MS,
 } from './call-timing'
 import { replaceEndedCall, startCall } from './entering'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
@@ -58,7 +57,7 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   })
   for (const { spot } of gone) {
     session.remove(spot)
-    state.departed.set(spot, now)
+    if (session.reached.has(spot)) state.departed.set(spot, now)
   }
   if (gone.length) state.notify()
 
@@ -71,11 +70,8 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   if (isOver && replaceEndedCall(state)) return
   const hadCompany = stage === 'greeted' || stage === 'talking'
   if (hadCompany && gone.length && !session.others.length) {
-    // Somebody who only showed up, and never connected, is not a call that was cut off.
-    const wasCut = gone.some(
-      ({ spot, state: link }) =>
-        state.connectedTo.has(spot) || !['new', 'connecting'].includes(link),
-    )
+    // A call that never reached anybody was not cut off, and would not work the next time either.
+    const wasCut = gone.some(({ spot }) => session.reached.has(spot))
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
   if (!hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
@@ -93,7 +89,7 @@ function checkObservedCalls(state: CallState, now: number): boolean {
       const seconds = secondsBetween(call.lastSeen, now)
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
     } else if (!call.ongoing && now - call.at > RING_EXPIRY_MS) {
-      state.observed.set(chatId, { ...call, ongoing: true })
+      state.updateObserved(call, { ongoing: true })
       isChanged = true
     }
   }
@@ -103,11 +99,11 @@ function checkObservedCalls(state: CallState, now: number): boolean {
 function redial(state: CallState, now: number): void {
   const { interrupted, current, attempt, session, observed, deps } = state
   if (!interrupted) return
-  const { chatId, did, at, peers, media } = interrupted
+  const { chatId, did, at, until, peers, media } = interrupted
   const waited = now - at
   // The last redial may still be answered. The user's call in another chat has nothing to do with it.
   const isRedialling = (session ?? attempt)?.chatId === chatId
-  if (waited > RECONNECT_WINDOW_MS && !isRedialling) {
+  if (now > until && !isRedialling) {
     finishInterruptedCall(state)
     return state.notify()
   }

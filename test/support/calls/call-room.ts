@@ -8,7 +8,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 
 /** How long an event travels, in milliseconds. */
 const LATENCY_MS = 20
-/** How long a connection takes to notice that the other side is gone. */
+/** How long a connection takes to notice that the other side is gone, or that there is no path. */
 const LINK_FAILS_AFTER_MS = 16_000
 
 export interface FakeMicrophone extends LocalStreamHandle {
@@ -30,6 +30,8 @@ export class CallRoom {
   readonly removed = new Set<string>()
   /** Events from and to these devices are lost. */
   readonly offline = new Set<CallDevice>()
+  /** Whether no connection works, although events arrive. */
+  isPathless = false
   readonly meshes: FakeMesh[] = []
 
   constructor() {
@@ -225,11 +227,23 @@ class FakeMesh implements Mesh {
   async handleSignal(spot: string, signal: MeshSignal): Promise<void> {
     const other = signal.k === 'candidate' ? undefined : this.room.meshes[Number(signal.sdp)]
     if (this.isClosed || !other || other.isClosed) return
+    if (this.room.isPathless) this.#seekPath(spot)
+    else this.#connect(spot, other)
+    if (signal.k === 'offer') this.options.sendSignal(spot, { k: 'answer', sdp: this.id })
+  }
+
+  #connect(spot: string, other: FakeMesh): void {
     this.links.set(spot, { state: 'connected', other })
     this.options.onPeerState?.(spot, 'connected')
     const { microphone } = other
     if (microphone) this.options.onRemoteStream(spot, microphone.stream)
-    if (signal.k === 'offer') this.options.sendSignal(spot, { k: 'answer', sdp: this.id })
+  }
+
+  #seekPath(spot: string): void {
+    if (this.links.get(spot)?.state === 'connecting') return
+    const link: FakeLink = { state: 'connecting' }
+    this.links.set(spot, link)
+    this.#failLater(spot, link)
   }
 
   removePeer(spot: string): void {
@@ -245,11 +259,14 @@ class FakeMesh implements Mesh {
   break(): void {
     for (const mesh of this.room.meshes)
       for (const [spot, link] of mesh.links)
-        if (link.other === this || mesh === this)
-          setTimeout(() => {
-            if (mesh.isClosed || mesh.links.get(spot) !== link) return
-            link.state = 'failed'
-            mesh.options.onPeerState?.(spot, 'failed', 'no_route')
-          }, LINK_FAILS_AFTER_MS)
+        if (link.other === this || mesh === this) mesh.#failLater(spot, link)
+  }
+
+  #failLater(spot: string, link: FakeLink): void {
+    setTimeout(() => {
+      if (this.isClosed || this.links.get(spot) !== link) return
+      link.state = 'failed'
+      this.options.onPeerState?.(spot, 'failed', 'no_route')
+    }, LINK_FAILS_AFTER_MS)
   }
 }
