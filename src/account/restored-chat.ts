@@ -11,6 +11,7 @@ export type RestoredChat = Pick<ChatRow, 'id' | 'createdAt' | 'lastActivity'> & 
 export const restoredChatRow = (chat: RestoredChat, participantAvatarId: string): ChatRow =>
   newChatRow(chat.id, {
     assemblyMissing: 'genesis',
+    lacksHistory: true,
     ...chat,
     participantAvatarId,
     createdBy: '',

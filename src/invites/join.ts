@@ -185,6 +185,7 @@ const newChat = (
     createdBy,
     participantAvatarId,
     assemblyMissing: 'genesis',
+    lacksHistory: true,
     ...omitNullish({ classHint }),
   })
 

@@ -294,6 +294,8 @@ export interface ChatRow extends KeyChatRow {
   /** When the unread count became stale (ms). Absent once it has been recounted. */
   unreadStaleAt?: number
 
+  /** Whether some of the older history may never have arrived. */
+  lacksHistory?: boolean
   /** What must still arrive before the chat is fully set up. */
   assemblyMissing?: string
   classHint?: ClassHint

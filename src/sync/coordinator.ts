@@ -39,6 +39,7 @@ import { type LostEnvelope, LostEventLedger } from './exchange/lost-event-ledger
 import { AnnounceBackoff, ChatTimers, ReconcileBudget } from './exchange/pacing'
 import type { ParticipationState } from './participation'
 import { sinceWithHorizon } from './exchange/planning'
+import * as older from './exchange/older-history'
 import * as requests from './exchange/requests'
 import * as serving from './exchange/serving'
 import { SyncSessions } from './exchange/sessions'
@@ -76,6 +77,8 @@ export class SyncCoordinator implements SyncContext {
   readonly announceWaits = new ChatTimers('[SyncCoordinator] A late announce failed for')
   readonly plannedAnnounces = new Map<string, PlannedAnnounce>()
   readonly announceTimers = new ChatTimers('[SyncCoordinator] A planned announce failed for')
+  readonly allDaysTimers = new ChatTimers('[SyncCoordinator] All days not asked for in')
+  readonly allCompared = new Set<string>()
   readonly changeTimers = new ChatTimers('[SyncCoordinator] Changes not announced in')
   readonly comparedLast = new Map<string, number>()
   readonly lastMembershipReannounce = new Map<string, number>()
@@ -94,6 +97,7 @@ export class SyncCoordinator implements SyncContext {
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
 
   readonly #timers = [
+    this.allDaysTimers,
     this.reannounces,
     this.announceTimers,
     this.announceWaits,
@@ -145,12 +149,14 @@ export class SyncCoordinator implements SyncContext {
     const frame = readSyncFrame(event, chatId)
     if (!frame || (await this.isSelfEnvelope(frame))) return
     cycles.noteHeard(this, chatId, frame)
+    older.noteVoice(this, chatId, frame)
     if (frame.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
     if (frame.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
     if (frame.T === 'CRS')
       await this.flow.during(chatId, serving.countResponseEvents(frame), () =>
         handleChunkResponse(this, chatId, frame),
       )
+    await older.noteIfComplete(this, chatId)
   }
 
   /** Call for each sync response that is meant for another session, so that we need not answer too. */
@@ -265,6 +271,7 @@ export class SyncCoordinator implements SyncContext {
     this.turns.clear()
     this.ledger.forget()
     this.questions.clear()
+    this.allCompared.clear()
     this.company.clear()
     this.plannedAnnounces.clear()
     this.deferredAsks.clear()
@@ -290,6 +297,7 @@ export class SyncCoordinator implements SyncContext {
       this.cycles,
       this.gateRefusals,
       this.questions,
+      this.allCompared,
       this.company,
       this.plannedAnnounces,
       this.comparedLast,

@@ -150,6 +150,8 @@ export interface Question {
   isCompared: boolean
   /** How often we have asked without an answer. */
   attempts: number
+  /** The keys of the peers that we have heard since then. */
+  heard: Set<string>
 }
 
 export interface GatedRequest {
@@ -211,6 +213,10 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly askTimers: ChatTimers
   /** Timers to announce ourselves if a member who has answered does not. */
   readonly announceWaits: ChatTimers
+  /** Timers to ask for all days of a chat whose history is incomplete. */
+  readonly allDaysTimers: ChatTimers
+  /** The chats in which a member who has the whole history has named all its days. */
+  readonly allCompared: Set<string>
 
   readonly plannedAnnounces: Map<string, PlannedAnnounce>
   readonly announceTimers: ChatTimers

@@ -58,7 +58,9 @@ export async function evaluateParticipation(
       `[ChatService] Неделя без своего J — выход подтверждён, держу только журнал членства ${shortId(chatId)}`,
     )
   }
-  if (action !== 'none') await db.chats.update(chatId, { participation: record })
+  // The content of a departed chat was erased, and has to be fetched again.
+  const erased = before === 'departed' && action === 'clear' && { lacksHistory: true }
+  if (action !== 'none') await db.chats.update(chatId, { participation: record, ...erased })
   // Not awaited: catching up depends on other members, and the caller may be in the middle of
   // receiving.
   if (action === 'clear')

@@ -44,6 +44,7 @@ export const reviveChat = (
       isArchived: false,
       unreadCount: 0,
       lastActivity: new Date(),
+      lacksHistory: true,
     })
     await removeFromTrash(db, chatId)
   })

@@ -94,8 +94,14 @@ async function sendPlanned(context: SyncContext, chatId: string): Promise<void> 
   if (!unsaid.length && (areCollectionsSaid || !days.length)) return countWork('sync.csa.spared')
   // An older client takes a day that is not named for one that we lack.
   if (hasOlderClient(context, chatId)) return broadcastAnnounce(context, chatId)
-  await sendAnnounces(context, chatId, unsaid.length ? unsaid : days.slice(0, 1), state)
+  const isWhole = planned.first === '' && (await hasWholeHistory(context, chatId))
+  await sendAnnounces(context, chatId, unsaid.length ? unsaid : days.slice(0, 1), state, isWhole)
 }
+
+const hasWholeHistory = async (
+  { retentionCutoff, storage }: SyncContext,
+  chatId: string,
+): Promise<boolean> => retentionCutoff(chatId) <= 0 && !(await storage.lacksHistory(chatId))
 
 async function loadPlanned(
   context: SyncContext,
@@ -131,14 +137,20 @@ export async function broadcastAnnounce(
       : loadDayDigests(context, chatId),
     isMember ? context.stateSync?.announce(chatId) : undefined,
   ])
-  await sendAnnounces(context, chatId, days, state)
+  const isWhole = first === '' && (await hasWholeHistory(context, chatId))
+  await sendAnnounces(context, chatId, days, state, isWhole)
 }
+
+/** Announces an empty history, so that one of the members announces all days. */
+export const announceNothing = async (context: SyncContext, chatId: string): Promise<void> =>
+  sendAnnounces(context, chatId, [], await context.stateSync?.announce(chatId))
 
 async function sendAnnounces(
   context: SyncContext,
   chatId: string,
   days: readonly ChunkCacheRow[],
   state: StateDigests | undefined,
+  isWhole = false,
 ): Promise<void> {
   const [latest, head] = await Promise.all([
     context.storage.getLatestEventTimestamp(chatId),
@@ -155,6 +167,7 @@ async function sendAnnounces(
       cst: buildChunkStateFromCache(context, named),
       lt: latest ?? 0,
       pv: 1,
+      ...(isWhole && start + size >= inOrder.length && { all: true }),
       ...(hasAny(state) && { sst: state }),
     }
     countWork('sync.csa.sent')

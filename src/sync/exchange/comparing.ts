@@ -12,7 +12,7 @@ import { announcedDays, announceSoon, firstRecentDay, noteNamed } from './announ
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
 import { compareStates, countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
-import { turnDelay } from './turn-order'
+import { CATCHING_UP_MS, turnDelay } from './turn-order'
 import { turnKey } from './turns'
 
 /**
@@ -32,6 +32,7 @@ export async function handleChunkStateAnnounce(
   noteNamed(context, chatId, announce, false)
   const peer = notePeer(context, chatId, announce)
   if (isMember) await compareCollections(context, chatId, announce)
+  if (announce.all || peer.isOlderClient) context.allCompared.add(chatId)
 
   const facts = await compareWithPeer(context, chatId, announce, peer)
   const { smaller } = facts
@@ -117,8 +118,10 @@ async function tellDifferences(
   if (!days.length && !isEmpty(peer)) return
   const heardAt = Date.now()
   const delay = await turnDelay(context, chatId, { seed: String(peer.latestTs), asker: peer.did })
-  const wish = { days, since: heardAt, ...(isEmpty(peer) && { first: '' }) }
-  announceSoon(context, chatId, wish, delay)
+  if (!isEmpty(peer)) return announceSoon(context, chatId, { days, since: heardAt }, delay)
+  // Members who have the whole history go first, because the peer asks until one of them answers.
+  const lead = (await context.storage.lacksHistory(chatId)) ? CATCHING_UP_MS : 0
+  announceSoon(context, chatId, { first: '', since: heardAt }, delay + lead)
 }
 
 /**

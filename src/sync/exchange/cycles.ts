@@ -1,7 +1,7 @@
 import { countWork } from '@/base/counters'
 import type { StreamType } from '@/protocol/types'
 import type { PeerState, Question, SyncContext } from '../sync-context'
-import type { SyncFrame } from '../wire/frames'
+import { NOTHING_RECEIVED, type SyncFrame } from '../wire/frames'
 import { announceSoon } from './announcing'
 import { FLOW_GAP_MS } from './history-flow'
 import { countChunks } from './planning'
@@ -68,13 +68,14 @@ async function runSyncCycle(
   context.reportProgress({ chatId, phase: 'announce', progress: 10 })
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
-  const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? 1
+  const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? NOTHING_RECEIVED
   const { attempts = 0 } = questions.get(chatId) ?? {}
   const question: Question = {
     askedAt: Date.now(),
     isAnswered: false,
     isCompared: false,
     attempts: attempts + 1,
+    heard: new Set(),
   }
   questions.set(chatId, question)
   await context.requestSinceLastReceived(chatId, since)

@@ -8,6 +8,7 @@ import {
 } from '@test/support/sync/sync-group'
 import type { SyncCoordinatorDeps } from '../sync-context'
 import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
+import { ASK_ALL_AFTER_MS } from './older-history'
 import { countResponseEvents } from './serving'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -121,6 +122,57 @@ it('finds it in a quiet chat even if the relay also drops the comparison', async
   const start = room.frames.length
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(room.sentSince(start)).toEqual([])
+})
+
+describe('a newcomer who lacks old history', () => {
+  const old = Array.from({ length: 20 }, (_, day) =>
+    messageEvents(200, new Date(START - (day + 10) * 86_400_000).toISOString(), `${day}-`),
+  ).flat()
+  let egor: SyncMember
+  beforeEach(async () => {
+    for (const member of [anna, ...others]) await member.log(...old)
+    egor = await joined('egor')
+    await egor.storage.setLacksHistory(CHAT, true)
+  })
+
+  it('gets the rest after a restart in the middle of it, and nothing twice', async () => {
+    const receive = egor.receive.bind(egor)
+    const cutOff = vi.spyOn(egor, 'receive').mockImplementation(async (frame) => {
+      egor.isAway ||= egor.ids.length > 1000
+      if (!egor.isAway) await receive(frame)
+    })
+    await egor.sync()
+    const { length: before } = egor.ids
+    expect(before).toBeLessThan(anna.ids.length)
+    egor.coordinator.cleanup()
+    await vi.advanceTimersByTimeAsync(60_000)
+    cutOff.mockImplementation(receive)
+    egor.isAway = false
+
+    const start = room.frames.length
+    await egor.sync({ byHand: true })
+    await vi.advanceTimersByTimeAsync(ASK_ALL_AFTER_MS)
+    await room.settle()
+    expect(egor.ids).toEqual(anna.ids)
+    expect(eventsSent(start)).toBe(anna.ids.length - before)
+    expect(await egor.storage.lacksHistory(CHAT)).toBe(false)
+  })
+
+  it('gets it once somebody is there who has it', async () => {
+    for (const member of [anna, ...others]) member.isAway = true
+    const fedor = await joined('fedor')
+    await fedor.storage.setLacksHistory(CHAT, true)
+    await fedor.log(event('hello', START - 1000))
+    await egor.sync()
+    await fedor.sync()
+    expect(egor.ids).toEqual(['hello'])
+
+    anna.isAway = false
+    await anna.sync({ byHand: true })
+    await vi.advanceTimersByTimeAsync(ASK_ALL_AFTER_MS)
+    await room.settle()
+    for (const newcomer of [egor, fedor]) expect(newcomer.ids).toEqual(anna.ids)
+  })
 })
 
 describe('a member who keeps no old history', () => {

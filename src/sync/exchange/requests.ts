@@ -4,6 +4,7 @@ import { countWork } from '@/base/counters'
 import type { PeerState, SyncContext, PeerComparison } from '../sync-context'
 import { buildChunkStateFromCache, loadDayDigests } from '../chunks/day-digests'
 import { KEY_SEPARATOR } from './guards'
+import { noteMissingDays } from './older-history'
 import {
   compareStates,
   earliestMissingDay,
@@ -71,6 +72,7 @@ export async function sendPlans(
   // What is requested by id once it is listed may get lost, so compare again afterwards.
   const isListing = plans.some(({ dd = [] }) => dd.some(({ want }) => want === 'ids'))
   if (plans.length > MAX_REQUESTS_AT_ONCE || isListing) context.followUps.set(chatId, peer.did)
+  await noteMissingDays(context, chatId, comparison.needFromPeer)
   for (const plan of plans.slice(0, MAX_REQUESTS_AT_ONCE))
     await sendChunkRequest(context, chatId, peer, { ...since, ...plan })
   return plans.length > 0
@@ -130,11 +132,12 @@ async function sendChunkRequest(
 }
 
 function handleRequestTimeout(context: SyncContext, rid: string): void {
-  const { pendingRequests, askGuard, waits } = context
+  const { allCompared, pendingRequests, askGuard, waits } = context
   const request = pendingRequests.get(rid)
   if (!request) return
   console.log(`[SyncCoordinator] Request timeout: ${rid}`)
   pendingRequests.delete(rid)
+  allCompared.delete(request.chatId)
   // Allow the same announce to trigger another request.
   askGuard.forget(request.peer)
   // The request or its answer may have been lost, and the peer has no reason to announce again.

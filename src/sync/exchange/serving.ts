@@ -23,6 +23,7 @@ import {
   type DrillDownAsk,
   MAX_EVENTS_PER_CRS,
   MAX_STATE_RECORDS_PER_CRS,
+  NOTHING_RECEIVED,
   type PartitionLists,
   type RefusalReason,
   type StreamDay,
@@ -261,7 +262,8 @@ async function answerRequest(
   const answer = await gather(context, chatId, request, counts)
   const isTooLong = isReturning && understands && answer?.more === true
   if (isReturning && understands) {
-    const first = isTooLong ? dayOf(since) : firstRecentDay()
+    const isNewcomer = since <= NOTHING_RECEIVED
+    const first = isNewcomer ? '' : isTooLong ? dayOf(since) : firstRecentDay()
     const wish = {
       days: context.ledger.changedDays(chatId, since),
       first,

@@ -10,7 +10,7 @@ export const TURN_MS = 150
 /** In a larger chat, the turns follow more closely. */
 const MAX_TURNS = 30
 /** How long a member who is catching up lets the others go first. */
-const CATCHING_UP_MS = 1000
+export const CATCHING_UP_MS = 1000
 /** How long the member who announced a day is left to serve it. */
 export const ANNOUNCER_LEAD_MS = 10_000
 /** How long an announce makes its sender the one to serve its days. */

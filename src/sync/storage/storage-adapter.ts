@@ -143,6 +143,10 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
 
     getChatParticipation: async (chatId) =>
       participationOf((await chats.get(chatId))?.participation),
+    lacksHistory: async (chatId) => (await chats.get(chatId))?.lacksHistory === true,
+    async setLacksHistory(chatId, lacksHistory) {
+      await chats.update(chatId, { lacksHistory })
+    },
 
     getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),
   }

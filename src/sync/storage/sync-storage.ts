@@ -100,6 +100,9 @@ export interface SyncStorage {
   // ── The chat ──
   getChatAccessState(chatId: string): Promise<AccessState | undefined>
   getChatParticipation(chatId: string): Promise<ParticipationState>
+  /** Whether some of the chat's older history may never have arrived. */
+  lacksHistory(chatId: string): Promise<boolean>
+  setLacksHistory(chatId: string, lacksHistory: boolean): Promise<void>
   /** Returns a DID's active seat, or else its newest closed one. */
   getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined>
 }

@@ -30,11 +30,12 @@ export function readSyncFrame(event: ProtocolEvent, chatId: string): SyncFrame |
   return null
 }
 
-const readAnnounce = ({ cst, lt, dd, sst }: ProtocolEvent) => ({
+const readAnnounce = ({ cst, lt, all, dd, sst }: ProtocolEvent) => ({
   T: 'CSA' as const,
   cst: readChunkState(cst),
   lt: isCount(lt) ? lt : 0,
   pv: 1 as const,
+  ...(all === true && { all: true as const }),
   ...(Array.isArray(dd) && { dd: listOf(dd, readAnnouncedDay) }),
   ...(isRecord(sst) && { sst: recordOf(sst, (digest) => digest, isString) }),
 })

@@ -98,9 +98,14 @@ export interface ChunkStateAnnounce extends SyncFrameHead {
   /** The time of the sender's newest event, or 0 if there is none. */
   lt: number
   pv: 1
+  /** Set in the last announce of all days by a member who has the whole history. */
+  all?: true
   dd?: AnnounceDrillDown[]
   sst?: StateDigests
 }
+
+/** The `since` of a request by somebody who has not received any event yet. */
+export const NOTHING_RECEIVED = 1
 
 /** The request frame: the history that the sender wants. Days are keyed "stream:day:0". */
 export interface ChunkRequest extends SyncFrameHead {

@@ -127,6 +127,11 @@ export class MemorySyncStorage implements SyncStorage {
   getChatParticipation = async (chatId: string) =>
     participationOf(this.chats.get(chatId)?.participation)
 
+  lacksHistory = async (chatId: string) => this.chats.get(chatId)?.lacksHistory === true
+  async setLacksHistory(chatId: string, lacksHistory: boolean): Promise<void> {
+    this.chats.set(chatId, { ...this.chats.get(chatId), lacksHistory })
+  }
+
   async getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined> {
     const seats = this.seats.filter((seat) => seat.chatId === chatId && seat.avatarDid === did)
     return seats.find(({ isActive }) => isActive) ?? seats.at(-1)

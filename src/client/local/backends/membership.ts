@@ -65,6 +65,8 @@ async function writeChatRetention(
   const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
     if (Object.keys(rule).length) chat.retention = rule
     else delete chat.retention
+    // Under the new rule, the other members may have to send again what the old one erased.
+    if (chat.retentionErasedUntilMs) chat.lacksHistory = true
   })
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
