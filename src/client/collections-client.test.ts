@@ -83,7 +83,7 @@ test('adds an item once, and moves, captions and removes items', async () => {
   expect(await keys()).toBe('ABC')
   expect((await lists.items('c', LIST)).at(-1)).toMatchObject({ caption: 'loud' })
 
-  await lists.remove('c', LIST, 'file:B')
+  await lists.removeItem('c', LIST, 'file:B')
   await lists.move('c', LIST, 'file:A', { after: 'file:B' })
   expect(await keys()).toBe('AC')
 })

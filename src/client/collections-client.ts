@@ -179,9 +179,12 @@ export class CollectionsClient {
     if (item) await this.write(chat, list, key, bodyOf({ ...item, caption }))
   }
 
-  /** Removes an item, or the whole list if no key is given. */
-  async remove(chat: string, { owner, name }: CollectionListRef, key?: string): Promise<void> {
-    if (key !== undefined) return this.write(chat, { owner, name }, key, undefined)
+  async removeItem(chat: string, list: CollectionListRef, key: string): Promise<void> {
+    await this.write(chat, list, key, undefined)
+  }
+
+  /** Deletes the list for all members. */
+  async deleteList(chat: string, { owner, name }: CollectionListRef): Promise<void> {
     await this.declare({ chat, owner, name, delete: true })
   }
 

@@ -53,7 +53,10 @@ export const getDefaultServerUrl = (): string =>
 export function getDefaultPoolConfig(): DefaultPool | null {
   const { defaultPool } = getRuntimeConfig()
   if (!defaultPool.name || !defaultPool.key) return null
-  return { ...defaultPool, serverUrl: defaultPool.serverUrl || getDefaultServerUrl() }
+  const { serverUrl } = defaultPool
+  // A whole URL stays as written, whatever its path.
+  const url = isSocketUrl(serverUrl) ? serverUrl : normalizeServerUrl(serverUrl)
+  return { ...defaultPool, serverUrl: url || getDefaultServerUrl() }
 }
 
 export const getBuddyLobby = (): ServiceCard | null => getRuntimeConfig().buddyLobby
@@ -61,10 +64,12 @@ export const getStickerService = (): ServiceCard | null => getRuntimeConfig().st
 /** Whether this deployment has a bot that turns other services' packs into packs of this one. */
 export const hasStickerService = (): boolean => getStickerService() !== null
 
+const isSocketUrl = (address: string): boolean => /^wss?:\/\//.test(address)
+
 /** Turns a relay address, which may be a bare host name, into its WebSocket URL. */
 export function normalizeServerUrl(address: string | undefined): string {
   const trimmed = address?.trim()
   if (!trimmed) return ''
-  const url = /^wss?:\/\//.test(trimmed) ? trimmed : `wss://${trimmed}`
+  const url = isSocketUrl(trimmed) ? trimmed : `wss://${trimmed}`
   return url.endsWith('/ws') ? url : `${url.replace(/\/$/, '')}/ws`
 }

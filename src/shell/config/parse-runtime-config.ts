@@ -19,8 +19,8 @@ export function parseRuntimeConfig(text: string): RemoteConfig {
   const key = optionalText(pool.key, 'defaultPool.key')
   if (!name || !key) throw noPool()
   const serverUrl = optionalText(pool.serverUrl, 'defaultPool.serverUrl')
-  if (serverUrl && !/^wss?:\/\//.test(serverUrl))
-    throw new Error('The pool address must begin with ws:// or wss://')
+  if (/^(?!wss?:)\w+:\/\//.test(serverUrl))
+    throw new Error('The pool address must be a host or begin with ws:// or wss://')
   return {
     defaultServerUrl: optionalText(config.defaultServerUrl, 'defaultServerUrl'),
     defaultPool: {

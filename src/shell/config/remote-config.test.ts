@@ -32,8 +32,8 @@ it.each([
   ['a pool without a key', JSON.stringify({ defaultPool: { name: 'Tea', key: '' } })],
   ['a name of a wrong type', JSON.stringify({ defaultPool: { ...POOL, name: 5 } })],
   [
-    'a pool address without a scheme',
-    JSON.stringify({ defaultPool: { ...POOL, serverUrl: 'a.b' } }),
+    'a pool address of another scheme',
+    JSON.stringify({ defaultPool: { ...POOL, serverUrl: 'https://a.b' } }),
   ],
 ])('refuses %s', (_, text) => {
   expect(() => parseRuntimeConfig(text)).toThrow()
@@ -60,6 +60,11 @@ it('prefers the fetched configuration, and lives on the last one while the host 
     ...devConfig('ws://old.example/ws', { buddyLobby: { did: 'keeper' } }),
     configUrl: 'https://config.example/',
   }
+  globalThis.__KIV_CONFIG__ = script
+  const bareHost = { ...POOL, serverUrl: 'new.example' }
+  await loadRemoteConfig(async () => JSON.stringify({ defaultPool: bareHost }))
+  expect(getDefaultPoolConfig()?.serverUrl).toBe('wss://new.example/ws')
+
   globalThis.__KIV_CONFIG__ = script
   await loadRemoteConfig(async () => JSON.stringify({ defaultPool: POOL }))
   expect(getDefaultPoolConfig()).toMatchObject({ name: 'Tea', serverUrl: 'ws://old.example/ws' })

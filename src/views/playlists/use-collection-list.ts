@@ -66,7 +66,7 @@ export function useCollectionList(list: CollectionRef) {
       translate('collections.delete_list'),
       escapeHtml(translate('collections.delete_list_message', { title })),
     )
-    return isSure && tryTo(() => lists().remove(chat, list))
+    return isSure && tryTo(() => lists().deleteList(chat, list))
   }
 
   const play = (options: PlayListOptions = {}): Promise<boolean> =>
@@ -78,7 +78,7 @@ export function useCollectionList(list: CollectionRef) {
     items,
     move,
     editCaption,
-    remove: ({ key }: CollectionItem) => tryTo(() => lists().remove(chat, list, key)),
+    remove: ({ key }: CollectionItem) => tryTo(() => lists().removeItem(chat, list, key)),
     rename,
     askToDelete,
     play,
