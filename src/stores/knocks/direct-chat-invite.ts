@@ -29,6 +29,8 @@ export interface DirectChatOrder {
   targetName: string
   poolSlug: string
   creatorAvatarId: string
+  /** The person's contact card. Its keys reach them even if the account has never met them. */
+  card?: PeerCard
 }
 
 export interface DirectChat {
@@ -54,7 +56,7 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
   return creations.share(creations, order.targetDid, async () => {
     const found = await findDirectChat(order.targetDid)
     if (found) return { chatId: found, existed: true }
-    await requireRecipient(order.targetDid)
+    if (!order.card) await requireRecipient(order.targetDid)
     return createDirectChat(order)
   })
 }
@@ -89,16 +91,20 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   return { chatId, existed: false, confirmed: true }
 }
 
-/** Invites the person to the direct chat: by a knock, and by a link in case the knock fails. */
+/**
+ * Invites the person to the direct chat: by a knock, and by a link in case the knock fails. The link
+ * needs keys that the account knows, so there is none for the owner of a card.
+ */
 export async function deliverDirectInvite({
   chatId,
   existed,
   confirmed,
   targetDid,
   targetName,
+  card,
   note,
 }: DirectChat &
-  Pick<DirectChatOrder, 'targetDid' | 'targetName'> & {
+  Pick<DirectChatOrder, 'targetDid' | 'targetName' | 'card'> & {
     note?: string | undefined
   }): Promise<DirectInviteOutcome> {
   if (existed && (await peerIsActiveMember(chatId, targetDid))) {
@@ -106,9 +112,9 @@ export async function deliverDirectInvite({
     return { chatId, delivered: false, alreadyExisted: true }
   }
   if (!confirmed) await confirmSharing(chatId)
-  const inviteUrl = await issueDirectInvite(chatId, targetDid, targetName)
-  const knock = { to: targetDid, chat: chatId, name: targetName, note }
-  return { chatId, ...(await sendDirectKnock(knock)), inviteUrl }
+  const link = card ? {} : { inviteUrl: await issueDirectInvite(chatId, targetDid, targetName) }
+  const knock = { to: targetDid, chat: chatId, name: targetName, note, ...(card && { card }) }
+  return { chatId, ...(await sendDirectKnock(knock)), ...link }
 }
 
 export async function createAndDeliverDirectChat(
@@ -117,8 +123,8 @@ export async function createAndDeliverDirectChat(
   return deliverDirectInvite({ ...order, ...(await createOrFindDirectChat(order)) })
 }
 
-/** Starts a direct chat with the owner of a contact card, who need not be known. */
-export async function writeByCard({
+/** Starts a direct chat with the owner of a contact card. */
+export function writeByCard({
   card,
   note,
   ...order
@@ -126,18 +132,8 @@ export async function writeByCard({
   card: PeerCard
   note?: string | undefined
 }): Promise<DirectInviteOutcome> {
-  const { did: targetDid } = card
-  const targetName = card.name || abbreviateDid(targetDid)
-  const { chatId, existed, confirmed } = await creations.share(creations, targetDid, async () => {
-    const found = await findDirectChat(targetDid)
-    if (found) return { chatId: found, existed: true }
-    return createDirectChat({ ...order, targetDid, targetName })
-  })
-  if (existed && (await peerIsActiveMember(chatId, targetDid)))
-    return { chatId, delivered: false, alreadyExisted: true }
-  if (!confirmed) await confirmSharing(chatId)
-  const knock = { to: targetDid, chat: chatId, name: targetName, note, card }
-  return { chatId, ...(await sendDirectKnock(knock)) }
+  const targetName = card.name || abbreviateDid(card.did)
+  return createAndDeliverDirectChat({ ...order, targetDid: card.did, targetName, card, note })
 }
 
 /** Whether a direct chat has no place left for an invite. When in doubt, it counts as full. */
