@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Player } from './player'
-import type { PinWrite, Round, Written } from './round'
+import type { Round, Written } from './round'
 import type { Snapshot } from './snapshot'
 
 /** A healed round, as the expectations see it. */
@@ -156,11 +156,13 @@ function* pinsHold({ round, members }: Ending) {
     const certain = writes.findLastIndex(
       ({ author, outcome }) => outcome === 'done' && stays(author),
     )
-    // A write by a fast clock wins over later ones whose authors had not received it yet.
-    const isAhead = ({ author }: PinWrite) => Boolean(author.account?.clock?.aheadMs)
+    // A write by a fast clock wins over later ones whose authors had not received it yet. So does the
+    // write of somebody who had received it, because it takes a still later time.
+    const firstAhead = writes.findIndex(({ author }) => author.account?.clock?.aheadMs)
     // A removed member's write replaces an earlier one for good where her removal is not known yet.
     const isLost = writes.slice(certain + 1).some(({ author }) => author.removed)
-    const possible = writes.filter((write, at) => at >= certain || isLost || isAhead(write))
+    const mayStay = (at: number) => at >= certain || isLost || (firstAhead >= 0 && at >= firstAhead)
+    const possible = writes.filter((_, at) => mayStay(at))
     const mayBeUnset = certain < 0 || isLost
     const allowed = [...possible.map(({ value }) => value), ...(mayBeUnset ? [undefined] : [])]
     const shown = new Set<unknown>()
