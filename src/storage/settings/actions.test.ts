@@ -148,8 +148,8 @@ it('applies settings from other devices without publishing them again', async ()
   expect(user.settings).toEqual(settings)
   expect(settings).toMatchObject({ theme: 'light', composerFormat: 'md', fontSize: 'medium' })
   expect(settings).not.toHaveProperty('enterToSend')
-  expect(settingsStamps).toMatchObject({ theme, language: 50 })
-  expect(settingsStamps).not.toHaveProperty('enterToSend')
+  const newStamp: unknown = expect.any(Number)
+  expect(settingsStamps).toMatchObject({ theme, language: 50, enterToSend: newStamp })
 
   const adopted = user.settings
   await applyIncomingSettings({ language: 'ru' }, { language: 60 })

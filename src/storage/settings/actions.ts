@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { db } from '../database'
 import { storagePorts } from '../ports'
 import { type SettingApplier, settingEntry, type Settings } from './registry'
-import { isAccountSetting, nextStamp, type SettingStamps } from './stamps'
+import { isAccountSetting, type SettingStamps } from './stamps'
 
 /** Settings that could not be applied yet, mapped to what they are waiting for. */
 const pendingSettingNeeds = shallowReactive(new Map<string, string>())
@@ -49,15 +49,14 @@ export async function applyIncomingSettings(
   const user = account?.localUser()
   if (!account || !user || isEmpty(incoming)) return
 
-  const judged = (key: string) => incoming[key] === undefined || Object.hasOwn(stamps, key)
-  const merged = await db.mergeLocalUserSettings(user.id, pick(incoming, judged), {
-    ...(await removalStamps(user.id, incoming)),
-    ...stamps,
-  })
+  const isStamped = (key: string) => Object.hasOwn(stamps, key)
+  const merged = await db.mergeLocalUserSettings(user.id, pick(incoming, isStamped), stamps)
+  // These get a new stamp. With its old one, a removed setting would come back with the next old
+  // snapshot of the account.
   const unstamped = pick(
     incoming,
     (key) =>
-      !judged(key) &&
+      !isStamped(key) &&
       isAccountSetting(key) &&
       JSON.stringify(incoming[key]) !== JSON.stringify(merged.settings[key]),
   )
@@ -69,18 +68,6 @@ export async function applyIncomingSettings(
   if (isEmpty(changed)) return
   account.adoptSettings(settings)
   await applySettings(changed, settings)
-}
-
-/**
- * Returns new stamps for the removed settings. With its old stamp, a removed setting would come back
- * with the next old snapshot of the account.
- */
-async function removalStamps(userId: string, incoming: Settings): Promise<SettingStamps> {
-  const { settingsStamps = {} } = (await db.localUsers.get(userId)) ?? {}
-  const removed = pick(settingsStamps, (key) => key in incoming && incoming[key] === undefined)
-  return Object.fromEntries(
-    Object.keys(removed).map((key) => [key, nextStamp(settingsStamps[key], Date.now())]),
-  )
 }
 
 /** Runs the effects of the changed settings. An effect shared by several settings runs once. */
