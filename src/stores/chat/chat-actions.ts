@@ -1,6 +1,7 @@
 import type { ContractClient } from '@/client/contract/types'
 import { type MutePreset, muteUntilFromPreset } from '@/protocol/time'
 import { logRefusal, throwRefusal } from './refusals'
+import { commandUntilDone } from './unfinished-commands'
 
 export interface ChatActionsDeps {
   contract: ContractClient
@@ -42,12 +43,12 @@ export function setUpChatActions(deps: ChatActionsDeps) {
     unblockChat: async (chat: string) =>
       logRefusal('block.remove', await contract.command('block.remove', { chat })),
     setChatPinned: async (chat: string, pinned: boolean) =>
-      logRefusal('chat.pin', await contract.command('chat.pin', { chat, pinned })),
+      logRefusal('chat.pin', await commandUntilDone(contract, 'chat.pin', { chat, pinned })),
 
     /** `mute` is a preset, or the end of the mute in milliseconds. */
     async setChatMute(chat: string, mute: MutePreset | number): Promise<void> {
       const until = typeof mute === 'number' ? mute : muteUntilFromPreset(mute, Date.now())
-      throwRefusal(await contract.command('chat.mute', { chat, until }))
+      throwRefusal(await commandUntilDone(contract, 'chat.mute', { chat, until }))
     },
     async rotateChatKey(chat: string, reason = 'scheduled'): Promise<void> {
       throwRefusal(await contract.command('chat.key.rotate', { chat, reason }))

@@ -25,6 +25,7 @@ import { setUpSending } from './sending'
 import { type ChatWindow, createChatWindow } from './timeline/chat-window'
 import { LiveFollowSet } from './timeline/live-follow-set'
 import { TimelineEdges } from './timeline/timeline-edges'
+import { finishCommands } from './unfinished-commands'
 import { watchView } from './watch-view'
 import { ChatVisits } from './chat-visits'
 
@@ -120,6 +121,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
   }
 
   list.start()
+  finishCommands(contract)
   watchView(contract, 'connection', {}, (value) => (connection.value = value))
   watchView(contract, 'pools', {}, (value) => {
     pools.value = value
