@@ -99,6 +99,22 @@ test('an edit is signed by the identity that made the pack, and a failed one cha
   await untilPack(anna, packChatId, 'Dogs', 1)
 })
 
+test('an edit that a closed page has only begun is finished by the next one', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  await anna.service.sendStickerMessage(packChatId, pack.stickers[1]!.id, chat)
+  await install(boris, (await untilSticker(boris, chat)).stickerMeta)
+  await untilPack(boris, packChatId, 'Cats', 2)
+
+  const keepStickerIds = pack.stickers.slice(1).map(({ id }) => id)
+  const edit = { packChatId, keepStickerIds, name: 'Dogs', newStickers: [picture(), picture()] }
+  vi.spyOn(anna.service.collections, 'write').mockImplementation(async () => anna.fuse.blow())
+  void packsOf(anna).updatePack(edit)
+  await anna.fuse.blown
+  await untilPack(await anna.restart(), packChatId, 'Dogs', 3)
+  await untilPack(boris, packChatId, 'Dogs', 3)
+})
+
 test('an uninstalled pack stays away until it is installed again, and then has missed nothing', async () => {
   const { relay, anna, boris, chat } = await twoMembers()
   const { packChatId, pack } = await createPack(anna, 'Cats', 2)

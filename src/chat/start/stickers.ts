@@ -32,9 +32,13 @@ export function startStickers(context: ChatContext): void {
   if (context.stickers) return
   const service = new StickerPackService(stickerPackDeps(context))
   context.stickersReady.set(service)
-  service.repairInstalledPacks().catch((error: unknown) => {
-    console.warn('[ChatService] Sticker pack repair failed:', error)
-  })
+  // The relay may have been reached before there was a service to publish anything.
+  service
+    .retryPendingManifests()
+    .then(() => service.repairInstalledPacks())
+    .catch((error: unknown) => {
+      console.warn('[ChatService] Sticker pack repair failed:', error)
+    })
 }
 
 function stickerPackDeps(context: ChatContext): StickerPackDeps {

@@ -100,21 +100,33 @@ export async function updatePack(
   onProgress?.('publishing', 1, 1)
 
   const content = contentOf(name, [...kept, ...added])
-  const previous = pack.stickers.map(({ fileId }) => fileId)
   try {
-    await publishPack(deps, pack, content, previous)
+    await publishEdit(deps, pack, content, pack.stickers)
   } catch (error) {
     // The manifest may be out already, and would put the new name beside the old stickers.
-    const fileIds = added.map(({ fileId }) => fileId)
-    await publishPack(deps, pack, contentOf(pack.name, pack.stickers), fileIds).catch(
+    await publishEdit(deps, pack, contentOf(pack.name, pack.stickers), added).catch(
       logError('[StickerPackService] A failed edit was not taken back:'),
     )
     throw error
   }
-  const changes = { ...content, updatedAt: new Date(), pendingManifest: undefined }
+  const changes = { ...content, updatedAt: new Date() }
   await deps.db.stickerPacks.update(packChatId, changes)
   console.log(`[StickerPackService] Pack "${name}" updated: ${total} stickers`)
   return { ...pack, ...changes }
+}
+
+async function publishEdit(
+  deps: StickerPackDeps,
+  pack: StickerPackRow,
+  content: StickerPackManifest,
+  replaced: readonly StickerDefinition[],
+): Promise<void> {
+  const { stickerPacks } = deps.db
+  const fileIds = replaced.map(({ fileId }) => fileId)
+  // With this mark, the next page finishes what a closed one has begun.
+  await stickerPacks.update(pack.packChatId, { pendingManifest: content })
+  await publishPack(deps, pack, content, fileIds)
+  await stickerPacks.update(pack.packChatId, { pendingManifest: undefined })
 }
 
 const contentOf = (name: string, stickers: StickerDefinition[]): StickerPackManifest => ({

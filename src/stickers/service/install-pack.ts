@@ -117,6 +117,8 @@ export async function handleStickerPackManifest(
       installedAt: known?.installedAt ?? now,
       updatedAt: now,
       manifestAt,
+      // Our own manifest can come back before the stickers' records are written.
+      pendingManifest: known?.pendingManifest,
     }
     await db.stickerPacks.put(next)
     return next

@@ -37,19 +37,21 @@ export async function publishStickerRecords(
     )
 }
 
-/** Publishes the packs that were made while they could not be published. */
+/** Publishes the packs and edits that could not be published, or only in part. */
 export async function retryPendingManifests(deps: StickerPackDeps): Promise<void> {
   const { db } = deps
   for (const row of await db.stickerPacks.toArray()) {
-    const { packChatId, name, pendingManifest } = row
+    const { packChatId: chatId, creatorDid, name, pendingManifest } = row
     if (!pendingManifest) continue
     try {
-      await publishPack(deps, row, pendingManifest)
-      await db.stickerPacks.update(packChatId, { pendingManifest: undefined })
+      const [records = []] =
+        (await deps.collectionStickers?.([{ chatId, owner: creatorDid }])) ?? []
+      const previous = records.map(({ key }) => key)
+      await publishPack(deps, row, pendingManifest, previous)
+      await db.stickerPacks.update(chatId, { pendingManifest: undefined })
       console.log('[StickerPackService] Retried manifest for', name)
-    } catch {
-      // The manifest may have been applied already, which clears the mark. The records are missing.
-      await db.stickerPacks.update(packChatId, { pendingManifest })
+    } catch (error) {
+      console.warn('[StickerPackService] A pack has to wait to be published:', error)
     }
   }
 }
