@@ -127,6 +127,8 @@ describe('without a path between the devices', () => {
   beforeEach(() => void (room.isPathless = true))
 
   it('says why nobody is heard, and then ends for good', async () => {
+    const unreached = vi.fn<() => void>()
+    for (const { service } of room.devices) service.onUnreached(unreached)
     await call()
     await room.pass(20_000)
     const troubles = [anna!, boris!].map(({ service }) =>
@@ -135,6 +137,7 @@ describe('without a path between the devices', () => {
     expect(troubles).toEqual([['no_route'], ['no_route']])
     await room.pass(20_000)
     expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+    expect(unreached.mock.calls).toEqual(Array(2).fill(['chat', 'no_route']))
     await room.pass(60_000)
     expect(room.types().filter((type) => type === 'CO')).toHaveLength(1)
   })

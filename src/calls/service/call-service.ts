@@ -144,4 +144,5 @@ export class PageCallService implements CallService {
   readonly onPeerReturned: CallService['onPeerReturned'] = (it) =>
     this.#state.on.peerReturned.add(it)
   readonly onFull: CallService['onFull'] = (it) => this.#state.on.full.add(it)
+  readonly onUnreached: CallService['onUnreached'] = (it) => this.#state.on.unreached.add(it)
 }

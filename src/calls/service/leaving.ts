@@ -45,8 +45,8 @@ export async function leave(
 ): Promise<void> {
   const { session, interrupted, on } = state
   if (!session) return
-  const { chatId, startedAt } = session
-  const isKnown = state.current.stage !== 'entering'
+  const { chatId, startedAt, trouble } = session
+  const { stage } = state.current
   const redialOf = interrupted?.chatId === chatId ? interrupted : undefined
   const now = Date.now()
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
@@ -58,10 +58,11 @@ export async function leave(
   close(state, session)
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
+  if (reason === 'deserted' && stage === 'greeted' && trouble) on.unreached.emit(chatId, trouble)
   if (reason === 'interrupted') return
   await goOn?.()
   // Otherwise, nobody knows of us yet.
-  if (isKnown) await announceExit(state, session, { now, reason, others })
+  if (stage !== 'entering') await announceExit(state, session, { now, reason, others })
 }
 
 async function announceExit(

@@ -73,6 +73,7 @@ export async function openMesh(
       const stateSince = known.state === link ? known.stateSince : Date.now()
       // Quality is not measured while the connection is lost, so don't keep the last value.
       const quality = link === 'disconnected' || link === 'failed' ? 'bad' : known.quality
+      session.trouble = trouble ?? session.trouble
       const shownTrouble = link === 'failed' ? trouble : undefined
       update(spot, { state: link, stateSince, quality, trouble: shownTrouble })
     },

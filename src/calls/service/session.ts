@@ -1,7 +1,7 @@
 import { spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { LocalStreamHandle } from '../audio/types'
-import type { Mesh } from '../mesh/types'
+import type { LinkTrouble, Mesh } from '../mesh/types'
 import type { CallMedia, CallParticipant, KeptChoices, ObservedCall } from './types'
 
 /** How the user has answered or joined a call. */
@@ -93,6 +93,8 @@ export class CallSession {
   rival: { cid: string; since: number } | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
+  /** Why the last connection failed. */
+  trouble: LinkTrouble | undefined
 
   #microphone: LocalStreamHandle | undefined
   readonly #timers = new Set<ReturnType<typeof setTimeout>>()

@@ -1,5 +1,6 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
+import type { LinkTrouble } from '../mesh/types'
 import type { CallDeps } from './call-deps'
 import type { Answer, CallSession, InterruptedCall, LeftCall } from './session'
 import type { CallPhase, ObservedCall } from './types'
@@ -65,6 +66,7 @@ export class CallState {
     reconnecting: new Listeners<[chatId: string]>('[CallService] Redial:'),
     peerReturned: new Listeners<[chatId: string, did: string]>('[CallService] Returned peer:'),
     full: new Listeners<[chatId: string]>('[CallService] Full call:'),
+    unreached: new Listeners<[chatId: string, trouble: LinkTrouble]>('[CallService] No path:'),
   }
 
   readonly version = shallowRef(0)

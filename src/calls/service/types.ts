@@ -146,6 +146,8 @@ export interface CallService {
   readonly onPeerReturned: Subscribe<[chatId: string, did: string]>
   /** Emitted when the call already has the maximum number of participants, so we cannot join. */
   readonly onFull: Subscribe<[chatId: string]>
+  /** A call has ended without a connection to anybody who was in it. */
+  readonly onUnreached: Subscribe<[chatId: string, trouble: LinkTrouble]>
 
   /** Accepts or joins the chat's call if there is one, and otherwise starts one. */
   call(chatId: string, media?: CallMedia): Promise<void>

@@ -49,6 +49,9 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
       calls.onReconnecting(callSounds.playReconnectKnock),
       calls.onPeerReturned(callSounds.playPeerReturnedTone),
       calls.onFull(() => showOutcome('warning', translate('call.full'))),
+      calls.onUnreached((_, trouble) =>
+        showOutcome('warning', translate(`call.trouble.${trouble}_hint`)),
+      ),
     ]
     onCleanup(() => {
       for (const stop of stops) stop()
