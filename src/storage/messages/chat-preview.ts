@@ -27,6 +27,8 @@ export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
   'chat_key_rotation',
 ])
 
+const EXIT_TYPES: ReadonlySet<string> = new Set(['leave', 'participant_removed'])
+
 /** Returns the tables that a transaction needs in order to update chat previews. */
 export const previewTables = (db: ChatTables) => [
   db.chats,
@@ -104,6 +106,10 @@ export async function withNewMessagePreview(
   const shown = chat.lastMessagePos ?? (await orderKeyOfShown(db, chat))
   const latest = latestOrderKey(chat.id)
   if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
+    return withNewestPreview(db, avatars, chat)
+  // Once a former member is back, it is no longer news that they had left.
+  const isReturn = arrived.some(({ type }) => type === 'avatar_introduction')
+  if (isReturn && EXIT_TYPES.has(chat.lastMessageType ?? ''))
     return withNewestPreview(db, avatars, chat)
   const canBePreview = previewRule(db)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
@@ -218,12 +224,22 @@ const previewRule =
   ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
     !isDeleted && !NO_PREVIEW_TYPES.has(type) && !blockedPeople.has(senderAvatarId)
 
-/** Whether the message has attachments and all of them were deleted. */
-async function isRevoked(db: ChatTables, { fileRefs }: MessageView): Promise<boolean> {
+/** Whether all attachments of the message were deleted, or the person who left has come back. */
+async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean> {
+  const { fileRefs } = message
+  if (EXIT_TYPES.has(message.type)) return hasReturned(db, message)
   if (!fileRefs?.length) return false
   // Usually the first file decides, and a message can name thousands.
   for (const id of fileRefs) if (!(await db.fileMetadata.get(id))?.isDeleted) return false
   return true
+}
+
+async function hasReturned(
+  db: ChatTables,
+  { chatId, senderAvatarId, technicalData, createdAt }: MessageView,
+): Promise<boolean> {
+  const seats = await seatsOf(db, chatId, technicalData?.participantDid || senderAvatarId)
+  return seats.some(({ isActive, introducedAt }) => isActive && introducedAt > createdAt)
 }
 
 /**

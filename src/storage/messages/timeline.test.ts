@@ -343,6 +343,29 @@ describe('the chat preview', () => {
     expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
   })
 
+  test('says that a member has left until they are back', async () => {
+    const technicalData = { participantDid: BORIS }
+    const shown: unknown[] = []
+    const arrive = async (next: MessageView, state: Partial<SeatRow>) => {
+      await db.chatIntroductions.put(seat(BORIS, state))
+      await persistMessages(db, [{ message: next }])
+      shown.push((await preview())[0])
+    }
+    const first = { introducedAt: new Date(START) }
+    await arrive(message('m', 1), first)
+    await arrive(message('exit', 2, { type: 'participant_removed', technicalData }), {
+      ...first,
+      isActive: false,
+    })
+    const back = { introducedAt: new Date(START + 3000) }
+    await arrive(message('join', 3, { type: 'avatar_introduction', senderAvatarId: BORIS }), back)
+    await arrive(message('exit2', 4, { type: 'leave', senderAvatarId: BORIS }), {
+      ...back,
+      isActive: false,
+    })
+    expect(shown).toEqual(['m', 'exit', 'm', 'exit2'])
+  })
+
   test('is left unchanged with skipChatUpdate', async () => {
     await persistMessages(db, [{ message: message('m', 3) }], { skipChatUpdate: true })
     expect(await preview()).toEqual([undefined, undefined, undefined])

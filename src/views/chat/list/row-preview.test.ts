@@ -3,22 +3,34 @@ import { i18n } from '@/locales'
 import { rowPreview } from './row-preview'
 
 type Facts = Partial<Parameters<typeof rowPreview>[0]>
+type Busy = Parameters<typeof rowPreview>[1]
+
+const typing = (...names: string[]): Busy =>
+  names.map((senderName) => ({ senderName, activity: 'typing' }))
+const recording: Busy = [{ senderName: 'Anna', activity: 'recording' }]
 
 const said = { lastMessage: { kind: 'text', text: 'Tea?' }, lastMessageSenderName: 'Anna' }
 
-it.each<[string, Facts, busy: string[], shown: string]>([
+it.each<[string, Facts, busy: Busy, shown: string]>([
   ['a chat without messages', {}, [], 'No messages'],
   ['a group', { ...said, type: 'group' }, [], 'Anna: Tea?'],
   ['a direct chat', { ...said, type: 'direct' }, [], 'Tea?'],
   ['a row stored by an older version', { lastMessagePreview: 'Tea?' }, [], 'Tea?'],
   ['a forward', { lastMessage: { ...said.lastMessage, forwarded: true } }, [], '↩ Tea?'],
-  ['one member typing', said, ['Anna'], 'Anna typing…'],
-  ['two members typing', said, ['Anna', 'Boris'], 'Anna, Boris are typing…'],
-  ['four members typing', said, ['Anna', 'B', 'C', 'D'], 'Anna and 3 more are typing…'],
+  ['one member typing', said, typing('Anna'), 'Anna typing…'],
+  ['two members typing', said, typing('Anna', 'Boris'), 'Anna, Boris are typing…'],
+  ['four members typing', said, typing('Anna', 'B', 'C', 'D'), 'Anna and 3 more are typing…'],
+  ['one member recording', said, recording, 'Anna is recording a voice message…'],
+  [
+    'a third one typing',
+    said,
+    [...recording, ...typing('B', 'C')],
+    'Anna and 2 others are active…',
+  ],
   [
     'a chat whose genesis is missing',
     { ...said, assemblyMissing: 'genesis' },
-    ['Anna'],
+    typing('Anna'),
     'Chat is not assembled yet',
   ],
 ])('rowPreview builds the preview text for %s', (_, facts, busy, shown) => {

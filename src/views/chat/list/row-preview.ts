@@ -1,6 +1,8 @@
 import type { CallPhase } from '@/calls/service/types'
+import type { MemberActivity } from '@/chat/signals/activity'
 import type { ChatRow } from '@/client/contract/types'
 import { chatRowPreview, type Translate } from '@/text/previews'
+import { activityText } from '../../messages/rules/activity-text'
 
 /** The preview shown below a chat's title in the chat list. */
 export interface RowPreview {
@@ -19,6 +21,8 @@ type RowFacts = Pick<
   'assemblyMissing' | 'lastMessage' | 'lastMessagePreview' | 'lastMessageSenderName' | 'type'
 >
 
+type Busy = Pick<MemberActivity, 'senderName' | 'activity'>
+
 const FORWARDED = '↩ '
 
 /** The text keys of the phases in which a call takes the place of the preview. */
@@ -31,13 +35,13 @@ const CALL_TEXTS: Partial<Record<CallPhase, string>> = {
 }
 
 /**
- * Builds a chat's preview. `busy` holds the names of members who are typing, recording or sending
- * right now, `downloads` counts the chat's running and queued automatic downloads, and `callPhase`
+ * Builds a chat's preview. `busy` holds the members who are typing, recording or sending right now,
+ * `downloads` counts the chat's running and queued automatic downloads, and `callPhase`
  * is that of its call.
  */
 export function rowPreview(
   chat: RowFacts,
-  busy: readonly string[],
+  busy: readonly Busy[],
   t: Translate,
   downloads = 0,
   callPhase: CallPhase = 'idle',
@@ -59,7 +63,9 @@ export function rowPreview(
   return { sender, text: isForwarded ? text.slice(FORWARDED.length) : text, isForwarded }
 }
 
-function busyText([first = '', second, ...more]: readonly string[], t: Translate): string {
+function busyText(busy: readonly Busy[], t: Translate): string {
+  if (busy.some(({ activity }) => activity !== 'typing')) return activityText(busy, t)
+  const [first = '', second, ...more] = busy.map(({ senderName }) => senderName)
   if (second === undefined) return `${first} ${t('chat.sidebar.typing_one')}`
   if (!more.length) return `${first}, ${second} ${t('chat.sidebar.typing_many')}`
   return `${first} ${t('chat.sidebar.typing_others', { count: more.length + 1 })}`
