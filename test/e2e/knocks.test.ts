@@ -22,6 +22,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await tab.see('sidebar-tab-settings').click()
   const besideSettings = tab.page.locator('#settings-list').getByTestId('knock-requests-section')
   await besideSettings.waitFor()
+  await boris.see('activity-awaiting-peer').getByText('Waiting for Anna to accept').waitFor()
   await boris.say('Before you came')
 
   await anna.see('chat-back').click()
@@ -30,6 +31,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
     .getByRole('button', { name: 'Accept', exact: true })
     .click()
   await anna.see('knock-note').getByText('Request from').waitFor()
+  await boris.see('activity-awaiting-peer').waitFor({ state: 'detached' })
   await besideSettings.waitFor({ state: 'detached' })
   await anna.message('Before you came').waitFor()
   await anna.see('knock-note').waitFor({ state: 'detached' })

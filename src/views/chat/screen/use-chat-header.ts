@@ -48,7 +48,10 @@ export function useChatHeader(screen: MainScreenContext) {
     if (chat.encryptionMode === 'none' || ['left', 'removed'].includes(standing.value.kind))
       return undefined
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
-    return presenceSummary(participants.participants, store.currentUserDid, form)
+    // Somebody who was invited may be online, but is not in the chat yet.
+    const joined = participants.participants.filter(({ currentKeys }) => currentKeys.hotPublicKey)
+    const members = form.isDirect ? joined : participants.participants
+    return presenceSummary(members, store.currentUserDid, form)
   })
 
   function pickFolder(chatId: string): void {
