@@ -30,7 +30,7 @@ import type {
 export type { AvatarRow, ChatKeyRow, ColdKeyRow, ContactRow, HotKeyRow, PoolConfig, SeatRow }
 
 export const DATABASE_NAME = 'ChatDB'
-export const NEWEST_VERSION = 66
+export const NEWEST_VERSION = 67
 
 /** Dexie schema of every table in the newest version: the primary key, then the indexes. */
 export const TABLE_LAYOUT = {
@@ -66,6 +66,7 @@ export const TABLE_LAYOUT = {
   fileMetadata: 'id, chatId, senderDid, createdAt, [chatId+createdAt], partOf, hash, *terms',
   fileBlobs: 'hash, createdAt',
   chunkChats: 'hash',
+  looseChunks: 'id',
   buddyBots: 'id, name, buddyDid, autoInvite, createdAt',
   reactionsView: 'id, chatId, messageId, [chatId+messageId]',
   avatarImages: 'id, avatarId, createdAt',
@@ -609,6 +610,15 @@ export interface ChunkChatsRow {
   chats: string[]
 }
 
+/**
+ * Chunks that no file's row names, either not yet or no longer. They are deleted if the page closes
+ * before it has done with them.
+ */
+export interface LooseChunksRow {
+  id: string
+  chunks: string[]
+}
+
 /** Where the user stopped playing a file. */
 export interface MediaPositionRow {
   fileId: string
@@ -815,6 +825,7 @@ export interface TableRows {
   fileMetadata: [FileMetadataRow, string]
   fileBlobs: [FileBlobRow, string]
   chunkChats: [ChunkChatsRow, string]
+  looseChunks: [LooseChunksRow, string]
   buddyBots: [BuddyBotRecord, string]
   reactionsView: [ReactionRow, string]
   avatarImages: [AvatarImageRow, string]

@@ -250,6 +250,19 @@ const LEFT: [version: number, left: Rows, now: Rows][] = [
       ],
     },
   ],
+  [
+    66,
+    {
+      fileMetadata: [
+        { id: 'f', chatId: 'c', chunks: ['1'] },
+        { id: 'unsent:g', chatId: '', chunks: ['2'], isDeleted: true },
+      ],
+    },
+    {
+      fileMetadata: [{ id: 'f', chatId: 'c', chunks: ['1'] }],
+      looseChunks: [{ id: 'unsent:g', chunks: ['2'] }],
+    },
+  ],
 ]
 
 test.for(LEFT)(
@@ -264,7 +277,7 @@ test.for(LEFT)(
     await db.delete()
     await db.open()
     expect(layoutOf(db)).toEqual(upgraded)
-    expect(Object.keys(upgraded)).toHaveLength(49)
+    expect(Object.keys(upgraded)).toHaveLength(50)
     expect(await db.chatFolders.count()).toBe(0)
   },
 )

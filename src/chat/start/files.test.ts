@@ -167,6 +167,6 @@ test('deletes the chunks of an unfinished send only after its tab has closed', a
   await untilStored(anna, 40 + 16)
 
   const reloaded = await anna.restart()
-  await until(async () => expect(await reloaded.db.fileMetadata.count()).toBe(1))
+  await until(async () => expect(await reloaded.db.looseChunks.count()).toBe(0))
   expect(await reloaded.db.fileChunks.hashes()).toEqual(rows[0]!.chunks.toSorted())
 })

@@ -3,7 +3,6 @@ import type { FileMetadataRow } from '@/storage/schema'
 import type { ChunkPins } from './chunk-pins'
 import type { FileDatabase } from './deps'
 import { NO_DOWNLOAD } from './file-rows'
-import { chunkListRow } from './send/unsent-chunks'
 import { dropUnusedChunks } from './stored-chunks'
 
 type DeletedFile = Pick<FileMetadataRow, 'id' | 'chunks'>
@@ -23,7 +22,7 @@ export class DeletedChunks {
 
   /** Resolves once the chunks will be dropped even if this page closes. */
   async add({ id, chunks }: DeletedFile): Promise<void> {
-    await this.deps.db.fileMetadata.put(chunkListRow(listIdOf(id), chunks))
+    await this.deps.db.looseChunks.put({ id: listIdOf(id), chunks })
     this.#waiting.push({ id, chunks })
     this.#dropping ??= this.#dropAll()
   }
@@ -41,10 +40,10 @@ export class DeletedChunks {
   }
 
   async #drop(files: readonly DeletedFile[]): Promise<void> {
-    const { fileMetadata } = this.deps.db
+    const { fileMetadata, looseChunks } = this.deps.db
     await dropUnusedChunks(this.deps, new Set(files.flatMap(({ chunks }) => chunks)))
     for (const { id } of files) await fileMetadata.update(id, NOTHING_HELD)
-    await fileMetadata.bulkDelete(files.map(({ id }) => listIdOf(id)))
+    await looseChunks.bulkDelete(files.map(({ id }) => listIdOf(id)))
   }
 }
 

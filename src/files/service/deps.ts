@@ -9,6 +9,7 @@ export type FileDatabase = Pick<
   | 'fileMetadata'
   | 'fileChunks'
   | 'chunkChats'
+  | 'looseChunks'
   | 'transaction'
   | 'isOpen'
   | 'mediaPositions'

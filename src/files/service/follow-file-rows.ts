@@ -26,8 +26,6 @@ export function followFileRows({ db, downloads, blobsDeleted }: Deps): () => voi
     const rows = await db.fileMetadata.bulkGet(fileIds)
     for (const [index, fileId] of fileIds.entries()) {
       const row = rows[index]
-      // A row of no chat only lists chunks.
-      if (row?.chatId === '') continue
       downloads.noteRow(fileId, row)
       if (row?.isDeleted) blobsDeleted.emit(fileId)
       else if (row?.downloadActive && !downloads.running(fileId)) standBy(row)

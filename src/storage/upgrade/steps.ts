@@ -4,7 +4,7 @@ import { computeChunkId, MUTE_FOREVER } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
 import { DEFAULT_AUTO_DOWNLOAD, DEFAULT_STORAGE_LIMITS } from '../settings/registry'
 import { storagePorts } from '../ports'
-import type { ChunkChatsRow, FileMetadataRow } from '../schema'
+import type { ChunkChatsRow, FileMetadataRow, LooseChunksRow } from '../schema'
 import { orderKeyOrReceived, sanitizedOrderKey } from '../db/row-rules'
 
 /** A row in the shape of some older schema version. */
@@ -35,6 +35,7 @@ export const UPGRADE_STEPS: ReadonlyMap<number, (upgrade: Transaction) => Promis
     [62, dateEvents],
     [64, placeRemainingMessages],
     [66, recordChunkChats],
+    [67, moveLooseChunks],
   ])
 
 /**
@@ -326,4 +327,12 @@ async function recordChunkChats(upgrade: Transaction): Promise<void> {
     })
   const rows = Array.from(chatsOf, ([hash, chats]): ChunkChatsRow => ({ hash, chats: [...chats] }))
   await upgrade.table<ChunkChatsRow>('chunkChats').bulkPut(rows)
+}
+
+/** The lists of loose chunks were rows of files that belong to no chat. */
+async function moveLooseChunks(upgrade: Transaction): Promise<void> {
+  const lists = upgrade.table<FileMetadataRow>('fileMetadata').where({ chatId: '' })
+  const rows = (await lists.toArray()).map(({ id, chunks }): LooseChunksRow => ({ id, chunks }))
+  await upgrade.table<LooseChunksRow>('looseChunks').bulkPut(rows)
+  await lists.delete()
 }

@@ -1,26 +1,16 @@
 import { acquireTabLock, type ReleaseLock, tryTabLock } from '@/platform/tabs/tab-locks'
 import type { ChunkPins } from '../chunk-pins'
 import type { FileDatabase } from '../deps'
-import { tombstoneRow } from '../file-rows'
-import type { FileMetadataRow } from '@/storage/schema'
 import { dropUnusedChunks } from '../stored-chunks'
 
 /** A send's list is rewritten once for this many chunks, so fewer than that can be left behind. */
 const CHUNKS_PER_WRITE = 8
-const NO_CHAT = ''
 
-/** The colon keeps it apart from every file id. */
 const listIdOf = (fileId: string): string => `unsent:${fileId}`
-
-/** Builds the row that lists chunks which the next page has to drop if this one closes. */
-export const chunkListRow = (id: string, hashes: Iterable<string>): FileMetadataRow => ({
-  ...tombstoneRow(id, NO_CHAT, ''),
-  chunks: [...hashes],
-})
 
 /**
  * Lists the chunks of running sends, so that they can be dropped if the page closes before a file's
- * row names them. Each list is a deleted file row of no chat, and the sending tab holds a lock on it.
+ * row names them. The sending tab holds a lock on each list.
  */
 export class UnsentChunks {
   readonly #locks = new Map<string, ReleaseLock>()
@@ -32,8 +22,8 @@ export class UnsentChunks {
     if (hashes.size % CHUNKS_PER_WRITE) return
     const id = listIdOf(fileId)
     if (!this.#locks.has(id)) this.#locks.set(id, await acquireTabLock(this.#lockName(id)))
-    await this.deps.db.fileMetadata
-      .put(chunkListRow(id, hashes))
+    await this.deps.db.looseChunks
+      .put({ id, chunks: [...hashes] })
       // On a full disk, storing the chunk fails next, with the error that the user should see.
       .catch((error: unknown) =>
         console.warn('[FileService] Unsent chunks were not listed:', error),
@@ -45,18 +35,18 @@ export class UnsentChunks {
     const id = listIdOf(fileId)
     const release = this.#locks.get(id)
     this.#locks.delete(id)
-    if (release) await this.deps.db.fileMetadata.delete(id).finally(release)
+    if (release) await this.deps.db.looseChunks.delete(id).finally(release)
   }
 
-  /** Drops the chunks that pages have listed and not dropped before they closed. */
+  /** Drops the chunks that pages have listed, for sends or deletions, and left when they closed. */
   async sweep(): Promise<void> {
-    const { fileMetadata } = this.deps.db
-    for (const { id, chunks } of await fileMetadata.where({ chatId: NO_CHAT }).toArray()) {
+    const { looseChunks } = this.deps.db
+    for (const { id, chunks } of await looseChunks.toArray()) {
       const release = await tryTabLock(this.#lockName(id))
       if (!release) continue
       release()
       await dropUnusedChunks(this.deps, chunks)
-      await fileMetadata.delete(id)
+      await looseChunks.delete(id)
     }
   }
 
