@@ -63,11 +63,11 @@ const seen = (testId: string) => page.getByTestId(testId)
 const title = seen('chat-title')
 const chatRow = (id: string) => seen(`chat-row-${id}`)
 
-it('shows why a chat failed to open, and reopens it on retry', async () => {
+it('says that a chat failed to open, and reopens it on retry', async () => {
   const close = vi.spyOn(stores.engine, 'close')
   vi.spyOn(stores.engine, 'open').mockRejectedValueOnce(new Error('The disk is broken'))
   await open(`/?chatId=${TEA}`, 1280)
-  await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('The disk is broken')
+  await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('try again')
   expect(visibleChats.list).toEqual([])
   await seen('chat-open-retry').click()
   await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()

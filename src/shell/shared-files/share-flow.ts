@@ -1,8 +1,9 @@
-import { readonly, shallowRef } from 'vue'
+import { computed, readonly, shallowRef } from 'vue'
 import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
 import { ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { logError } from '@/base/errors'
+import type { ChatRow } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
@@ -30,8 +31,8 @@ export const sharedFilesPickerOpen = readonly(isPickerOpen)
 const chatsToSendTo = () => useChatStore().chats.filter(isMemberOf)
 
 /** Copied when the picker opens, so that a new message cannot move a chat under the user's finger. */
-const chatsOffered = shallowRef<{ id: string; name: string }[]>([])
-export const sharedFilesPickerChats = readonly(chatsOffered)
+const chatsOffered = shallowRef<readonly ChatRow[]>([])
+export const sharedFilesPickerChats = computed(() => chatsOffered.value)
 
 export type SharedFilesDecision =
   | { kind: 'nothing' | 'import' | 'ask-import-or-send' | 'pick-chat' }
@@ -130,7 +131,7 @@ async function openPicker(files: readonly SharedFile[]): Promise<void> {
   if (!nodeFacade()) await unlockAnswered.when()
   const replaced = pending.value
   pending.value = files
-  chatsOffered.value = chatsToSendTo().map(({ id, title }) => ({ id, name: title || id }))
+  chatsOffered.value = chatsToSendTo()
   isPickerOpen.value = true
   await releaseAll(replaced)
 }
@@ -146,7 +147,7 @@ export const cancelSharedFiles = (): Promise<void> => releaseAll(takePending())
 
 /** Sends each waiting file as a message of its own, and reports once all have left or failed. */
 export async function sendSharedFilesTo(chatId: string): Promise<void> {
-  const chat = sharedFilesPickerChats.value.find(({ id }) => id === chatId)?.name ?? chatId
+  const chat = chatsOffered.value.find(({ id }) => id === chatId)?.title || chatId
   const files = takePending()
   if (!files.length) return
   await navigate({ type: 'open-chat', chat: chatId, from: 'share' }).catch(

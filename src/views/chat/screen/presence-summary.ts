@@ -5,8 +5,8 @@ export interface PresenceSummary {
   kind: 'in_chat' | 'connected' | 'n_of_m_heard'
   heard: number
   total: number
-  /** Whether anybody but the user is connected. */
-  isOnline: boolean
+  /** The presence of whoever is closest, apart from the user. Undefined if nobody is connected. */
+  closest: 'here' | 'away' | undefined
 }
 
 /** Summarises who is connected, for the chat header. Undefined if there is nothing to say. */
@@ -16,19 +16,13 @@ export function presenceSummary(
   { isDirect, peer }: { isDirect: boolean; peer?: string | undefined },
 ): PresenceSummary | undefined {
   const heard = members.filter(({ presence }) => presence !== 'unknown')
-  const others = heard.filter(({ avatarDid }) => avatarDid !== myDid)
-  const counts = { heard: heard.length, total: members.length }
-  if (!isDirect)
-    return members.length
-      ? { kind: 'n_of_m_heard', ...counts, isOnline: others.length > 0 }
-      : undefined
   // A history bot may have a seat in a direct chat too.
-  const other = others.find(({ avatarDid }) => !peer || avatarDid === peer)
-  return (
-    other && {
-      kind: other.presence === 'here' ? 'in_chat' : 'connected',
-      ...counts,
-      isOnline: true,
-    }
+  const isOther = (did: string) => did !== myDid && (!isDirect || !peer || did === peer)
+  const others = heard.filter(({ avatarDid }) => isOther(avatarDid))
+  const closest = (['here', 'away'] as const).find((state) =>
+    others.some(({ presence }) => presence === state),
   )
+  const counts = { heard: heard.length, total: members.length, closest }
+  if (!isDirect) return members.length ? { kind: 'n_of_m_heard', ...counts } : undefined
+  return closest && { kind: closest === 'here' ? 'in_chat' : 'connected', ...counts }
 }

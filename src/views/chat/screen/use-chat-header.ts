@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
 import { showToast } from '@/shell/dialogs/toast'
+import { navigate } from '@/shell/navigation'
 import { calls } from '@/stores/calls'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
@@ -55,8 +56,13 @@ export function useChatHeader(screen: MainScreenContext) {
   })
 
   function pickFolder(chatId: string): void {
-    if (folders.userFolders.length) chatDialogs.folderPicker.open(chatId)
-    else void showToast({ message: t('chat.folder.none_yet'), duration: 2000 })
+    if (folders.userFolders.length) return chatDialogs.folderPicker.open(chatId)
+    const openFolders = () => void navigate({ type: 'open-settings', section: 'look' })
+    void showToast({
+      message: t('chat.folder.none_yet'),
+      duration: 5000,
+      buttons: [{ text: t('settings.nav.look'), handler: openFolders }],
+    })
   }
 
   const onReadyChat = (act: (chatId: string) => unknown) => () => ready.value && act(ready.value.id)
@@ -67,7 +73,7 @@ export function useChatHeader(screen: MainScreenContext) {
       chatAvatar: chatPictureDataUrl(row.value),
       chatAvatarForm: chatPictureMime(row.value),
       subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
-      isSubtitleOnline: presence.value?.isOnline ?? false,
+      presence: presence.value?.closest,
       showCallButton: ready.value !== null && standing.value.mayPost && hasCalls(ready.value.id),
       isInCall: ready.value !== null && calls().viewFor(ready.value.id).actions.canHangUp,
       showInviteButton:

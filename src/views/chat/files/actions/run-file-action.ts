@@ -1,12 +1,13 @@
 import { SingleFlight } from '@/base/single-flight'
 import { sleep } from '@/base/sleep'
+import { translate } from '@/locales'
 import { useChatStore } from '@/stores/chat'
 import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
 import type { FileAction, FileRequest } from '../../../messages/component-types'
 import { attachPart, deleteFile, editInfo } from './change-file'
 import { cancelDownload, fetchForUser } from './fetch-for-user'
-import { reportFailure } from './file-toasts'
+import { reportFailure, toast } from './file-toasts'
 import { install } from './install-offers'
 import { download, open, openInApp, preview, reveal } from './open-file'
 import { saveAll, saveWithToast } from './save-file'
@@ -61,8 +62,12 @@ async function runOnFile(
 ): Promise<void> {
   try {
     const file = await useChatStore().getFileMetadata(fileId, chatId)
-    if (file && !file.isDeleted) await run(file)
-    else clearFileAsked(fileId)
+    if (file && !file.isDeleted) {
+      await run(file)
+      return
+    }
+    clearFileAsked(fileId)
+    toast(translate('collections.unavailable_file'), toastMs, 'warning')
   } catch (error) {
     reportFailure(error, failureKey, toastMs)
   }
