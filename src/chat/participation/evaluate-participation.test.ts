@@ -138,6 +138,8 @@ describe('after leaving a chat', () => {
       true,
     )
     expect(await device.db.messagesView.get(borisJoined.id)).toBeDefined()
+    // The messages have to come from the other members.
+    expect(await chat()).toMatchObject({ lacksHistory: true })
   })
 
   it('being removed does not count as leaving', async () => {

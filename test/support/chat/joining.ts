@@ -63,6 +63,7 @@ export async function openInvitation(
   const chat = newChatRow(chatId, {
     participantAvatarId: me.id,
     assemblyMissing: 'genesis',
+    lacksHistory: true,
     classHint,
     inviterDid,
     inviteToken,
