@@ -1,5 +1,4 @@
 import { errorMessageOf } from '@/base/errors'
-import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
@@ -95,10 +94,20 @@ async function whenKeysOpen(
   chatId: string,
 ): Promise<void> {
   const sender = await identities.findSpeaker(chatId)
-  while (sender && (await isLocked(keys.hotKeys, sender.id))) await sleep(UNLOCK_CHECK_MS)
+  if (!sender) return
+  let noteOpened = (): void => {}
+  const stop = keys.keyStore.onOpened(() => noteOpened())
+  try {
+    for (;;) {
+      // Before the check, or an unlocking right after it would be missed.
+      const opened = new Promise<void>((resolve) => (noteOpened = resolve))
+      if (!(await isLocked(keys.hotKeys, sender.id))) return
+      await opened
+    }
+  } finally {
+    stop()
+  }
 }
-
-const UNLOCK_CHECK_MS = 500
 
 const isLocked = (hotKeys: Pick<HotKeyAccess, 'signData'>, avatarId: string): Promise<boolean> =>
   hotKeys.signData(avatarId, '').then(
