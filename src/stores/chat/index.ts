@@ -121,7 +121,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
   }
 
   list.start()
-  finishCommands(contract)
+  // Earlier, the engine may not know yet whose choices these are.
+  void list.members.chatsReady.then(() => finishCommands(contract))
   watchView(contract, 'connection', {}, (value) => (connection.value = value))
   watchView(contract, 'pools', {}, (value) => {
     pools.value = value
