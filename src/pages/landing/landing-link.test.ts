@@ -17,7 +17,7 @@ it('passes the query of an invite on exactly as written', () => {
     appUrl: `kiv://join/${invite}`,
     route: `/join/${invite}`,
   })
-  expect(readInviteLink('/invite/locked?enc=x')).toMatchObject({ name: 'Password-protected chat' })
+  expect(readInviteLink('/invite/locked?enc=x')).toMatchObject({ isLocked: true })
   expect(readInviteLink('/invite/')).toBeUndefined()
 })
 

@@ -1,4 +1,3 @@
-import { translate } from '@/locales'
 import {
   type CardCheck,
   cardFromLink,
@@ -10,6 +9,8 @@ import {
 export interface LandingLink {
   /** The chat or the person that the link names. Not verified for a chat. */
   name?: string
+  /** Only a password reveals the chat's name. */
+  isLocked?: boolean
   /** The inviter's DID. */
   inviter?: string
   /** The same link for the native app. */
@@ -26,12 +27,12 @@ export function readInviteLink(path: string): LandingLink | undefined {
   const invite = /^\/invite\/([^#]+)/.exec(path)?.[1]
   if (!invite) return undefined
   const query = new URLSearchParams(invite.replace(/^[^?]*/, ''))
-  const name = query.get('name') || (query.get('enc') && translate('landing.locked_chat'))
+  const name = query.get('name')
   const inviter = query.get('by')
   return {
     appUrl: `kiv://join/${invite}`,
     route: `/join/${invite}`,
-    ...(name && { name }),
+    ...(name ? { name } : query.get('enc') && { isLocked: true }),
     ...(inviter && { inviter }),
   }
 }
