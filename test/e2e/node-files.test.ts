@@ -1,6 +1,7 @@
 import { expect, vi } from 'vitest'
 import { Refused } from '@dev/node/frame'
 import { until } from '../support/until'
+import { LOCK_PASSWORD } from './support/behind-node'
 import { setUpTwoUserChat, test } from './support/screens'
 
 // Anna's account lies in a local node, also in the tests of the imported file.
@@ -37,7 +38,7 @@ test('plays a film from the address of the node, which reads a song by its path'
   expect(sent).toMatchObject({ attachments: [{ path: expect.stringMatching(/song\.flac$/) }] })
 })
 
-test('goes on with an upload after the node has restarted', async ({ visitor }) => {
+test('goes on with an upload after the node has restarted, or was locked', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { node } = anna.node!
   const answer = node.bytes.answer.bind(node.bytes)
@@ -55,6 +56,16 @@ test('goes on with an upload after the node has restarted', async ({ visitor }) 
   await boris.message('The garden').waitFor()
   expect(await boris.texts()).toEqual(['The garden'])
   expect(isRestarted).toBe(true)
+
+  // A node locks itself while the user only waits for the upload.
+  vi.spyOn(node.bytes, 'answer').mockImplementation(async (request, response) => {
+    if (request.method === 'POST') node.lock()
+    return answer(request, response)
+  })
+  await anna.sendFiles(fixture('photo.jpg'), 'The house')
+  await anna.see('node-gate-password').fill(LOCK_PASSWORD)
+  await anna.see('node-gate-submit').click()
+  await boris.message('The house').waitFor()
 })
 
 test('says that a file was not sent if the node does not take it', async ({ visitor }) => {

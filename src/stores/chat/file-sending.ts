@@ -126,10 +126,19 @@ export async function sendPrepared(
   contract: Pick<ContractClient, 'command'>,
   prepare: () => Promise<CommandParams['file.send']>,
 ): Promise<SendAnswer> {
-  const send = async () => contract.command('file.send', await prepare())
+  const node = nodeFiles()
+  const send = async (): Promise<SendAnswer> => {
+    const params = await prepare()
+    for (;;) {
+      const answer = await contract.command('file.send', params)
+      // An idle node locks itself, also while the user waits for a long upload.
+      if (!node || answer.ok || answer.code !== 'sealed') return answer
+      await node.whenReopened()
+    }
+  }
   const answer = await send()
   // A node that has restarted since the upload no longer has the bytes.
-  const isForgotten = nodeFiles() && !answer.ok && answer.code === 'not-found'
+  const isForgotten = node && !answer.ok && answer.code === 'not-found'
   return logRefusal('file.send', isForgotten ? await send() : answer)
 }
 

@@ -19,6 +19,8 @@ export interface NodeFiles {
   attach(file: PickedFile): Promise<ContractAttachment>
   /** Describes the files and attaches them. */
   prepare: (files: readonly PickedFile[], options: SendFilesOptions) => Promise<PreparedFiles>
+  /** Resolves once the node is connected again, or the user has unlocked it. */
+  whenReopened(): Promise<void>
   find(fileId: string, chatId: string): Promise<FileRecord | undefined>
   findInChat(chatId: string, options?: { includeParts?: boolean }): Promise<FileRecord[]>
   fullInfo(fileId: string, chatId: string): Promise<InfoBlock[] | undefined>

@@ -9,6 +9,7 @@ import { findNodeChatFiles, findNodeFile } from './find-file'
 import { nodeFullInfo } from './full-info'
 import { attachToNode, type FileChanges, prepareNodeFiles } from './prepare-files'
 import { showNodeThumbs } from './thumbnails'
+import { whenReopened } from './upload-to-node'
 import { whenNodeFileComplete } from './wait-for-file'
 
 /** Everything that the screens and the media cache ask about files while a local node holds them. */
@@ -24,6 +25,7 @@ export function createNodeFiles(client: NodeClient) {
     attach: (file: PickedFile) => attachToNode(client, file),
     prepare: (files: readonly PickedFile[], changes: FileChanges) =>
       prepareNodeFiles(client, files, changes),
+    whenReopened: () => whenReopened(client),
 
     find: (fileId: string, chatId: string) => findNodeFile(client, fileId, chatId),
     findInChat: (chatId: string, options?: { includeParts?: boolean }) =>

@@ -53,14 +53,18 @@ async function takeTicket(
       const reason = `узел не выдал билет на приём файла: ${code} ${message}`
       throw code === 'timeout' ? new UploadCutOff(reason) : new Error(reason)
     }
-    await new Promise<void>((resolve) => {
-      const stop = client.onReopen(() => {
-        stop()
-        resolve()
-      })
-    })
+    await whenReopened(client)
   }
 }
+
+/** Resolves once the node is connected again, or the user has unlocked it. */
+export const whenReopened = (client: Pick<NodeClient, 'onReopen'>): Promise<void> =>
+  new Promise((resolve) => {
+    const stop = client.onReopen(() => {
+      stop()
+      resolve()
+    })
+  })
 
 async function post(
   findEndpoint: () => Promise<NodeEndpoint>,
