@@ -14,6 +14,7 @@ import { filePorts } from '@/files/ports'
 import { publishFileCapabilities } from '@/files/vault/sinks'
 import { storagePorts } from '@/storage/ports'
 import { fileStorePorts, type NodeFiles } from '@/stores/files/ports'
+import { folderSyncStorePorts } from '@/stores/folder-sync/ports'
 
 /** Reads the pictures of members and chats that are files. */
 const pictureFiles = (files: NodeFiles): PictureFiles => ({
@@ -28,13 +29,17 @@ const pictureFiles = (files: NodeFiles): PictureFiles => ({
 
 const never = (): Promise<never> => new Promise(() => {})
 
-/** Lets the screens and the media cache read files from the local node. */
+/** Lets the screens, the media cache and folder sync read files from the local node. */
 export function wireNodeFiles(client: NodeClient): void {
   const nodeFiles = createNodeFiles(client)
   avatarPictures().files = pictureFiles(nodeFiles)
   filePorts.fill({ hasNode: () => true, nodeMedia: () => nodeFiles.media })
   // The page's own file service never starts, so its callers need not load the engine to wait for it.
   fileStorePorts.fill({ whenFileService: never, whenMediaPreloader: never, nodeFiles })
+  folderSyncStorePorts.fill({
+    loadChats: async () =>
+      (await import('@/stores/folder-sync/node-chats')).nodeChats(client, nodeFiles),
+  })
   async function tellAutoDownload(settings: object) {
     // The start of the page waits for its settings, but must not wait for a node that is away. The
     // node gets them anyway when it is back.

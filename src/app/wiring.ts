@@ -25,6 +25,7 @@ import { useChatStore } from '@/stores/chat'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { fileStorePorts } from '@/stores/files/ports'
+import { folderSyncStorePorts } from '@/stores/folder-sync/ports'
 import { visibleChats } from '@/stores/panes'
 import { spaceStorePorts } from '@/stores/space'
 import { loadMessaging } from '@/shell/missing-code'
@@ -54,6 +55,9 @@ export function fillPorts(): void {
     onChatRecheck,
   })
   callStorePorts.fill({ calls: pageCalls })
+  folderSyncStorePorts.fill({
+    loadChats: async () => (await import('@/stores/folder-sync/page-chats')).loadPageChats(),
+  })
   fileStorePorts.fill({
     whenFileService: async () => (await import('./engine-wiring')).whenFileService(),
     whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),

@@ -23,7 +23,10 @@ interface FileEvents {
   onFileAdded(listener: (chatId: string) => void): () => void
 }
 
-interface FolderSyncSetup extends Pick<FolderSyncSchedulerOptions, 'intervalMs' | 'coalesceMs'> {
+export interface FolderSyncSetup extends Pick<
+  FolderSyncSchedulerOptions,
+  'intervalMs' | 'coalesceMs'
+> {
   db: ChatTables
   deps: FolderSyncDeps
   access?: FolderAccess | undefined

@@ -1,16 +1,15 @@
 import type { Ref } from 'vue'
 import { plainCopy } from '@/base/plain-copy'
-import type { CommandParams } from '@/client/contract/types'
+import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
-import { nodeFacade } from '@/client/node/current-node'
 import type { FolderSync } from '@/folder-sync/create'
 import type { FolderLink, FolderSide } from '@/folder-sync/links/folder-link'
-import { RefusedError } from '@/locales/refusal-words'
 import type { FolderDirection, FolderRules, FolderServeMode } from '@/storage/schema'
 
-type LinkCommand = 'folder.update' | 'folder.unlink' | 'folder.run'
+type LinkCommand = 'folder.update' | 'folder.unlink'
 
 export interface LinkChangerDeps {
+  contract: Pick<ContractClient, 'command'>
   sync: Readonly<Ref<FolderSync | undefined>>
   links: Readonly<Ref<readonly FolderLink[]>>
   isInNode: (linkId: string) => boolean
@@ -19,7 +18,14 @@ export interface LinkChangerDeps {
 }
 
 /** Returns the operations that change or remove a link, wherever it is kept. */
-export function createLinkChanger({ sync, links, isInNode, refresh }: LinkChangerDeps) {
+export function createLinkChanger({ contract, sync, links, isInNode, refresh }: LinkChangerDeps) {
+  async function tellNode<Name extends LinkCommand>(
+    name: Name,
+    params: CommandParams[Name],
+  ): Promise<void> {
+    valueOrThrow(await contract.command(name, params))
+  }
+
   /** Applies a change in the local node if the node keeps the link, and in this page otherwise. */
   async function change(
     linkId: string,
@@ -70,14 +76,4 @@ export function createLinkChanger({ sync, links, isInNode, refresh }: LinkChange
     setRules,
     setAllowExecutables,
   }
-}
-
-/** Sends a command about links to the local node. Throws if there is none, or if it refuses. */
-export async function tellNode<Name extends LinkCommand>(
-  name: Name,
-  params: CommandParams[Name],
-): Promise<void> {
-  const node = nodeFacade()
-  if (!node) throw new RefusedError({ code: 'unsupported', message: 'узла нет' })
-  valueOrThrow(await node.command(name, params))
 }

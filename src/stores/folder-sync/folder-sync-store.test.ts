@@ -7,12 +7,14 @@ import { startPhoneShell } from '@dev/shell/phone'
 import { folderUriOf } from '@dev/shell/phone-folders'
 import { fakeContract } from '@test/support/fakes/contract'
 import { enterShell } from '@test/support/files/shells'
-import type { ChatRow, NodeClient, NodeFolderLink } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import type { ChatRow, NodeFolderLink } from '@/client/contract/types'
 import { db } from '@/storage/database'
 import type { FolderLinkRow } from '@/storage/schema'
+import { chatStorePorts } from '../chat/ports'
 import type { FileRecord } from '../files/file-record'
 import { fileStorePorts, type NodeFiles } from '../files/ports'
+import { nodeChats } from './node-chats'
+import { folderSyncStorePorts } from './ports'
 import { useFolderSyncStore } from '.'
 
 const CHAT = 'dev:anna:1'
@@ -55,25 +57,17 @@ beforeEach(async () => {
     loaded: true,
   })
   contract.answer('folder.link', () => ({ link: { id: 'new' } }))
-  const onAnnounced: NodeClient['onAnnounced'] = (listener) => {
-    listener()
-    return () => {}
-  }
-  setCurrentNode({ ...contract.client, onAnnounced } as NodeClient, null)
+  chatStorePorts.fill({ contract: contract.client })
   chatFiles = []
-  fileStorePorts.fill({
-    nodeFiles: {
-      findInChat: async () => chatFiles,
-      onRowsChanged: () => () => {},
-    } as unknown as NodeFiles,
-  })
+  const nodeFiles = { findInChat: async () => chatFiles, onRowsChanged: () => () => {} }
+  fileStorePorts.fill({ nodeFiles: nodeFiles as unknown as NodeFiles })
+  folderSyncStorePorts.fill({ loadChats: async () => nodeChats(contract.client, nodeFiles) })
   await db.folderSyncLinks.clear()
   await db.folderSyncItems.clear()
 })
 
 afterEach(() => {
   useFolderSyncStore().stop()
-  setCurrentNode(null, null)
   fileStorePorts.fill({ nodeFiles: null })
   vi.useRealTimers()
 })

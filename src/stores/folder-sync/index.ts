@@ -2,21 +2,25 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { logError } from '@/base/errors'
 import type { StopWatch } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import type { AllFilesAccess } from '@/folder-sync/access/folder-access'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import type { FolderSync } from '@/folder-sync/create'
 import type { FolderLink } from '@/folder-sync/links/folder-link'
 import { linkFromNode } from '@/folder-sync/node/link-from-node'
+import { db } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
-import { createLinkChanger, tellNode } from './change-links'
+import { chatContract } from '../chat/chat-contract'
+import { createLinkChanger } from './change-links'
 import { createLinkMaker } from './make-links'
+import { folderSyncStorePorts } from './ports'
 
 export type { FolderLinkOutcome } from './make-links'
 export { linkFromNode }
 
 /** The folders that are linked to chats, whether the page or the local node keeps them in step. */
 export const useFolderSyncStore = defineStore('folderSync', () => {
+  const contract = chatContract()
   const sync = shallowRef<FolderSync>()
   /** The error that kept folder sync from starting. */
   const startupFailure = shallowRef<unknown>()
@@ -48,13 +52,16 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
 
   async function start(): Promise<void> {
     startupFailure.value = undefined
-    const node = nodeFacade()
     // A locked node says what it offers once the user has unlocked it.
-    if (node) await new Promise<void>((resolve) => node.onAnnounced(resolve))
-    const { createPageFolderSync, moveLinksToNode } = await import('./page-folder-sync')
-    const created = await createPageFolderSync()
+    await new Promise<void>((resolve) => contract.onAnnounced(resolve))
+    const chats = await folderSyncStorePorts.get().loadChats()
+    const { createFolderSync } = await import('@/folder-sync/create')
+    const created = createFolderSync({ db, ...chats })
     if (!created) return
-    if (node?.supports('folders')) await moveLinksToNode(created, node)
+    if (contract.supports('folders')) {
+      const { moveLinksToNode } = await import('./move-links')
+      await moveLinksToNode(created, chats.deps, contract)
+    }
     pageLinks.value = await created.links.all()
     // Passes and other tabs change the links too.
     linksQuery = liveQuery(() => created.links.all()).subscribe({
@@ -68,14 +75,13 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
   }
 
   function watchNode(): void {
-    const node = nodeFacade()
-    if (isNodeWatched.value || !node?.supports('folders')) return
+    if (isNodeWatched.value || !contract.supports('folders')) return
     isNodeWatched.value = true
     const onFolders = ({ folders }: { folders: Parameters<typeof linkFromNode>[0][] }) => {
       nodeLinks.value = folders.map(linkFromNode)
       isNodeKnown.value = true
     }
-    stopNodeWatch = node.watch('folders', {}, onFolders, { origin: 'auto' })
+    stopNodeWatch = contract.watch('folders', {}, onFolders, { origin: 'auto' })
   }
 
   function stop(): void {
@@ -104,8 +110,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
   // ── Links ──
 
   /** Whether new links go to the local node. */
-  const viaNode = (): boolean =>
-    sync.value !== undefined && nodeFacade()?.supports('folders') === true
+  const viaNode = (): boolean => sync.value !== undefined && contract.supports('folders')
 
   const isInNode = (linkId: string): boolean => nodeLinks.value.some(({ id }) => id === linkId)
 
@@ -142,7 +147,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     const current = sync.value
     if (!current) return
     await whileBusy(undefined, async () => {
-      if (isNodeWatched.value) await tellNode('folder.run', {})
+      if (isNodeWatched.value) valueOrThrow(await contract.command('folder.run', {}))
       await current.service.runAll()
       await refresh()
     })
@@ -177,8 +182,8 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
     refreshAccess,
     forChat: (chatId: string): FolderLink[] => links.value.filter((each) => each.chatId === chatId),
     viaNode,
-    ...createLinkMaker({ sync, viaNode, whileBusy, refresh }),
-    ...createLinkChanger({ sync, links, isInNode, refresh }),
+    ...createLinkMaker({ contract, sync, viaNode, whileBusy, refresh }),
+    ...createLinkChanger({ contract, sync, links, isInNode, refresh }),
     relink,
     runNow,
     allFilesAccess,

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import { plainCopy } from '@/base/plain-copy'
-import { nodeFacade } from '@/client/node/current-node'
+import type { ContractClient } from '@/client/contract/types'
 import type { PickedFolder } from '@/folder-sync/access/folder-access'
 import type { FolderSync } from '@/folder-sync/create'
 import type { FolderLinkOptions } from '@/folder-sync/links/folder-link'
@@ -19,6 +19,7 @@ export type FolderLinkOutcome =
   | Exclude<NodeLinkOutcome, { kind: 'linked' }>
 
 export interface LinkMakerDeps {
+  contract: Pick<ContractClient, 'command'>
   sync: Readonly<Ref<FolderSync | undefined>>
   /** Whether new links go to the local node. */
   viaNode: () => boolean
@@ -32,7 +33,7 @@ export interface LinkMakerDeps {
 }
 
 /** Returns the operations that link a folder to a chat, in the local node or else in the page. */
-export function createLinkMaker({ sync, viaNode, whileBusy, refresh }: LinkMakerDeps) {
+export function createLinkMaker({ contract, sync, viaNode, whileBusy, refresh }: LinkMakerDeps) {
   /** Lets the user choose a folder and links it to the chat. */
   async function link(chatId: string, given: FolderLinkOptions): Promise<FolderLinkOutcome> {
     const current = sync.value
@@ -58,7 +59,7 @@ export function createLinkMaker({ sync, viaNode, whileBusy, refresh }: LinkMaker
       ...(sendSince !== undefined && { sendSince }),
       chat: chatId,
       platform: current.platform,
-      command: (...command) => nodeFacade()!.command(...command),
+      command: (...command) => contract.command(...command),
     })
     const pageOptions = { ...choices, sendExisting: sendSince === 0 }
     const termDropped = sendSince ? ({ termDropped: true } as const) : {}
@@ -92,8 +93,6 @@ export function createLinkMaker({ sync, viaNode, whileBusy, refresh }: LinkMaker
     { path, label }: { path: string; label: string },
     given: FolderLinkOptions,
   ): Promise<FolderLinkOutcome> {
-    const node = nodeFacade()
-    if (!node) return { kind: 'refused', code: 'unsupported', message: 'узла нет' }
     const { direction, rulesToChat, rulesToFolder, sendSince } = plainCopy(given)
     return whileBusy<FolderLinkOutcome, FolderLinkOutcome>({ kind: 'busy' }, async () => {
       const { linkFolderInNode } = await import('@/folder-sync/node/link-in-node')
@@ -101,7 +100,7 @@ export function createLinkMaker({ sync, viaNode, whileBusy, refresh }: LinkMaker
         chat: chatId,
         path,
         label,
-        command: (...command) => node.command(...command),
+        command: (...command) => contract.command(...command),
         serveMode: 'copy',
         direction,
         ...(rulesToChat && { rulesToChat }),

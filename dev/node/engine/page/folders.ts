@@ -3,11 +3,11 @@ import { omitNullish } from '@/base/values'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import type { CommandParams } from '@/client/contract/types'
 import { fileRootHash } from '@/files/chunks/hashes'
-import type { FolderSync } from '@/folder-sync/create'
+import { createFolderSync, type FolderSync } from '@/folder-sync/create'
 import type { FolderLink } from '@/folder-sync/links/folder-link'
 import { db } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
-import { createPageFolderSync } from '@/stores/folder-sync/page-folder-sync'
+import { loadPageChats } from '@/stores/folder-sync/page-chats'
 import { Refused, textOf, type Frame } from '../../frame'
 
 // The node's linked folders. They are walked by the app's own folder sync, which runs in this page.
@@ -22,7 +22,12 @@ let starting: Promise<FolderSync> | undefined
 export const folderSync = (): Promise<FolderSync> => (starting ??= start())
 
 async function start(): Promise<FolderSync> {
-  const sync = await createPageFolderSync({ sendFileInPlace: sendAsItIs })
+  const chats = await loadPageChats()
+  const sync = createFolderSync({
+    db,
+    ...chats,
+    deps: { ...chats.deps, sendFileInPlace: sendAsItIs },
+  })
   if (!sync) throw new Refused('unsupported')
   await sync.start()
   return sync
