@@ -5,8 +5,8 @@ import '@/styles/rows.css'
 import { IonicVue } from '@ionic/vue'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import { chooseSpaceSource } from '@/chat/space/choose-space-source'
 import { ChatSpace } from '@/chat/space/space'
-import { chooseSpaceSource } from '@/client/choose-space-source'
 import { spaceSource } from '@/client/local/backends/space'
 import { LocalClient } from '@/client/local/local-client'
 import { i18n } from '@/locales'
@@ -41,7 +41,7 @@ await db.fileBlobs.bulkPut(
 )
 
 const engine = { db, space: new ChatSpace({ db, membersOf: (chat) => chat.length % 4 }) }
-spaceStorePorts.fill({ loadSource: async (budget) => chooseSpaceSource(engine, budget) })
+spaceStorePorts.fill({ loadSource: async () => chooseSpaceSource(engine) })
 const client = new LocalClient({ space: spaceSource(engine) })
 
 /** Opens the storage page at its list of chats, so that both accountings are on screen. */

@@ -8,6 +8,7 @@ const user = shallowRef<LocalUserRow | null>(null)
 const identities = shallowRef<readonly AvatarRow[]>([])
 const current = shallowRef<AvatarRow | null>(null)
 const isPending = shallowRef(false)
+const isImportIncomplete = shallowRef(false)
 const switched = new Listeners('[CurrentUser] A listener failed:')
 
 /** The user who owns this device, or null until `initialize` has loaded them. */
@@ -17,8 +18,11 @@ export const ownIdentities = (): readonly AvatarRow[] => identities.value
 export const currentIdentity = (): AvatarRow | null => current.value
 /** Whether a local node holds an identity that has not arrived here yet. */
 export const identityPending = (): boolean => isPending.value
+/** Whether a local node was stopped in the middle of an account import. */
+export const importIncomplete = (): boolean => isImportIncomplete.value
 
 export const setIdentityPending = (on: boolean): void => void (isPending.value = on)
+export const setImportIncomplete = (on: boolean): void => void (isImportIncomplete.value = on)
 export const setLocalUser = (row: LocalUserRow | null): void => void (user.value = row)
 export const setOwnIdentities = (rows: readonly AvatarRow[]): void => void (identities.value = rows)
 

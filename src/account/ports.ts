@@ -40,6 +40,8 @@ export interface AccountPorts {
   refreshRingtones: (() => Promise<void>) | null
   /** Null without a local node. */
   nodeIdentity: NodeIdentity | null
+  /** Adds the galleries of pictures, which a local node does not keep, to its account files. */
+  addGalleries: ((file: string) => Promise<string>) | null
 }
 
 export const accountPorts = definePorts<AccountPorts>('account', {
@@ -49,4 +51,5 @@ export const accountPorts = definePorts<AccountPorts>('account', {
   themes: null,
   refreshRingtones: null,
   nodeIdentity: null,
+  addGalleries: null,
 })

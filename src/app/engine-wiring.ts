@@ -6,10 +6,10 @@ import { omitNullish } from '@/base/values'
 import { mayDeleteAny } from '@/chat/membership/may-delete-any'
 import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { chooseSpaceSource } from '@/chat/space/choose-space-source'
 import { logError } from '@/base/errors'
 import { createCallsPort } from '@/calls/service/calls-port'
 import { callService } from '@/calls/service/page-service'
-import { chooseSpaceSource } from '@/client/choose-space-source'
 import type { ContractClient } from '@/client/contract/types'
 import { lazyClient } from '@/client/lazy-client'
 import { blockedSource } from '@/client/local/backends/account'
@@ -85,8 +85,7 @@ wireIdentities()
 
 publishFileCapabilities()
 
-export const createSpaceSource = (budget: () => number | null) =>
-  chooseSpaceSource(sharedChatService, budget)
+export const createSpaceSource = () => chooseSpaceSource(sharedChatService)
 
 export const { whenFileService, whenMediaPreloader } = sharedChatService
 

@@ -8,6 +8,7 @@ import type { GuardValue, NodeClient, StopWatch, ViewValues } from '@/client/con
 import { startFrontReporter } from '@/client/node/companions/front-reporter'
 import { guardNoticeDue } from '@/client/node/companions/guard-notice'
 import { type NodeNotice, startNodeInAppNotice } from '@/client/node/companions/in-app-notice'
+import { whenAnnounced } from '@/client/contract/when-announced'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import {
@@ -26,6 +27,7 @@ import {
 import { nativePlatform } from '@/platform/native/native-platform'
 import { setJournalSink } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
+import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { visibleChats } from '@/stores/panes'
 import { startNodeDownloads } from './node-file-wiring'
@@ -36,6 +38,8 @@ const AUTO = { origin: 'auto' } as const
 export function startNodeCompanions(): void {
   const node = nodeFacade()
   if (!node) return
+  // The keys are in the node, so the page has no password to ask for.
+  unlockAnswered.set(true)
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)
@@ -44,7 +48,7 @@ export function startNodeCompanions(): void {
     show: showNotice,
   })
   watchGuard(node)
-  node.onAnnounced(() => installNavigationJournal(node))
+  void whenAnnounced(node).then(() => installNavigationJournal(node))
   watchOnce(currentIdentity, () => {
     startNodeDownloads(node)
     import('./node-account')

@@ -33,7 +33,11 @@ const unsupported = async (): Promise<never> => {
 export function wireNode(): void {
   const client = nodeFacade()
   if (!client) return
-  accountPorts.fill({ nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }) })
+  accountPorts.fill({
+    nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }),
+    addGalleries: async (file) =>
+      (await import('@/account/file/avatar-gallery')).attachAvatarGallery(file),
+  })
   setKeySharingPolicy(() => settingOrDefault(localUser()?.settings, 'askBeforeKeySharing'))
   const calls = createNodeCalls(client)
   callStorePorts.fill({ calls })
@@ -41,7 +45,7 @@ export function wireNode(): void {
     pageEngine: createNodeEngine({ contract: client, state: chatState(), calls }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },
   }
-  chatStorePorts.fill({ contract: client, loadEngine: async () => engine })
+  chatStorePorts.fill({ contract: client, loadEngine: async () => engine, storedChat: null })
   spaceStorePorts.fill({ loadSource: async (budget) => nodeSpaceSource(client, budget) })
   wireNodeFiles(client)
 }

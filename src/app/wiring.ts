@@ -51,6 +51,7 @@ export function fillPorts(): void {
   chatStorePorts.fill({
     contract: lazyClient(async () => (await loadEngine()).createPageClient(), localCapabilities),
     loadEngine,
+    storedChat: (chatId) => db.chats.get(chatId),
     noteOpeningStep: noteChatOpeningStep,
     onChatRecheck,
   })
@@ -63,7 +64,7 @@ export function fillPorts(): void {
     whenMediaPreloader: async () => (await import('./engine-wiring')).whenMediaPreloader(),
   })
   spaceStorePorts.fill({
-    loadSource: async (budget) => (await import('./engine-wiring')).createSpaceSource(budget),
+    loadSource: async () => (await import('./engine-wiring')).createSpaceSource(),
   })
   profilePorts.fill({ loadAnnouncer: async () => (await import('./engine-wiring')).seats })
   mediaPorts.fill({

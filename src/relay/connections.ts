@@ -11,6 +11,8 @@ import {
 } from './router-state'
 
 export interface PoolRouterDiagnostics {
+  /** Whether a local node talks to the relays in place of this page. */
+  isInNode: boolean
   connections: {
     serverId: string
     url: string
@@ -149,9 +151,10 @@ export class RelayConnections {
     this.remove(connection)
   }
 
-  diagnose(): Pick<PoolRouterDiagnostics, 'connections' | 'pools'> {
+  diagnose(): Pick<PoolRouterDiagnostics, 'isInNode' | 'connections' | 'pools'> {
     const { poolConfigs, poolServers, poolReadySet } = this.state
     return {
+      isInNode: this.state.ports().node?.() ?? false,
       connections: this.#all().map(({ serverId, url, status, poolIds, subscriptions }) => ({
         serverId,
         url,

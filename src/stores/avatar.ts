@@ -1,6 +1,12 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { currentIdentity, identityPending, localUser, ownIdentities } from '@/account/current-user'
+import {
+  currentIdentity,
+  identityPending,
+  importIncomplete,
+  localUser,
+  ownIdentities,
+} from '@/account/current-user'
 import {
   createAvatar,
   validateAvatarDescription,
@@ -15,7 +21,6 @@ import {
   switchToAvatar,
 } from '@/account/identity/chat-avatars'
 import { sortAvatars } from '@/account/identity/sort-avatars'
-import { useImportIncomplete } from './use-import-incomplete'
 
 /** Changing an identity needs the messaging engine, so these actions load on first use. */
 const loadActions = () => import('@/account/identity/avatar-actions')
@@ -37,8 +42,7 @@ export const useAvatarStore = defineStore('avatar', () => ({
   /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
   identityPending: computed(identityPending),
-  /** Whether the local node was stopped in the middle of an account import. */
-  importIncomplete: useImportIncomplete(),
+  importIncomplete: computed(importIncomplete),
 
   initialize,
   loadAvatars,

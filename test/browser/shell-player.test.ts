@@ -4,7 +4,9 @@ import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type { ShellEventKind, ShellPlayer, ShellPlayerEvents } from '@/media/shell/types'
 import { db } from '@/storage/database'
+import { chatStorePorts } from '@/stores/chat/ports'
 import { fileStorePorts } from '@/stores/files/ports'
+import { fakeContract } from '../support/fakes/contract'
 import { until } from '../support/until'
 
 // The player of a phone's shell, which the test plays itself.
@@ -42,6 +44,9 @@ function emit<Kind extends ShellEventKind>(kind: Kind, event: ShellPlayerEvents[
 
 Object.assign(globalThis, { kivShell: { platform: 'android', plugin: () => plugin } })
 fileStorePorts.fill({ whenFileService: () => new Promise(() => {}) })
+const contract = fakeContract()
+contract.leaveUnsupported('queue.start')
+chatStorePorts.fill({ contract: contract.client })
 const player = useAudioPlayer()
 vi.mock('@/media/player/report-failure', { spy: true })
 const failed = vi.mocked(reportPlaybackFailure)

@@ -121,6 +121,7 @@ export const CONTRACT_VIEWS = Object.keys(VIEW_NEEDS_CHAT) as readonly ViewName[
 export const COMMAND_OPTIONS: ReadonlyMap<CommandName, readonly string[]> = new Map([
   ['invite.create', ['personalFor', 'personalName', 'password', 'expiresInHours', 'poolHints']],
   ['chat.join', ['password']],
+  ['block.add', ['did']],
 ])
 
 // Command timeouts, in milliseconds.

@@ -5,6 +5,7 @@ import { LocalNode, type NodeOptions } from '@dev/node/node'
 import { DeviceKey } from '@dev/node/vault/device-key'
 import { connectPage, memoryKeys, type PageOptions } from '@test/support/node-page'
 import { until } from '@test/support/until'
+import { whenAnnounced } from '../contract/when-announced'
 import type { ChatRow } from '../contract/views'
 import { SealedChannel } from './link/sealed-channel'
 import type { NodeGateAnswer, NodeGateState } from './session/gate'
@@ -34,7 +35,7 @@ function openPage(node: LocalNode, options?: PageOptions) {
   const states: NodeGateState[] = []
   gate.onChange((state) => states.push(state))
   const titles: string[][] = []
-  void new Promise<void>((resolve) => client.onAnnounced(resolve)).then(() =>
+  void whenAnnounced(client).then(() =>
     client.watch('chats', {}, (chats: ChatRow[]) => titles.push(chats.map(({ title }) => title))),
   )
   const isAt = async (state: Partial<NodeGateState> & { refusal?: object }) => {

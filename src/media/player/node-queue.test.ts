@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
-import type { NodeClient } from '@/client/contract/types'
-import { setCurrentNode } from '@/client/node/current-node'
+import { chatStorePorts } from '@/stores/chat/ports'
 import { endNodeQueue, startNodeQueue } from './node-queue'
 import { playbackMode } from './playback-mode'
 
@@ -19,12 +18,10 @@ beforeEach(() => {
   vi.stubGlobal('kivShell', { platform: 'android', plugin: () => undefined })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   node = fakeContract()
-  // A queue needs no more than the contract.
-  setCurrentNode(node.client as NodeClient, null)
+  chatStorePorts.fill({ contract: node.client })
 })
 afterEach(() => {
   endNodeQueue()
-  setCurrentNode(null, null)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
-import { nodeFacade } from '@/client/node/current-node'
 import type { QueueSource } from '@/client/contract/types'
 import { getShellBridge } from '@/platform/native/plugins'
+import { chatContract } from '@/stores/chat/chat-contract'
 import { playbackMode } from './playback-mode'
 import type { Queue } from './play-queue'
 import type { PlaybackMode, Track } from './types'
@@ -20,15 +20,16 @@ export async function startNodeQueue(
   mode: PlaybackMode,
 ): Promise<{ chat: string; file: string } | undefined> {
   nodeQueueRuns = false
-  const node = nodeFacade()
   const { source: wanted } = track.queue
-  if (!node || !wanted || getShellBridge()?.platform !== 'android') return undefined
+  if (!wanted || getShellBridge()?.platform !== 'android') return undefined
+  const contract = chatContract()
+  if (!contract.supports('queue.start')) return undefined
   const from = { chat: track.chatId, file: track.fileId }
   const sources: QueueSource[] = [wanted]
   // The node may not know the playlist yet.
   if (wanted.kind === 'playlist') sources.push({ kind: 'chat', chat: track.chatId })
   for (const source of sources) {
-    const answer = await node.command('queue.start', { source, from, mode })
+    const answer = await contract.command('queue.start', { source, from, mode })
     if (answer.ok) {
       nodeQueueRuns = true
       return from
@@ -44,9 +45,8 @@ export async function startNodeQueue(
 /** Passes a change of mode on to a running node queue. */
 export async function forwardQueueMode(mode: PlaybackMode): Promise<void> {
   if (!nodeQueueRuns) return
-  const answer = await nodeFacade()?.command('queue.mode', { mode })
-  if (answer && !answer.ok)
-    console.warn(`[Очередь] узел не принял вид (${answer.code}):`, answer.message)
+  const answer = await chatContract().command('queue.mode', { mode })
+  if (!answer.ok) console.warn(`[Очередь] узел не принял вид (${answer.code}):`, answer.message)
 }
 
 watch(playbackMode, (mode) => void forwardQueueMode(mode))

@@ -1,6 +1,6 @@
+import { accountPorts } from '@/account/ports'
 import type { CommandParams, ExportedAccount } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
-import { nodeFacade } from '@/client/node/current-node'
 import { chatContract } from '@/stores/chat/chat-contract'
 
 /** Builds a file with the whole account. Throws `RefusedError` if that is refused. */
@@ -9,9 +9,8 @@ export async function exportAccountFile(
   vaultPassword: string | undefined,
 ): Promise<ExportedAccount> {
   const exported = await requestFile({ password, ...(vaultPassword && { vaultPassword }) })
-  if (!nodeFacade()) return exported
-  const { attachAvatarGallery } = await import('@/account/file/avatar-gallery')
-  return { ...exported, file: await attachAvatarGallery(exported.file) }
+  const { addGalleries } = accountPorts.get()
+  return addGalleries ? { ...exported, file: await addGalleries(exported.file) } : exported
 }
 
 /** Like `exportAccountFile`, for a single identity. */

@@ -1,7 +1,7 @@
 import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { leaveReimportParcel } from '@/account/reset/reimport-parcel'
 import { replaceAccount } from '@/account/reset/replace-account'
-import { nodeFacade } from '@/client/node/current-node'
+import { currentNodeGate } from '@/client/node/current-node'
 import { announceResetEnd } from '@/platform/tabs/device-tabs'
 import { eraseDevice, resumeAfterReset } from './reset-device'
 import { loadStartPage } from './load-start-page'
@@ -22,7 +22,7 @@ export const replaceDeviceAccount = (
     reset: eraseDevice,
     reacquire: resumeAfterReset,
     forgetExternal: disconnectExtension,
-    initNode: nodeFacade() && setUpNode,
+    initNode: currentNodeGate() && setUpNode,
     leave: leaveReimportParcel,
     announceEnd: announceResetEnd,
     reload: loadStartPage,

@@ -5,7 +5,7 @@ import {
 } from '@/account/reset/device-reset'
 import { wipeWindowStorage } from '@/account/reset/wipe-window-storage'
 import { logError } from '@/base/errors'
-import { nodeFacade, nodeVault } from '@/client/node/current-node'
+import { nodeVault } from '@/client/node/current-node'
 import { announceResetBegin, announceResetEnd } from '@/platform/tabs/device-tabs'
 import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
 import { reacquireAllDatabases, releaseAllDatabases, setDeletingHere } from '@/storage/database'
@@ -17,14 +17,8 @@ interface DeviceBridge {
   resetDevice(): Promise<void>
 }
 
-/** Returns the vault of the local node, if there is one. */
-const currentVault = () => nodeFacade() && nodeVault()
-
 /** Builds a reset of this device. `release` must close the page's databases. */
-export function deviceReset(
-  release: () => void | Promise<void>,
-  vault = currentVault(),
-): DeviceReset {
+export function deviceReset(release: () => void | Promise<void>, vault = nodeVault()): DeviceReset {
   const device =
     shellGlobal<DeviceBridge>('kivDevice', 'resetDevice') ?? shellPlugin<DeviceBridge>('KivDevice')
   return createDeviceReset({
@@ -40,7 +34,7 @@ export function deviceReset(
  */
 export async function eraseDevice(
   password: string,
-  vault = currentVault(),
+  vault = nodeVault(),
 ): Promise<DeviceResetResult> {
   setErasing(true)
   setDeletingHere(true)
@@ -66,7 +60,7 @@ export async function resumeAfterReset(): Promise<void> {
  */
 export async function resetDeviceAndReload(
   password: string,
-  vault = currentVault(),
+  vault = nodeVault(),
 ): Promise<DeviceResetResult> {
   const releaseLock = await beginReset()
   const result = await eraseDevice(password, vault)

@@ -1,7 +1,7 @@
 import type { ToastOptions } from '@ionic/vue'
 import { isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
+import { currentNodeGate } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
@@ -61,8 +61,8 @@ export async function importAccountFile(
   { stayWhenMerged = false }: AccountImportOptions = {},
 ): Promise<Refusal['present']> {
   const avatars = useAvatarStore()
-  const hasNode = nodeFacade() !== null
-  if (hasNode) {
+  const nodeGate = currentNodeGate()
+  if (nodeGate) {
     const { ensureNodeReady } = await import('./node-ready')
     if (!(await ensureNodeReady(password))) return undefined
   }
@@ -75,7 +75,7 @@ export async function importAccountFile(
   }
   const owner = avatars.currentAvatar
   // New keys are sealed like those that are here already. A node keeps its own.
-  if (owner && !hasNode && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
+  if (owner && !nodeGate && !(await unlockKeysIfNeeded(owner.id, unlockPrompt))) return undefined
 
   const { href } = location
   await showOnly({ message: translate('profile.backup.importing') })

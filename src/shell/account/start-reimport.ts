@@ -4,7 +4,7 @@ import {
   readReimportParcel,
 } from '@/account/reset/reimport-parcel'
 import { startWithParcel } from '@/account/reset/start-with-parcel'
-import { nodeFacade } from '@/client/node/current-node'
+import { currentNodeGate } from '@/client/node/current-node'
 import {
   announceResetBegin,
   announceResetEnd,
@@ -38,7 +38,7 @@ export async function startReimportOnStart(): Promise<void> {
 
 /** The old account is gone by now, so a slip must not lose the file too. */
 async function askPassword(file: string): Promise<string | undefined> {
-  if (nodeFacade()) await (await import('./node-ready')).waitNodeOpen()
+  if (currentNodeGate()) await (await import('./node-ready')).waitNodeOpen()
   return askFilePassword(file, { isDue: true })
 }
 

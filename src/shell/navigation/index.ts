@@ -122,7 +122,8 @@ function log(cause: string, from: NavLocation, to: string): void {
   handToSink(line)
 }
 
-function handToSink(line: string): void {
+/** Passes a line to the sink, such as the log of a local node. Does nothing without one. */
+export function handToSink(line: string): void {
   try {
     journalSink?.(line)
   } catch (error) {

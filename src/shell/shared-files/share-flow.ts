@@ -4,7 +4,6 @@ import { ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { logError } from '@/base/errors'
 import type { ChatRow } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
@@ -128,7 +127,7 @@ async function importShared(file: SharedFile): Promise<void> {
 /** A second share replaces the files that still wait for a chat. */
 async function openPicker(files: readonly SharedFile[]): Promise<void> {
   // Nothing can be sent before, and the picker would lie above the question.
-  if (!nodeFacade()) await unlockAnswered.when()
+  await unlockAnswered.when()
   const replaced = pending.value
   pending.value = files
   chatsOffered.value = chatsToSendTo()

@@ -3,11 +3,9 @@ import { shallowRef } from 'vue'
 import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { currentIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { RefusedError } from '@/locales/refusal-words'
 import { errorMessageOf } from '@/base/errors'
 import { isGenesisChatId } from '@/protocol/events/genesis'
-import { db } from '@/storage/database'
 import { markChatOpenPhase, startChatOpenTiming } from '../timing'
 import type { ChatStoreDeps, CurrentUser, OpenChat } from './types'
 import { chatStorePorts } from './ports'
@@ -41,9 +39,14 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   /** The identity with which the open chat was opened. */
   let lastSpeaker: Speaker | undefined
 
-  /** Behind a local node only the list knows the chats, and a new one takes a moment to get there. */
-  const listedRow = (chatId: string): Promise<ChatRow | undefined> =>
-    until(() => rowOf(chatId)).toMatch(Boolean, { timeout: LISTING_WAIT_MS })
+  /** Finds a chat that is not in the list yet. The list may not have loaded, or the chat may be new. */
+  async function findUnlisted(chatId: string) {
+    const { storedChat } = chatStorePorts.get()
+    if (!storedChat)
+      return until(() => rowOf(chatId)).toMatch(Boolean, { timeout: LISTING_WAIT_MS })
+    const row = await storedChat(chatId)
+    return row && { ...row, title: row.name }
+  }
 
   function show(chat: OpenChat): void {
     const before = currentChat.value?.id
@@ -66,8 +69,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     const isLatest = () => own === generation
     startChatOpenTiming(chatId)
     chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
-    // The chat list may not have loaded yet; the stored row is enough to render the chat.
-    const row = rowOf(chatId) ?? (await (nodeFacade() ? listedRow(chatId) : storedRow(chatId)))
+    const row = rowOf(chatId) ?? (await findUnlisted(chatId))
     if (!isLatest()) return
     if (!row || !isGenesisChatId(chatId)) throw new RefusedError({ code: 'chat-gone' })
     show(toOpenChat(chatId, row))
@@ -192,11 +194,6 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     openChatPassive,
     reopenChat,
   }
-}
-
-async function storedRow(chatId: string) {
-  const row = await db.chats.get(chatId)
-  return row && { ...row, title: row.name }
 }
 
 const failureOf = (chatId: string, { id: avatarId }: Speaker, error: unknown) => ({

@@ -3,6 +3,7 @@ import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
+import { getContactsService } from '@/contacts/contacts-service'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
@@ -88,6 +89,10 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     async requireColdKey(did) {
       await resolveColdPublicKey(db, did)
+    },
+    async updateContacts({ id, did }) {
+      await getContactsService().syncWithSeats(id, did)
+      return true
     },
     switchAvatar: (avatarId) =>
       chats.currentChatId ? chats.switchAvatar(avatarId) : chats.ensureReady(avatarId),

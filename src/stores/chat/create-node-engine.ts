@@ -76,6 +76,7 @@ export function createNodeEngine({ contract, state, calls }: NodeEngineDeps): Ch
     reissueJoinProof: async () => undefined,
     // The node knows its contacts' keys.
     requireColdKey: nothing,
+    updateContacts: async () => false,
     // A node holds one identity.
     switchAvatar: nothing,
     inviteOwnAvatar: async () => ({ ok: true }),

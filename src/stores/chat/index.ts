@@ -182,6 +182,11 @@ export function setUpChatStore(parts: ChatStoreDeps) {
       const identity = currentIdentity()
       if (identity?.did) await (await engine()).announceProfile(identity.id, chatId)
     },
+    /** Updates the contacts from their seats. Returns false if the seats are unknown here. */
+    async updateContacts(): Promise<boolean> {
+      const identity = currentIdentity()
+      return identity !== null && (await engine()).updateContacts(identity)
+    },
     releaseChatView,
     /**
      * Whether this visit's read position is known, so that the "new messages" divider can be drawn.

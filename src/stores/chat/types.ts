@@ -32,6 +32,11 @@ export interface ChatEngine {
   forget(chatId: string): Promise<void>
   /** Rejects if no invite can be encrypted for this person, because their cold key is unknown. */
   requireColdKey(did: string): Promise<void>
+  /**
+   * Updates the contacts' names and common chats from their seats. Returns false if the seats are
+   * unknown here, as behind a local node.
+   */
+  updateContacts(identity: Pick<AvatarRow, 'id' | 'did'>): Promise<boolean>
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>

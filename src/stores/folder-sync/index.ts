@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { logError } from '@/base/errors'
 import type { StopWatch } from '@/client/contract/types'
+import { whenAnnounced } from '@/client/contract/when-announced'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import type { AllFilesAccess } from '@/folder-sync/access/folder-access'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
@@ -52,8 +53,7 @@ export const useFolderSyncStore = defineStore('folderSync', () => {
 
   async function start(): Promise<void> {
     startupFailure.value = undefined
-    // A locked node says what it offers once the user has unlocked it.
-    await new Promise<void>((resolve) => contract.onAnnounced(resolve))
+    await whenAnnounced(contract)
     const chats = await folderSyncStorePorts.get().loadChats()
     const { createFolderSync } = await import('@/folder-sync/create')
     const created = createFolderSync({ db, ...chats })

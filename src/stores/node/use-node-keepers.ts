@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import type { CommandAnswer, CommandValues, ViewValues } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
+import { chatContract } from '../chat/chat-contract'
 
 export type NodeKeeper = ViewValues['keepers']['keepers'][number]
 
@@ -9,26 +9,19 @@ const keepers = shallowRef<readonly NodeKeeper[]>([])
 
 /** Follows the keepers of the local node, if one runs and has any to offer. */
 export function useNodeKeepers() {
-  const node = nodeFacade()
-  const viaNode = node?.supports('keepers') ?? false
-  if (node && viaNode)
+  const contract = chatContract()
+  const viaNode = contract.supports('keepers')
+  if (viaNode)
     onScopeDispose(
-      node.watch('keepers', {}, (view) => (keepers.value = view.keepers), { origin: 'auto' }),
+      contract.watch('keepers', {}, (view) => (keepers.value = view.keepers), { origin: 'auto' }),
     )
 
-  async function invite(
+  const invite = (
     chat: string,
     keeper: string,
     confirmed?: boolean,
-  ): Promise<CommandAnswer<CommandValues['keeper.invite']>> {
-    if (node)
-      return node.command('keeper.invite', { chat, keeper, ...(confirmed && { confirmed }) })
-    return {
-      ok: false,
-      code: 'unsupported',
-      message: 'Without a node, the page invites keepers itself',
-    }
-  }
+  ): Promise<CommandAnswer<CommandValues['keeper.invite']>> =>
+    contract.command('keeper.invite', { chat, keeper, ...(confirmed && { confirmed }) })
 
   return { viaNode, keepers, invite }
 }

@@ -1,6 +1,7 @@
 import { Dexie, RangeSet } from 'dexie'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { effectScope, reactive, ref } from 'vue'
+import { fakeStores } from '@test/support/fakes/stores'
 import { type SearchCommand, type SearchFacade, setSearchFacade } from '@/search/contract'
 import { searchScopeChats, searchScopeLabel } from './search-scope'
 import { useMessageSearch } from './use-message-search'
@@ -25,6 +26,7 @@ describe('useMessageSearch', () => {
     vi.useFakeTimers()
     vi.stubGlobal('window', globalThis)
     vi.stubGlobal('addEventListener', () => {})
+    fakeStores()
     requests.length = 0
     query.value = 'tea'
     chatIds.value = undefined

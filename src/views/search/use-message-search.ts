@@ -1,6 +1,5 @@
 import { useThrottleFn, useTimeoutFn } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, onScopeDispose, shallowRef, toValue, watch } from 'vue'
-import { nodeFacade } from '@/client/node/current-node'
 import { searchMessages } from '@/search/contract'
 import type { SearchResult } from '@/search/engine'
 import { watchTable } from '@/storage/db/watch-table'
@@ -89,14 +88,13 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     true,
   )
   onScopeDispose(watchTable('messageSearch', () => void retry()))
-  // A local node has the index. The page sees by its chat list that messages have arrived, which is
-  // a moment before they are indexed.
+  // If a local node has the index, the page sees only by its chat list that messages have arrived,
+  // which is a moment before they are indexed.
   const later = useTimeoutFn(retry, RETRY_MS, { immediate: false })
-  if (nodeFacade())
-    watch(
-      () => useChatStore().allChats,
-      () => later.isPending.value || later.start(),
-    )
+  watch(
+    () => useChatStore().allChats,
+    () => later.isPending.value || later.start(),
+  )
   onScopeDispose(() => generation++)
 
   return {

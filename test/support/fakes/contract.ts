@@ -44,8 +44,8 @@ export interface FakeContract {
     view: Name,
     value: ViewValues[Name] | ((params: ViewParams[Name]) => ViewValues[Name] | undefined),
   ) => void
-  /** Makes watching the view throw, as if it had no source. */
-  leaveUnsupported: (view: ViewName) => void
+  /** Says that a view or command is not supported. Watching such a view throws. */
+  leaveUnsupported: (name: ViewName | CommandName) => void
 }
 
 export function fakeContract(): FakeContract {
@@ -122,6 +122,6 @@ export function fakeContract(): FakeContract {
       )
       for (const watch of liveOf(view)) deliverCurrent(watch)
     },
-    leaveUnsupported: (view) => void unsupported.add(view),
+    leaveUnsupported: (name) => void unsupported.add(name),
   }
 }

@@ -3,6 +3,7 @@ import { chatState } from '@/chat/chat-state'
 import type { ContractClient } from '@/client/contract/types'
 import { callStorePorts } from '@/stores/calls'
 import { pageCalls } from '@/stores/calls/page-calls'
+import { db } from '@/storage/database'
 import { type ChatEngine, setUpChatStore } from '@/stores/chat'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { setUpParticipants } from '@/stores/participants'
@@ -15,6 +16,7 @@ export const fakeEngine = (): ChatEngine => ({
   close() {},
   forget: async () => {},
   requireColdKey: async () => {},
+  updateContacts: async () => true,
   reissueJoinProof: async () => undefined,
   switchAvatar: async () => {},
   inviteOwnAvatar: async () => ({ ok: true }),
@@ -47,7 +49,11 @@ export const fakeStores = (contract: FakeContract = fakeContract(), engine = fak
 export function createStores(contract: ContractClient, engine = fakeEngine()) {
   const pinia: Pinia = createPinia()
   setActivePinia(pinia)
-  chatStorePorts.fill({ contract, loadEngine: async () => ({ pageEngine: engine, keeperEngine }) })
+  chatStorePorts.fill({
+    contract,
+    loadEngine: async () => ({ pageEngine: engine, keeperEngine }),
+    storedChat: (chatId) => db.chats.get(chatId),
+  })
   callStorePorts.fill({ calls: pageCalls })
   // Pinia creates one store per id, so defining these first overrides the real ones.
   const participants = defineStore('participants', () => setUpParticipants(contract))(pinia)

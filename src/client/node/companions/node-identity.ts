@@ -1,4 +1,9 @@
-import { identityPending, ownIdentities, setIdentityPending } from '@/account/current-user'
+import {
+  identityPending,
+  ownIdentities,
+  setIdentityPending,
+  setImportIncomplete,
+} from '@/account/current-user'
 import { applyIdentityChange } from '@/account/identity/identities'
 import type { NodeIdentity } from '@/account/ports'
 import { logError } from '@/base/errors'
@@ -8,7 +13,7 @@ import { RefusedError } from '@/locales/refusal-words'
 import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
-import type { NodeClient, ProfileSelf } from '../../contract/types'
+import type { NodeClient, ProfileSelf, ViewValues } from '../../contract/types'
 import type { NodeGate } from '../session/gate'
 
 export interface NodeIdentityDeps {
@@ -50,7 +55,8 @@ export function createNodeIdentity({ client, gate, db, onErased }: NodeIdentityD
         const isPending = gate.profileExpected() && !ownIdentities().length
         if (isPending !== identityPending()) setIdentityPending(isPending)
       })
-      const onProfile = ({ self }: { self?: ProfileSelf | null | undefined }): void => {
+      const onProfile = ({ self, importIncomplete }: ViewValues['profile']): void => {
+        setImportIncomplete(importIncomplete === true)
         if (self?.id) adopt(self)
         else applyIdentityChange([])
       }

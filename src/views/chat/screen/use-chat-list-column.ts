@@ -12,11 +12,11 @@ import {
   openSideMenu,
   settleSideMenus,
 } from '@/shell/menus'
-import { nodeFacade } from '@/client/node/current-node'
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
 import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
 import { useNodeAway } from '@/stores/node/use-node-away'
+import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MainScreenContext } from './main-screen-context'
 
 /** Shorter disconnects don't show the offline banner. */
@@ -44,7 +44,6 @@ export function useChatListColumn(
       : avatars.hasAvatars || (isExpected && (!avatars.isInitialized || avatars.identityPending)),
   )
 
-  const hasNode = nodeFacade() !== null
   const isNodeAway = useNodeAway()
   const isOffline = ref(false)
   watch(
@@ -85,7 +84,11 @@ export function useChatListColumn(
   const isChosen = () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value)
   /** Whether the user had no chats yet. The first one is usually opened right after it appears. */
   let wasEmpty = false
-  const isAwaited = computed(() => (isExpected || hasNode) && !store.chatsSnapshotSeen)
+  /** Undefined without a local node. With one, only the node can tell whether there are chats. */
+  const { state: nodeState } = useNodeGateNeeds()
+  const isAwaited = computed(
+    () => (isExpected || nodeState.value !== undefined) && !store.chatsSnapshotSeen,
+  )
   async function openUnlessChosen(): Promise<void> {
     if (wasEmpty) await sleep(FIRST_CHAT_WAIT_MS)
     if (!isChosen()) await openAutomatically()

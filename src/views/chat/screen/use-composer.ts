@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import { useSetting } from '@/account/use-setting'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { nodeFacade } from '@/client/node/current-node'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
@@ -121,13 +120,13 @@ export function useComposer(
       currentUserDid: store.currentUserDid ?? undefined,
     })
 
-  if (nodeFacade())
-    watch(
-      [() => store.messages, () => drafts.hasRestored(store.currentChat?.id ?? '')],
-      ([messages, hasRestored]) => {
-        if (hasRestored) drafts.dropSent(store.currentChat?.id ?? '', messages.filter(isOwn))
-      },
-    )
+  // Texts that were being sent when the page was left are restored as a draft, but may arrive after all.
+  watch(
+    [() => store.messages, () => drafts.hasRestored(store.currentChat?.id ?? '')],
+    ([messages, hasRestored]) => {
+      if (hasRestored) drafts.dropSent(store.currentChat?.id ?? '', messages.filter(isOwn))
+    },
+  )
 
   function editLast(): void {
     const chat = targetChat()

@@ -2,7 +2,6 @@ import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { getAvatarForChat } from '@/account/identity/chat-avatars'
-import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { caughtWords, reasonWords } from '@/locales/refusal-words'
 import { useDialog } from '@/shell/dialogs/use-dialog'
@@ -18,8 +17,6 @@ import { waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
-
-const hasNode = (): boolean => nodeFacade() !== null
 
 const toast = (message: string, color: string, duration = 3000): Promise<void> =>
   showToast({ message, color, duration })
@@ -92,12 +89,12 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     }
   }
 
-  // The identity of a local node can arrive after the invite has been read.
+  // The identity of a local node, or one created in another tab, can arrive after the invite was read.
   watch(
     () => avatars.currentAvatar,
     (identity) => {
       const isAwaited = flow.isActive.value && !flow.state.value.selectedAvatar
-      if (identity && isAwaited && hasNode() && !isCreating.value) void choose(identity)
+      if (identity && isAwaited && !isCreating.value) void choose(identity)
     },
   )
 

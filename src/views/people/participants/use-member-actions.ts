@@ -1,10 +1,10 @@
 import { computed } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { translate as t } from '@/locales'
 import { reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { chatContract } from '@/stores/chat/chat-contract'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
@@ -88,7 +88,10 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       return chat().type === 'channel' && standing.value.isCreator && isActive && !isCreator
     }),
     // A local node can only block chats.
-    mayBlock: computed(() => !nodeFacade() && member().avatarDid !== store.myDid()),
+    mayBlock: computed(
+      () =>
+        chatContract().supportsOption('block.add', 'did') && member().avatarDid !== store.myDid(),
+    ),
     mayRemove: computed(() => member().canRemove && standing.value.mayPost),
     toggleCoauthor,
     block,

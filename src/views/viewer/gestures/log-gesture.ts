@@ -1,4 +1,4 @@
-import { nodeFacade } from '@/client/node/current-node'
+import { handToSink } from '@/shell/navigation'
 
 export interface TouchSummary {
   /** Each finger's identifier and place on the screen. */
@@ -21,12 +21,6 @@ export const describeTouches = (
 
 /** Writes a touch gesture into the journal of the local node, if there is one. */
 export function logGesture(what: string, { points, own }: TouchSummary): void {
-  const client = nodeFacade()
-  if (!client) return
   const fingers = `касаний ${points.length}: ${points.join(' ')}`
-  const line = `[Жест] ${what}: ${fingers}; свои ${own.length}: ${own.join(',') || 'нет'}`
-  void client.command('log.note', { line }, { origin: 'auto' }).then((answer) => {
-    if (!answer.ok && answer.code !== 'unsupported')
-      console.warn('[Жест] строка не легла в журнал узла:', answer.code)
-  })
+  handToSink(`[Жест] ${what}: ${fingers}; свои ${own.length}: ${own.join(',') || 'нет'}`)
 }

@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest'
 import { startDesktopShell } from '@dev/shell/desktop'
 import { startPhoneShell } from '@dev/shell/phone'
 import type { Shell } from '@dev/shell/types'
-import { ChatSpace } from '@/chat/space/space'
 import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { reportChatClass, reportChatRetention } from '@/files/space/eviction'
 import { ChatDatabase } from '@/storage/database'
@@ -10,8 +9,7 @@ import { chatRow } from '@test/support/files/chat-row'
 import { fileRow } from '@test/support/files/file-row'
 import { enterShell } from '@test/support/files/shells'
 import { chooseSpaceSource } from './choose-space-source'
-import { LocalClient } from './local/local-client'
-import { nodeSpaceSource } from './node/node-space-source'
+import { ChatSpace } from './space'
 
 it.each<[string, (() => Promise<Shell>) | undefined]>([
   ['browser', undefined],
@@ -30,7 +28,7 @@ it.each<[string, (() => Promise<Shell>) | undefined]>([
     await db.fileChunks.put(id, new Uint8Array(size), id)
     await db.fileMetadata.add(fileRow({ id, chatId: id, chunks: [id], downloadStatus: 'complete' }))
   }
-  const source = chooseSpaceSource({ db, space: new ChatSpace({ db, membersOf }) }, () => null)
+  const source = chooseSpaceSource({ db, space: new ChatSpace({ db, membersOf }) })
   const statuses = async () => (await db.fileMetadata.toArray()).map((f) => f.downloadStatus)
 
   expect(await source.view()).toMatchObject({
@@ -60,23 +58,8 @@ it("removes one chat's only copies, and leaves pinned chunks and other chats' fi
   const membersOf = (chat: string) => (chat === 'group' ? 3 : 2)
   const space = new ChatSpace({ db, membersOf, pinned: (hash) => hash === 'pinned' })
 
-  expect(await chooseSpaceSource({ db, space }, () => null).dropOnlyHere('direct')).toBe(10)
+  expect(await chooseSpaceSource({ db, space }).dropOnlyHere('direct')).toBe(10)
   expect((await db.fileChunks.hashes()).sort()).toEqual(['older', 'pinned', 'shared'])
   const statuses = (await db.fileMetadata.toArray()).map(({ downloadStatus }) => downloadStatus)
   expect(statuses).toEqual(['none', 'complete', 'complete'])
-})
-
-it("reports a node's disk usage against this device's budget, and rethrows errors", async () => {
-  const node = new LocalClient({
-    space: {
-      usage: async () => ({ usedBytes: 10, freeBytes: 90, budgetBytes: 7, onlyHereBytes: 4 }),
-      clear: async () => 0,
-      reclaim: async (bytes, all) => ({ freedBytes: all ? bytes : 0, shortBytes: 0 }),
-    },
-  })
-  const source = nodeSpaceSource(node, () => null)
-  expect(await source.view()).toMatchObject({ usage: 10, quota: 100, budget: null, onlyHere: 4 })
-  expect(await nodeSpaceSource(node, () => 50).view()).toMatchObject({ quota: 50, budget: 50 })
-  expect(await source.reclaim(5, { includeOnlyHere: true })).toEqual({ bytes: 5, short: 0 })
-  await expect(source.reclaim(0)).rejects.toThrow('Не названо, сколько освободить')
 })
