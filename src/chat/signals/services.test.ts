@@ -86,7 +86,7 @@ test('rejects a reaction that the chat or the seat does not allow, and shows not
   now.verdict = 'deny'
   await expect(service.addReaction(CHAT, 'm', '👍')).rejects.toMatchObject({
     name: 'ChatPromiseRefusal',
-    verdict: 'deny',
+    code: 'denied',
   })
   now.verdict = 'allow'
   now.right = { allowed: false, seatKnown: true }
