@@ -218,10 +218,10 @@ it('tries other paths after the first ones have failed', async () => {
     troubles.push(trouble)
   }
   const anna = join('anna', 440, { onPeerState })
-  join('boris', 660)
+  join('boris', 660, { onPeerState })
   await meet()
   await hears(anna.heard, 'boris', 660)
-  expect(troubles).toEqual([undefined])
+  expect(new Set(troubles)).toEqual(new Set([undefined]))
 })
 
 /** Moves a candidate to a port at which nobody listens. */

@@ -14,6 +14,8 @@ const ICE_RESTART_LIMIT = 2
 const NO_PATH_LIMIT_MS = 45_000
 /** How long a link waits for network paths before it looks for them again. */
 const NO_PATH_RETRY_MS = 15_000
+/** How long the answering side of a failed link waits for the other side to try again. */
+const RESTART_LIMIT_MS = 5000
 /** So many times an unanswered offer is repeated. */
 const RENEGOTIATION_LIMIT = 3
 
@@ -245,13 +247,21 @@ export class PeerLink {
       this.#renegotiations = 0
       this.#relayTrouble = undefined
     }
-    if (state !== 'failed') return this.options.onState(state)
-    if (!this.options.makesOffers || this.#iceRestarts >= ICE_RESTART_LIMIT)
-      return this.options.onState(state, this.#relayTrouble ?? 'no_route')
+    const isLastAttempt = this.options.makesOffers && this.#iceRestarts >= ICE_RESTART_LIMIT
+    if (state === 'failed' && isLastAttempt) return this.#reportFailure()
     this.options.onState(state)
+    if (state !== 'failed') return
+    if (!this.options.makesOffers) {
+      setTimeout(() => this.state === 'failed' && this.#reportFailure(), RESTART_LIMIT_MS)
+      return
+    }
     this.#restartIce().catch((error: unknown) =>
       console.warn(`[MeshSession] ${this.#name} путь не перезапущен:`, error),
     )
+  }
+
+  #reportFailure(): void {
+    this.options.onState('failed', this.#relayTrouble ?? 'no_route')
   }
 
   /**
@@ -262,7 +272,7 @@ export class PeerLink {
     if (this.#hasGivenUp || this.state !== 'new') return
     if (Date.now() - this.#createdAt <= NO_PATH_LIMIT_MS) return
     this.#hasGivenUp = true
-    this.options.onState('failed', this.#relayTrouble ?? 'no_route')
+    this.#reportFailure()
   }
 
   #restartIce(): Promise<void> {

@@ -140,6 +140,9 @@ describe('without a path between the devices', () => {
     expect(unreached.mock.calls).toEqual(Array(2).fill(['chat', 'no_route']))
     await room.pass(60_000)
     expect(room.types().filter((type) => type === 'CO')).toHaveLength(1)
+    // The summary must not tell of a talk.
+    const durations = room.sent.flatMap(({ type, event }) => (type === 'CE' ? event.dur : []))
+    expect(new Set(durations)).toEqual(new Set([0]))
   })
 
   it('restores a call that once had one for ten minutes, and not for ever', async () => {
@@ -274,6 +277,9 @@ describe('calling at the same time', () => {
       1,
       ...everybody.map(() => 1),
     ])
+    // The calls that were given up must not look missed.
+    for (const { type, event } of room.sent)
+      if (type === 'CE') expect(event.ps).not.toEqual([event.S])
   })
 
   const smallest = '0'.repeat(32)
@@ -350,6 +356,14 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
   })
 
+  it('does not blame the path if nothing is heard of the other device', async () => {
+    await call()
+    room.cut(boris!)
+    await room.pass(20_000)
+    const [other] = anna!.service.viewFor('chat').participants.filter(({ isSelf }) => !isSelf)
+    expect(other).toMatchObject({ state: 'failed', trouble: undefined })
+  })
+
   it('goes on with a redial that comes before we have given up', async () => {
     await call()
     room.cut(boris!)
@@ -388,6 +402,19 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, anna!.service.phaseOf('other')]).toEqual(['idle', 'active'])
     const end = expect.objectContaining({ type: 'CE', event: expect.objectContaining({ cid }) })
     expect(room.sent).toContainEqual(end)
+  })
+
+  it.each([
+    ['during the call', 0],
+    ['while the call is redialled', 45_000],
+  ])('is not redialled to somebody who was removed from the chat %s', async (_, removedAfter) => {
+    await call()
+    if (removedAfter) room.cut(boris!)
+    await room.pass(removedAfter)
+    expect(anna!.phase).not.toBe('idle')
+    room.removed.add('boris')
+    await room.pass(50_000)
+    expect([anna!.phase, allOff()]).toEqual(['idle', true])
   })
 
   it.each([

@@ -223,6 +223,8 @@ export function switchTo(state: CallState, call: ObservedCall): void {
   if (!session) return
   const { choices } = session
   const microphone = session.takeMicrophone()
+  // Nobody has missed a call whose caller they are about to talk to.
+  session.everyone.add(call.from)
   const goOn = () =>
     answerCall(state, call, choices, { microphone }).catch(
       logError('[CallService] Встречный звонок не принят:'),

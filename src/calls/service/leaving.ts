@@ -10,7 +10,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import { RECONNECT_WINDOW_MS } from './call-timing'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession } from './session'
-import type { CallState } from './state'
+import type { CallState, CurrentCall } from './state'
 import type { ObservedCall } from './types'
 
 export type LeaveReason =
@@ -62,13 +62,22 @@ export async function leave(
   if (reason === 'interrupted') return
   await goOn?.()
   // Otherwise, nobody knows of us yet.
-  if (stage !== 'entering') await announceExit(state, session, { now, reason, others })
+  if (stage === 'entering') return
+  const seconds = hadTalk(session, stage) ? secondsBetween(startedAt, now) : 0
+  await announceExit(state, session, { seconds, reason, others })
 }
+
+/**
+ * Two who could not reach each other have not talked. In a call that had run before we entered, others
+ * may have.
+ */
+const hadTalk = ({ everyone, answer }: CallSession, stage: CurrentCall['stage']): boolean =>
+  stage === 'talking' || everyone.size !== 2 || answer?.call.ongoing === true
 
 async function announceExit(
   state: CallState,
   { chatId, cid, did, device, startedAt, everyone, offering }: CallSession,
-  { now, reason, others }: { now: number; reason: LeaveReason; others: readonly string[] },
+  { seconds, reason, others }: { seconds: number; reason: LeaveReason; others: readonly string[] },
 ): Promise<void> {
   const { deps } = state
   const publish = (event: ProtocolEvent) =>
@@ -79,10 +88,9 @@ async function announceExit(
   await offering?.catch(() => {})
   const exit = reason === 'deserted' || publish(buildCallExitEnvelope(did, cid, device))
   if (reason === 'full') return
-  const duration = secondsBetween(startedAt, now)
-  const summary = buildCallEndEnvelope(did, cid, startedAt, duration, [...everyone])
+  const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
   if (others.length) {
-    state.leftCall = { chatId, cid, summary, others: new Set(others), emptySince: now }
+    state.leftCall = { chatId, cid, summary, others: new Set(others), emptySince: Date.now() }
     return
   }
   // The last one out writes the summary.

@@ -6,6 +6,7 @@ import {
 } from '@/protocol/events/builders'
 import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
 import {
+  EMPTY_CALL_MS,
   HEARTBEAT_MS,
   MAX_DEVICES_PER_MEMBER,
   MESH_LIMITS,
@@ -62,9 +63,12 @@ export async function openMesh(
     },
     onPeerReplaced: (spot) => update(spot, { listenOnly: false }),
     onLinkSample: (spot, { state: quality }) => update(spot, { quality }),
-    onPeerState(spot, link, trouble) {
+    onPeerState(spot, link, failure) {
       const known = session.participants.get(spot)
       if (state.session !== session || !known) return
+      // If nothing is heard of the other device at all, the path is not to blame.
+      const isPresent = Date.now() - known.lastSeen <= EMPTY_CALL_MS
+      const trouble = isPresent ? failure : undefined
       if (link === 'connected') {
         session.reached.add(spot)
         welcomeCompany(state)
@@ -74,8 +78,7 @@ export async function openMesh(
       // Quality is not measured while the connection is lost, so don't keep the last value.
       const quality = link === 'disconnected' || link === 'failed' ? 'bad' : known.quality
       session.trouble = trouble ?? session.trouble
-      const shownTrouble = link === 'failed' ? trouble : undefined
-      update(spot, { state: link, stateSince, quality, trouble: shownTrouble })
+      update(spot, { state: link, stateSince, quality, trouble })
     },
   })
   if (session.microphone) session.mesh.setLocalStream(session.microphone.stream)

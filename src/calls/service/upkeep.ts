@@ -51,10 +51,10 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const leaveAs = (reason: Parameters<typeof leave>[1]) =>
     void leave(state, reason).catch(logError('[CallService] Leaving a call:'))
 
-  const gone = session.others.filter((person) => {
-    const isRemoved = state.deps.isSeated(session.chatId, person.did) === false
-    return isRemoved || participantExpired(person, now)
-  })
+  const hasSeat = (did: string) => state.deps.isSeated(session.chatId, did) !== false
+  const gone = session.others.filter(
+    (person) => !hasSeat(person.did) || participantExpired(person, now),
+  )
   for (const { spot } of gone) {
     session.remove(spot)
     if (session.reached.has(spot)) state.departed.set(spot, now)
@@ -71,7 +71,7 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const hadCompany = stage === 'greeted' || stage === 'talking'
   if (hadCompany && gone.length && !session.others.length) {
     // A call that never reached anybody was not cut off, and would not work the next time either.
-    const wasCut = gone.some(({ spot }) => session.reached.has(spot))
+    const wasCut = gone.some(({ spot, did }) => session.reached.has(spot) && hasSeat(did))
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
   if (!hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
@@ -103,7 +103,8 @@ function redial(state: CallState, now: number): void {
   const waited = now - at
   // The last redial may still be answered. The user's call in another chat has nothing to do with it.
   const isRedialling = (session ?? attempt)?.chatId === chatId
-  if (now > until && !isRedialling) {
+  const isAnybodyLeft = peers.some((peer) => deps.isSeated(chatId, peer) !== false)
+  if ((now > until || !isAnybodyLeft) && !isRedialling) {
     finishInterruptedCall(state)
     return state.notify()
   }

@@ -153,6 +153,8 @@ function callViewFromNode(chatId: string, value: CallValue): CallView {
       joinedAt: 0,
       lastSeen: 0,
       state: isPeerState(person.state) ? person.state : 'new',
+      // The node does not say why a connection has failed.
+      trouble: person.state === 'failed' ? 'no_route' : undefined,
       stateSince: 0,
       muted: person.muted === true,
       listenOnly: person.listenOnly === true,

@@ -46,11 +46,10 @@ test.each([
 })
 
 test('names a trouble for everybody only if it is the same with everybody', () => {
-  const busy = { state: 'failed', trouble: 'relay_busy' } as const
+  const busy = { trouble: 'relay_busy' } as const
   expect(commonTrouble([busy, busy])).toBe('relay_busy')
-  expect(commonTrouble([{ state: 'failed' }])).toBe('no_route')
-  expect(commonTrouble([busy, { state: 'failed' }])).toBeUndefined()
-  expect(commonTrouble([busy, { state: 'connected' }])).toBeUndefined()
+  expect(commonTrouble([busy, { trouble: 'no_route' }])).toBeUndefined()
+  expect(commonTrouble([busy, {}])).toBeUndefined()
   expect(commonTrouble([])).toBeUndefined()
 })
 
