@@ -99,15 +99,11 @@ function receiveKnock(context: ChatContext, transport: TransportEnvelope): undef
 }
 
 /**
- * Counts the log's rows with an id. What arrives in a burst shares a transaction, because opening one
- * costs more than the look-up.
+ * Returns an event's log row. What arrives in a burst shares a look-up. It finds hardly any row, so it is
+ * cheaper than counting them, which takes a query for each id.
  */
-const loggedCounts = perOwner((db: ChatDatabase) =>
-  inBatches((ids: string[]) =>
-    db.transaction('r', db.rawEvents, () =>
-      Promise.all(ids.map((id) => db.rawEvents.where({ id }).count())),
-    ),
-  ),
+const loggedRow = perOwner((db: ChatDatabase) =>
+  inBatches((ids: string[]) => db.rawEvents.bulkGet(ids)),
 )
 
 async function isLogged(
@@ -115,18 +111,12 @@ async function isLogged(
   transport: TransportEnvelope,
 ): Promise<boolean> {
   const { id, c: chatId } = transport
-  // Count if possible, to avoid loading the row, which holds a whole envelope.
-  if (!db.unverifiedEvents.has(id)) {
-    if (!(await loggedCounts(db)(id))) return false
-    if (!state.historyBatches.isRunning(chatId)) return true
-    // Sync may just have logged a copy whose signature is wrong, and which is not verified yet.
-    const stored = await db.rawEvents.get(id)
-    if (!stored || stored.materialized || stored.envelope === JSON.stringify(transport)) return true
-    await state.historyBatches.whenApplied(chatId)
-    if (!db.unverifiedEvents.has(id)) return true
-  }
-  const stored = await db.rawEvents.get(id)
-  return stored !== undefined && !db.unverifiedEvents.givesWay(stored, JSON.stringify(transport))
+  const stored = await loggedRow(db)(id)
+  if (!stored) return false
+  if (stored.materialized || stored.envelope === JSON.stringify(transport)) return true
+  // Sync may just have logged a copy whose signature is wrong, and which is not verified yet.
+  if (!db.unverifiedEvents.has(id)) await state.historyBatches.whenApplied(chatId)
+  return !db.unverifiedEvents.has(id)
 }
 
 async function releaseFromQuarantine(

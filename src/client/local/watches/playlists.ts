@@ -8,6 +8,7 @@ import type { CollectionRef, PlaylistEntry } from '../../contract/types'
 import type { CollectionChange, CollectionsSource, StoredCollectionValue } from '../deps'
 import { createBatchedViewBuilder } from './view-builder'
 import { loadMemberNames } from './collections'
+import { ChangedRowTracker } from './database-changes'
 import { requireSource, type ViewWatcher } from './view-watcher'
 
 const PLAYLIST_PREFIX = 'x.pl.'
@@ -18,30 +19,33 @@ export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, del
   const source = requireSource(collections, 'playlists')
   const chats = new ChatTitleTracker(source.db)
   const reader = new PlaylistReader(source)
-  const readChats = (ids?: readonly string[]) =>
-    chats.read(ids).catch((error: unknown) => {
-      console.error('[LocalClient] Вид playlists: чаты не прочитались:', error)
-      return false
-    })
+  let isOutdated = true
   const builds = createBatchedViewBuilder(
     'playlists',
     PLAYLISTS_GAP_MS,
     async () => {
-      if (!chats.areRead) await readChats()
-      const isReady = chats.areRead && (source.ready?.() ?? true)
-      return isReady ? { playlists: await playlistsViewOf(source, reader, chats) } : undefined
+      if (await chats.update()) isOutdated = true
+      if (!isOutdated || source.ready?.() === false) return undefined
+      isOutdated = false
+      try {
+        return { playlists: await playlistsViewOf(source, reader, chats) }
+      } catch (error) {
+        isOutdated = true
+        throw error
+      }
     },
     deliver,
   )
-  const followChats = async (ids?: readonly string[]) => {
-    if (await readChats(ids)) builds.start()
-  }
   return combineStops(
-    watchTable('chats', followChats),
-    watchTable('localUsers', () => followChats([])),
+    watchTable('chats', (ids) => {
+      chats.note(ids)
+      builds.start()
+    }),
+    watchTable('localUsers', builds.start),
     source.onChanged((change = {}) => {
       if (change.name && !change.name.startsWith(PLAYLIST_PREFIX)) return
       reader.forget(change)
+      isOutdated = true
       builds.start()
     }),
     builds.stop,
@@ -53,35 +57,39 @@ export const watchPlaylists: ViewWatcher<'playlists'> = ({ collections }, _, del
  * changes that do not affect playlists.
  */
 class ChatTitleTracker {
-  areRead = false
   /** Chat titles by chat id. */
   readonly titles = new Map<string, string>()
   /** Id of the account's storage chat. */
   storageChat: unknown
-  #turn: Promise<unknown> = Promise.resolve()
+  readonly #changed = new ChangedRowTracker()
 
   constructor(private readonly db: ChatDatabase) {}
 
-  /**
-   * Re-reads the given chats (all if omitted) and returns whether anything tracked here changed.
-   */
-  read(ids?: readonly string[]): Promise<boolean> {
-    const turn = this.#turn.then(() => this.#read(ids))
-    this.#turn = turn.catch(() => {})
-    return turn
+  /** Records changed chats. Without `ids`, all count as changed. */
+  note = (ids?: readonly string[]): void => this.#changed.note(ids)
+
+  /** Reads the changed chats again, and returns whether anything tracked here is different now. */
+  async update(): Promise<boolean> {
+    const ids = this.#changed.take()
+    try {
+      return await this.#read(ids)
+    } catch (error) {
+      this.#changed.note()
+      throw error
+    }
   }
 
   async #read(ids?: readonly string[]): Promise<boolean> {
     const { chats, localUsers } = this.db
     const [rows, user] = await Promise.all([
-      ids && this.areRead ? chats.bulkGet([...ids]) : chats.toArray(),
+      ids ? chats.bulkGet([...ids]) : chats.toArray(),
       localUsers.toCollection().first(),
     ])
     const { syncChatId } = { syncChatId: undefined, ...user }
     const found = new Map(
       rows.flatMap((row) => (row && !chatIsLeft(row) ? [[row.id, row.name || row.id]] : [])),
     )
-    let hasChanged = !this.areRead || syncChatId !== this.storageChat
+    let hasChanged = syncChatId !== this.storageChat
     this.storageChat = syncChatId
     for (const id of [...(ids ?? this.titles.keys()), ...found.keys()]) {
       const title = found.get(id)
@@ -90,7 +98,6 @@ class ChatTitleTracker {
       if (title === undefined) this.titles.delete(id)
       else this.titles.set(id, title)
     }
-    this.areRead = true
     return hasChanged
   }
 }

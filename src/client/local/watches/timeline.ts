@@ -11,11 +11,10 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
   const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
+  const readFoundingTime = foundingTimeReader(source.db, chat)
+  const read = () => timelineViewOf(source.db, params, readFoundingTime)
   const follow = () =>
-    watchQuery('timeline', () => timelineViewOf(source.db, params), deliver, {
-      ...windowReadPause(source, chat),
-      onHurry,
-    })
+    watchQuery('timeline', read, deliver, { ...windowReadPause(source, chat), onHurry })
   let stop = follow()
   // The missing-history mark is not in the database, so the live query cannot see it change.
   // Restarting the query also discards any read still in flight.
@@ -40,11 +39,12 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 async function timelineViewOf(
   db: ChatDatabase,
   params: ViewParams['timeline'],
+  readFoundingTime: () => Promise<number>,
 ): Promise<TimelineValue> {
   const { chat, win } = params
   const [{ messages, hasOlder, hasNewer }, foundedAt] = await Promise.all([
     rowsInWindow(db, params),
-    foundingTime(db, chat),
+    readFoundingTime(),
   ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   return {
@@ -58,11 +58,17 @@ async function timelineViewOf(
 }
 
 /**
- * Returns the chat's creation time in microseconds, or -Infinity if its genesis is not known yet.
+ * Returns a function that gives the chat's creation time in microseconds, or -Infinity if its genesis is
+ * not known yet. Once found, it is not read again, because it cannot change.
  */
-async function foundingTime(db: ChatDatabase, chat: string): Promise<number> {
-  const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
-  return rows.find(({ ts }) => typeof ts === 'number')?.ts ?? -Infinity
+function foundingTimeReader(db: ChatDatabase, chat: string): () => Promise<number> {
+  let foundedAt: number | undefined
+  return async () => {
+    if (foundedAt !== undefined) return foundedAt
+    const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
+    foundedAt = rows.find(({ ts }) => typeof ts === 'number')?.ts
+    return foundedAt ?? -Infinity
+  }
 }
 
 function timelineRow(row: MessageView, foundedAt: number): TimelineRow {
