@@ -1,5 +1,6 @@
 import { createI18n, type PluralizationRule } from 'vue-i18n'
 import english from './en.json'
+import { findMessage } from './find-message'
 
 /** The canonical locale codes. If a language tag matches several, the first wins. */
 export const SUPPORTED_LOCALES = ['en', 'ru', 'es-AR'] as const
@@ -34,6 +35,7 @@ export const i18n = createI18n({
   locale: detectLocale(),
   fallbackLocale: 'en',
   messages,
+  messageResolver: findMessage,
   pluralRules: pluralizationRules,
   missingWarn: false,
   fallbackWarn: false,
