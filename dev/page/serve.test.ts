@@ -100,6 +100,12 @@ describe('servePage', () => {
     expect(await ask('/updates/apps.json')).toMatchObject({ status: 404 })
   })
 
+  it('serves the index of a folder of app builds, if there is one', async () => {
+    page.answer('/updates/android/index.html', { body: 'for phones' })
+    expect(await ask('/updates/android/')).toMatchObject({ status: 200, body: 'for phones' })
+    expect(await ask('/updates/desktop/')).toMatchObject({ status: 404 })
+  })
+
   it("responds to /api/health with the package's version", async () => {
     const health = await ask('/api/health')
     expect(health.header('content-type')).toBe('application/json')

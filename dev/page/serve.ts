@@ -60,6 +60,11 @@ export interface ServedPage {
   close(): Promise<void>
 }
 
+function fileOf(path: string): string {
+  if (PAGE_ADDRESSES.test(path)) return '/index.html'
+  return /^\/updates\/.*\/$/.test(path) ? `${path}index.html` : path
+}
+
 /**
  * Serves the built app from a folder. "/config.js" is generated only if `config` is given. Like a
  * deployment, the page may connect to the host of the remote configuration that `config` names.
@@ -84,7 +89,7 @@ export async function servePage(
   async function answer(path: string, response: ServerResponse) {
     requests.push(path)
     if (path === HEALTH_PATH) return answerHealth(response)
-    const file = PAGE_ADDRESSES.test(path) ? '/index.html' : path
+    const file = fileOf(path)
     response.setHeader('referrer-policy', 'no-referrer')
     response.setHeader('content-security-policy', policy)
     response.setHeader('content-type', MEDIA_TYPES[extname(file)] ?? 'application/octet-stream')

@@ -55,6 +55,8 @@ test('a linked folder and its chat share their files, and everybody can browse t
 
   // A new rule also applies to what was in the folder before.
   await link.locator('[data-testid^=folder-sync-rules-]').click()
+  // Only a local node can do that.
+  expect(await anna.see('folder-sync-serve-in-place').count()).toBe(0)
   await anna.see('folder-sync-rule-kind-image').click()
   await anna.see('folder-sync-rules-save').click()
   await anna.see('folder-sync-rules-save').waitFor({ state: 'hidden' })

@@ -33,7 +33,7 @@ test('sends a dropped song with edited tags, and returns the caption of a failed
 
   // The fixtures' folder is dropped too, and cannot be read.
   await drop(boris, [fixture('v24.mp3'), fixture('')])
-  await toast('Could not read “media”')
+  await toast('Failed to read "media"')
   await boris.see('file-preview-read-tags').waitFor()
   await boris.see('file-preview-tag-album').fill('Rainy days')
   await boris.see('file-preview-message').fill('For the tea')
