@@ -36,6 +36,7 @@ const OTHER_KEYS = new Map([
   ['lobby-unavailable', 'buddy.lobby_unavailable'],
   ['lockhold-foreign', 'profile.coldkey.wipe_not_held'],
   ['lockhold-locked', 'profile.coldkey.link_locked'],
+  ['offline', 'chat.sidebar.no_connection'],
   ['storage-full', 'downloads.reason_no_space'],
   ['unknown-recipient', 'invite.recipient_did_hint'],
 ])

@@ -1,6 +1,7 @@
 import { sleep } from '@/base/sleep'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ServerFrames } from './frames'
+import { RelayError } from './relay-error'
 import { getPoolRouter, type PoolRouter } from './router'
 import type { EnvelopeSendState, PoolRouterConfig } from './router-state'
 
@@ -49,7 +50,7 @@ export class WebSocketAdapter {
   async waitForDrain(chatId: string, highWaterMark: number): Promise<void> {
     for (;;) {
       const buffered = this.router.bufferedAmountForChat(chatId)
-      if (buffered === null) throw new Error('Not connected')
+      if (buffered === null) throw new RelayError('Not connected')
       if (buffered <= highWaterMark) return
       await sleep(DRAIN_POLL_MS)
     }

@@ -2,6 +2,7 @@ import type { TransportEnvelope } from '@/protocol/types'
 import { isOpen, sendFrame } from './connection-helpers'
 import { KNOCK_REFUSAL_CODES, type ServerFrames } from './frames'
 import type { RelayConnection, RelayKnockRefusal, RouterState } from './router-state'
+import { RelayError } from './relay-error'
 import { connectionForChat } from './routing'
 import type { EnvelopeSender } from './sending'
 
@@ -40,7 +41,7 @@ export class RelayRequests {
 
   async askKnockPrice(chatId: string, withinMs = 10_000): Promise<KnockPrice> {
     const connection = connectionForChat(this.state, chatId)
-    if (!connection) throw new Error(`[PoolRouter] No connection for chat: ${chatId}`)
+    if (!connection) throw new RelayError(`[PoolRouter] No connection for chat: ${chatId}`)
     return this.#prices.ask(priceKey(connection, chatId), {
       send: () => sendFrame(connection, 'knock_probe', { chatId }),
       withinMs,
@@ -80,7 +81,7 @@ export class RelayRequests {
 
   async requestIceServers(chatId: string, withinMs = 5000): Promise<ServerFrames['ice_servers']> {
     const connection = connectionForChat(this.state, chatId)
-    if (!isOpen(connection)) throw new Error('No connection for ice_request')
+    if (!isOpen(connection)) throw new RelayError('No connection for ice_request')
     return this.#iceServers.ask(connection, {
       send: () => sendFrame(connection, 'ice_request', {}),
       withinMs,

@@ -4,6 +4,7 @@ import { countWork } from '@/base/counters'
 import { isOpen } from './connection-helpers'
 import type { RelayConnections } from './connections'
 import type { AckPayload } from './frames'
+import { RelayError } from './relay-error'
 import { connectionForChat, connectionForPool, hasLiveConnection, poolIdForChat } from './routing'
 import { SocketTraffic } from './socket-traffic'
 import type { EnvelopeSendState, RelayConnection, RouterState } from './router-state'
@@ -315,7 +316,7 @@ export class EnvelopeSender {
     count('net.envelope.unacked', envelope)
     console.warn(`[PoolRouter] Envelope ${envelope.id} given up: never acknowledged`)
     this.#emitState(envelope, 'unacked')
-    reject(entry, `ACK timeout for ${envelope.id}`)
+    reject(entry, `ACK timeout for ${envelope.id}`, 'timeout')
     this.#countUnacked(connection, envelope)
   }
 
@@ -344,10 +345,10 @@ function endFlight(entry: TrackedEnvelope): void {
   entry.flight = undefined
 }
 
-function reject(entry: TrackedEnvelope, reason: string): void {
+function reject(entry: TrackedEnvelope, reason: string, code?: RelayError['code']): void {
   const { waiters } = entry
   entry.waiters = []
-  for (const waiter of waiters) waiter.reject(new Error(reason))
+  for (const waiter of waiters) waiter.reject(new RelayError(reason, code))
 }
 
 const count = (what: string, { c }: TransportEnvelope) => countWork(what, 1, c)

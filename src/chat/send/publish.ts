@@ -3,6 +3,7 @@ import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
+import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
@@ -162,7 +163,7 @@ async function sendBlobFrame(
   const { wsAdapter } = context
   const hasBytes = carriesBytes(event)
   if (!wsAdapter.isConnected()) {
-    if (hasBytes) throw new Error('Not connected')
+    if (hasBytes) throw new RelayError('Not connected')
     return
   }
   const sender = await context.identities.findSigner(event.S)
@@ -178,7 +179,7 @@ async function sendBlobFrame(
     await wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER)
   }
   if (!wsAdapter.sendTransportEnvelopeEphemeral(transport) && hasBytes)
-    throw new Error('Not connected')
+    throw new RelayError('Not connected')
 }
 
 /**
