@@ -1,4 +1,3 @@
-import type { EmitFn } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer } from '@/client/contract/types'
 import type { PickedFile } from '@/files/describe/picked-file'
@@ -81,8 +80,6 @@ export type MessageActionEvents = {
   'toggle-reaction': [messageId: string, emoji: string]
 }
 
-export type EmitMessageAction = EmitFn<MessageActionEvents>
-
 export type MessageListEvents = MessageActionEvents & {
   'click-username': [avatarId: string]
   /** The user wants to return a missed call. */
@@ -141,10 +138,8 @@ export interface MessageInputProps {
   showAvatarChip?: boolean
   /** Sends a text. If that fails, the composer puts the text back into its chat's draft. */
   onSend: (text: string, format?: MessageFormat) => Promise<SendResult>
-  /** Takes files for sending to a chat. `onSent` is to be called once they have been sent. */
-  onFilesSelect?:
-    | ((files: PickedFile[], chatId: string, onSent?: () => void) => unknown)
-    | undefined
+  /** Takes files for sending to a chat. Resolves with whether any of them were sent. */
+  onFilesSelect?: ((files: PickedFile[], chatId: string) => Promise<boolean>) | undefined
   attachSide?: DefaultedSettings['attachButtonSide'] | undefined
   replyTo?: ReplyPreview | null | undefined
   editing?: EditTarget | null | undefined

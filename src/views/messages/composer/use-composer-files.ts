@@ -27,14 +27,15 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
   /** Whether a phone's user is asked what to attach. */
   const isAttachSheetOpen = shallowRef(false)
 
-  function takeFiles(files: readonly File[], target = chat.value, onSent?: () => void): void {
-    takePicked(files.map(pickedFromFile), target, onSent)
-  }
+  /** Resolves with whether any of the files were sent. */
+  const takeFiles = (files: readonly File[], target?: string): Promise<boolean> =>
+    takePicked(files.map(pickedFromFile), target)
 
-  function takePicked(files: PickedFile[], target = chat.value, onSent?: () => void): void {
-    if (!files.length) return
-    if (target === chat.value && !mayTakeNow()) return releasePickedCopies(files)
-    void props.onFilesSelect?.(files, target, onSent)
+  async function takePicked(files: PickedFile[], target = chat.value): Promise<boolean> {
+    if (!files.length || !props.onFilesSelect) return false
+    if (target !== chat.value || mayTakeNow()) return props.onFilesSelect(files, target)
+    releasePickedCopies(files)
+    return false
   }
 
   function mayTakeNow(): boolean {
@@ -54,16 +55,16 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
     const files = [...(target.files ?? [])]
     // Otherwise picking the same file again would fire no event.
     target.value = ''
-    takeFiles(files, pickingFor)
+    void takeFiles(files, pickingFor)
     pickingFor = undefined
   }
 
-  /** Offers to send a text as a file. `onSent` is called once that file has been sent. */
-  async function textAsFile(text: string, onSent?: () => void): Promise<void> {
+  /** Offers to send a text as a file. Resolves with whether that file was sent. */
+  async function textAsFile(text: string): Promise<boolean> {
     const target = chat.value
     const isEditing = Boolean(props.editing)
     const file = await askTextAsFile(text, isEditing, reportError)
-    if (file) takeFiles([file], target, onSent)
+    return file ? takeFiles([file], target) : false
   }
 
   // Capturing lets files win over a text that was copied with them.
@@ -75,7 +76,7 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
     const files = filesOf(event.clipboardData)
     if (files.length && (isInField || isForComposer(event, field()))) {
       event.preventDefault()
-      return takeFiles(files)
+      return void takeFiles(files)
     }
     const text = isInField ? event.clipboardData.getData('text/plain') : ''
     if (!isOverTextLimit(text)) return
@@ -89,7 +90,7 @@ export function useComposerFiles(deps: ComposerFilesDeps) {
     onPicked,
     textAsFile,
     isAttachSheetOpen,
-    takeNativeFiles: (files: PickedFile[]): void => takePicked(files, pickingFor),
+    takeNativeFiles: (files: PickedFile[]): void => void takePicked(files, pickingFor),
   }
 }
 

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { ValueLatch } from '@/base/latch'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
 import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
@@ -20,22 +21,32 @@ export function useFileSending() {
   const isOpen = computed(() => pending.value.files.length > 0)
   /** The files whose readability is being checked. */
   const probed = shallowRef<readonly PickedFile[]>([])
-  const sentCallbacks = new WeakMap<PickedFile, () => void>()
+  /** Gets the files that the open dialog sends in the end, or none if it is dismissed. */
+  let outcome = new ValueLatch<readonly PickedFile[]>()
 
-  /** Empties the dialog and returns its files. */
-  function take(): readonly PickedFile[] {
+  /** Empties the dialog. Returns its files, and a function that reports which of them were sent. */
+  function take() {
     const { files } = pending.value
+    const report = outcome.set.bind(outcome)
     pending.value = emptyPendingFiles()
-    return files
+    outcome = new ValueLatch()
+    return { files, report }
   }
-  const clear = (): void => releasePickedCopies(take())
+  function clear(): void {
+    const { files, report } = take()
+    report([])
+    releasePickedCopies(files)
+  }
   closeOnNavigation(() => isOpen.value, clear)
   suspendReadMarksWhile('file-preview', () => isOpen.value)
 
-  /** Adds files to the dialog, without those that are too large or cannot be read. */
-  async function add(files: readonly PickedFile[], chat?: string, onSent?: () => void) {
+  /**
+   * Adds files to the dialog, without those that are too large or cannot be read. Resolves with whether
+   * any of them were sent.
+   */
+  async function add(files: readonly PickedFile[], chat?: string): Promise<boolean> {
     const { accepted, refused } = splitBySizeLimit(files)
-    if (onSent) for (const file of accepted) sentCallbacks.set(file, onSent)
+    const sending = outcome.when()
     pending.value = addPendingFiles(pending.value, accepted, chat)
     releasePickedCopies(refused)
     probed.value = [...probed.value, ...accepted]
@@ -45,6 +56,8 @@ export function useFileSending() {
       pending.value = filterPendingFiles(pending.value, (file) => !unreadable.has(file))
     probed.value = probed.value.filter((file) => !accepted.includes(file))
     showRefusals([...refused.map(sizeRefusalText), ...failures.flatMap((text) => text ?? [])])
+    const sent = await sending
+    return accepted.some((file) => sent.includes(file))
   }
 
   return {
@@ -59,10 +72,6 @@ export function useFileSending() {
     remove(index: number): void {
       releasePickedCopies(pending.value.files.slice(index, index + 1))
       pending.value = removePendingFile(pending.value, index)
-    },
-    /** Calls the `onSent` callbacks with which these files were added. */
-    notifySent(files: readonly PickedFile[]): void {
-      for (const file of files) sentCallbacks.get(file)?.()
     },
   }
 }
