@@ -125,11 +125,11 @@ test('completes an interrupted join at the next start', async ({ visitor, relay 
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 })
 
-test('a guest whose link is from before a removal is told so, and gets in by a newer one', async ({
+test('lets in a guest whose link is from before a removal, but not by the link of who was removed', async ({
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
-  const outdated = await anna.copyLink()
+  const [outdated, worthless] = [await anna.copyLink(), await boris.copyLink()]
   await anna.see('chat-subtitle').getByText('2 of 2').click()
   await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()
   await anna.see('participant-remove').click()
@@ -138,10 +138,13 @@ test('a guest whose link is from before a removal is told so, and gets in by a n
   await boris.context.close()
   await anna.say('Among us')
 
-  const vera = await visitor('Vera', PHONE)
+  const [vera, gleb] = await Promise.all([visitor('Vera', PHONE), visitor('Gleb', PHONE)])
+  await gleb.openInvite(worthless)
+  await gleb.createIdentity()
+  await gleb.see('assembly-banner').getByText('let in shortly').waitFor()
+  await gleb.openInvite(await anna.copyLink())
+  await waitForTexts([gleb], ['Among us'])
   await vera.openInvite(outdated)
   await vera.createIdentity()
-  await vera.see('assembly-banner').getByText('ask for a new link').waitFor()
-  await vera.openInvite(await anna.copyLink())
   await waitForTexts([vera], ['Among us'])
 })

@@ -181,8 +181,9 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     `[ChatService] Кадр переговоров не открылся (${kind}): в карантин ему нельзя — ${id} в ${chat}`,
   )
   askForChatKey(context, chatId)
+  const { keylessChats } = context.state
   const members = await context.db.getActiveIntroductions(chatId)
-  if (!members.length) context.state.keylessChats.add(chatId)
+  if (!members.length && !keylessChats.has(chatId)) keylessChats.set(chatId, Date.now())
   if (kind === 'b') return
   if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)

@@ -9,6 +9,7 @@ import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
 import { repeatRotation } from '../send/removal'
 import { recordKeyRotationDebt, removalDebtReason } from './debt'
 import { offeredKeyTexts } from './epochs'
+import { resendRotations } from './resend-rotations'
 import { isRecipient } from './withheld-epochs'
 
 /** How long after a rotation a guest may still join with the key that it replaced. */
@@ -124,6 +125,8 @@ async function serveOverlookedGuests(
     if (!served.has(key.version)) await repeatRotation(context, newest, key.version)
     served.add(key.version)
   }
+  // The guests may know nobody yet, and then cannot tell that the rotation comes from a member.
+  if (served.size) await resendRotations(context, chatId, 0)
 }
 
 /**

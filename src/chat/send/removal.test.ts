@@ -136,19 +136,35 @@ it('lets in a guest whose join crossed a removal, although the remover has chang
   await until(async () => expect(await vera.messages(chat)).toMatchObject([{ text: 'Welcome' }]))
 })
 
-it('notices that a link from before a removal leads to no member', async () => {
+it('lets in a guest whose link is from before a removal, but not by the link of who was removed', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], open)
   const [anna, boris] = all as [ChatClient, ChatClient]
   // Like a real link, this names no event of the chat.
-  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  const linkOf = async ({ service, avatar }: ChatClient) => ({
+    ...(await invite(service, avatar, chat)),
+    bootstrap: [],
+  })
+  const [outdated, worthless] = [await linkOf(anna), await linkOf(boris)]
   await anna.service.removeParticipant(chat, boris.did)
-  // His page still has the old key, with which it would serve the guest.
+  await anna.say(chat, 'Welcome')
+  // His page still has the old key, with which it would serve the guests.
   relay.client('boris').cut({ outMs: Infinity })
   relay.set({ replayMs: 0 })
-  const vera = await ChatClient.named('vera', relay)
-  await join(vera.service, vera.avatar, link)
-  await until(() => expect(vera.service.state.keylessChats.has(chat)).toBe(true))
+
+  const [vera, gleb] = [
+    await ChatClient.named('vera', relay),
+    await ChatClient.named('gleb', relay),
+  ]
+  const isIn = (guest: ChatClient) =>
+    until(async () => expect(await guest.messages(chat)).toMatchObject([{ text: 'Welcome' }]))
+  await join(gleb.service, gleb.avatar, worthless)
+  await until(() => expect(gleb.service.state.keylessChats.has(chat)).toBe(true))
+  await join(vera.service, vera.avatar, outdated)
+  await isIn(vera)
+  expect(await gleb.messages(chat)).toEqual([])
+  await join(gleb.service, gleb.avatar, await linkOf(vera))
+  await isIn(gleb)
 })
 
 it('shows a message that was written under the key of a member who was being removed', async () => {

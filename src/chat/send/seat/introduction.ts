@@ -142,8 +142,12 @@ async function join(
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
   if (!options.force) {
     if (isSeated) return 'already introduced'
-    if (!isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did)))
-      return 'own join waits already'
+    const isWaiting = !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
+    // The members may have refused the earlier invite, so a newer one needs a join of its own.
+    const isSameInvite =
+      !options.inviteToken ||
+      options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
+    if (isWaiting && isSameInvite) return 'own join waits already'
   }
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {

@@ -1,0 +1,25 @@
+/** Members who are online usually send what is missing within this time. */
+export const ASSEMBLY_PATIENCE_MS = 5000
+/** By then, any member who can help a guest with an outdated link has done so. */
+export const KEY_HELP_MS = 40_000
+
+export interface AssemblyFacts {
+  /** The event that has not arrived yet: "genesis" or "creator_join". */
+  missing: string
+  /** How long the chat has been on screen without it. */
+  waitedMs: number
+  /** How long we have been hearing members use a key that we lack, if we do. */
+  keylessMs: number | undefined
+}
+
+/** Returns the text key of what a chat is waiting for, or undefined while it may still arrive soon. */
+export function assemblyNotice({
+  missing,
+  waitedMs,
+  keylessMs,
+}: AssemblyFacts): string | undefined {
+  if (missing === 'genesis' && keylessMs !== undefined)
+    return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
+  if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
+  return missing === 'genesis' ? 'chat.assembly.genesis' : 'chat.assembly.creator_join'
+}
