@@ -315,7 +315,7 @@ export interface ChatRow extends KeyChatRow {
   inviteModeBound?: boolean
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
-  /** Set if our profile changed while we had no seat in the chat. */
+  /** Set until the chat's members have been told of a change to our profile. */
   isProfileUnannounced?: true
   /** The hot key for which an audit found our seat and the chat's class to need no repair. */
   soundForHotKey?: string

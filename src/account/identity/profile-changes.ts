@@ -36,9 +36,11 @@ export async function updateAvatar(
   changes: ProfileChanges,
 ): Promise<UnannouncedChats> {
   await storeProfile(deps.db, avatarId, changes)
-  const isVisible = changes.name || changes.language || 'image' in changes
-  return isVisible ? announceProfile(deps, avatarId) : { unannounced: [] }
+  return isVisible(changes) ? announceProfile(deps, avatarId) : { unannounced: [] }
 }
+
+const isVisible = (changes: ProfileChanges): boolean =>
+  Boolean(changes.name || changes.language || 'image' in changes)
 
 /** Stores changes to an identity, and hands a new picture to the account's other devices. */
 export async function storeProfile(
@@ -46,6 +48,7 @@ export async function storeProfile(
   avatarId: string,
   changes: ProfileChanges,
 ): Promise<AvatarRow | undefined> {
+  if (isVisible(changes)) await markUnannounced(db, avatarId)
   await db.updateAvatarDetails(avatarId, changes)
   const avatar = await reloadIdentity(db, avatarId)
   if (!avatar || !('image' in changes)) return avatar
@@ -69,18 +72,22 @@ export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise
   async function announce(): Promise<UnannouncedChats> {
     const avatar = await db.avatars.get(id)
     if (!avatar) return { unannounced: [] }
-    await markUnseatedChats(db, avatar)
-    return announceInChats(await seatedChats(db, avatar), (chatId) => seats.update(avatar, chatId))
+    return announceInChats(await seatedChats(db, avatar), async (chatId) => {
+      await seats.update(avatar, chatId)
+      await db.chats.update(chatId, { isProfileUnannounced: undefined })
+    })
   }
   return rounds.run('profile', announce, db)
 }
 
-/** Marks the encrypted chats whose join is still pending, so that they get the change later. */
-async function markUnseatedChats(db: ChatDatabase, avatar: AvatarRow): Promise<void> {
-  const seated = new Set(await seatedChats(db, avatar))
+/**
+ * Marks the identity's chats until they are told of a change. Those where its join is still pending, or
+ * that the page has no time left to tell, are told later.
+ */
+async function markUnannounced(db: ChatDatabase, avatarId: string): Promise<void> {
   await db.chats
-    .filter((chat) => chat.participantAvatarId === avatar.id && !seated.has(chat.id))
-    .filter((chat) => chat.encryptionMode !== 'none' && !chatIsLeft(chat))
+    .filter((chat) => chat.participantAvatarId === avatarId && !chatIsLeft(chat))
+    .filter(({ encryptionMode }) => encryptionMode !== 'none')
     .modify({ isProfileUnannounced: true })
 }
 
@@ -163,7 +170,8 @@ export async function adoptAvatarLanguage(
   language: string,
   languageAt: Date,
 ): Promise<void> {
-  await storeProfile(db, avatarId, { language, languageAt })
+  await db.avatars.update(avatarId, { language, languageAt })
+  await reloadIdentity(db, avatarId)
 }
 
 async function reloadIdentity(db: ChatDatabase, avatarId: string): Promise<AvatarRow | undefined> {

@@ -6,6 +6,7 @@ import { withhold } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { updateAvatar } from '@/account/identity/profile-changes'
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 
@@ -119,6 +120,24 @@ describe('a client closed at any write', () => {
       }
     })
     expect(writes).toBeGreaterThan(2)
+  })
+
+  it('shows the members the name that it has itself', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+      const [client, boris] = all
+      const { db, service, avatar } = client
+      return {
+        client,
+        act: () => updateAvatar({ db, seats: service.seatAnnouncer() }, avatar.id, { name: 'Ann' }),
+        expectSound: (anna) =>
+          until(async () => {
+            const { name } = (await anna.db.avatars.get(avatar.id))!
+            expect((await boris.members(chat)).map((member) => member.name)).toContain(name)
+          }),
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
   })
 
   it('finishes a removal with a new key at once, or has removed nobody', async () => {

@@ -13,6 +13,7 @@ import { resumeAssembly } from '../membership/assembly'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
+import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
@@ -144,7 +145,7 @@ function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
 
 /**
  * Resumes work left from the last session: pending log events, incomplete chats, the quarantine, then
- * owed key rotations.
+ * owed key rotations and profile changes.
  */
 async function catchUp(context: ChatContext): Promise<void> {
   await sweepBacklogAtStart(context).catch(logError('[ChatService] Добивка при старте не удалась:'))
@@ -155,6 +156,7 @@ async function catchUp(context: ChatContext): Promise<void> {
   await settleAllKeyRotations(context).catch(
     logError('[ChatService] Долги эпох при старте не доведены:'),
   )
+  await announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
 }
 
 const setting = <Key extends keyof DefaultedSettings>(context: ChatContext, key: Key) =>

@@ -67,6 +67,11 @@ const pinChat: AccountOperation = ({ chat, dice }, device, act) => {
   )
 }
 
+const renameSelf: AccountOperation = ({ story }, device, act) => {
+  const name = `${device.client.avatar.name} ${story.length}`
+  return act(`is called ${name} now`, () => device.command('profile.name', { name }))
+}
+
 const oldFiles = new WeakMap<Round, OpenedAccountFile>()
 
 /** The first time, only saves the file. */
@@ -85,6 +90,7 @@ export const ACCOUNT_DATA: Operations = [
   [1, onAccount(removeContact)],
   [3, onAccount(editFolder)],
   [2, onAccount(pinChat)],
+  [2, onAccount(renameSelf)],
   [1, onAccount(mergeOldFile)],
 ]
 
@@ -92,13 +98,15 @@ export const ACCOUNT_DATA: Operations = [
 export async function accountDataOf({ account }: Player) {
   if (!account) return undefined
   const { client, contacts } = account
-  const [people, folders, pinned, { composerFormat, ringtone }] = await Promise.all([
+  const [identity, people, folders, pinned, { composerFormat, ringtone }] = await Promise.all([
+    client.db.avatars.get(client.avatar.id),
     contacts.forceReload(owner(account)),
     client.db.chatFolders.toArray(),
     account.values('pinned'),
     account.settings(),
   ])
   return {
+    name: identity!.name,
     people: people.map(({ avatarDid, nickname }) => `${avatarDid} ${nickname}`).sort(),
     folders: folders.flatMap(({ id, isSystem, name }) => (isSystem ? [] : `${id} ${name}`)).sort(),
     pinned: pinned.map(({ key }) => key).sort(),

@@ -81,10 +81,12 @@ function* devicesAgree({ all }: Ending) {
       yield `account: ${first!.device} has ${JSON.stringify(first!.accountData)}, ${other.device} has ${JSON.stringify(other.accountData)}`
 }
 
-function* joinsAndExitsHold({ round, members, isHeard }: Ending) {
+function* joinsAndExitsHold({ round, all, members, isHeard }: Ending) {
+  const nameOf = (other: Player) =>
+    all.find(({ player }) => player === other)?.accountData?.name ?? other.name
   for (const { player, members: listed } of members)
     for (const other of round.players) {
-      const isListed = listed.some(({ who, name }) => who === other.name && name === other.name)
+      const isListed = listed.some(({ who, name }) => who === other.name && name === nameOf(other))
       const isOut =
         (other.left === 'done' && isHeard(other)) ||
         (other.removed === 'done' && isHeard(other.remover!))

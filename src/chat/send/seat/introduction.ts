@@ -226,6 +226,16 @@ async function buildJoinMessage(
   return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
 }
 
+/** Whether the members see the identity in this seat as it is now. */
+export const showsProfileOf = async (
+  context: ChatContext,
+  avatar: OwnAvatar,
+  seat: SeatRow,
+): Promise<boolean> =>
+  seat.avatarName === avatar.name &&
+  hasLanguageOf(avatar, seat) &&
+  (!avatar.imageStamp || (await hasPictureOf(context, avatar, seat)))
+
 // An update leaves out the language and the picture that the seat has already. If another device has
 // changed them meanwhile, ours are outdated, and the update would bring them back.
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { announceProfile } from '@/account/identity/profile-changes'
+import { updateAvatar } from '@/account/identity/profile-changes'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
@@ -176,8 +176,8 @@ it('announces a name that was changed while the join was still pending', async (
   const link = await invite(anna.service, anna.avatar, chat)
   relay.client('anna').pause()
   await join(boris.service, boris.avatar, { ...link, bootstrap: [] })
-  await boris.db.updateAvatarDetails(boris.avatar.id, { name: 'Boris Lee' })
-  await announceProfile({ db: boris.db, seats: boris.service.seatAnnouncer() }, boris.avatar.id)
+  const deps = { db: boris.db, seats: boris.service.seatAnnouncer() }
+  await updateAvatar(deps, boris.avatar.id, { name: 'Boris Lee' })
   expect(await boris.members(chat)).toEqual([])
   relay.client('anna').resume()
   await until(async () => expect(await names()).toContain('Boris Lee'))
