@@ -225,6 +225,16 @@ describe('a long history', () => {
     expect(boris.applied.indexOf('m06999')).toBeLessThan(boris.applied.indexOf('m03500'))
   })
 
+  it('is announced to a newcomer at once, even while we wait for an answer ourselves', async () => {
+    await anna.log(...rows)
+    anna.coordinator.flow.noteListedAsk(CHAT, 'unanswered')
+    await boris.coordinator.requestSinceLastReceived(CHAT, 1)
+    const start = room.frames.length
+    await anna.receive(room.frames.at(-1)!.frame)
+    await later(200)
+    expect(room.sentSince(start)).toEqual(['anna CRS', 'anna CSA'])
+  })
+
   it('puts off our announces until it has stopped arriving', async () => {
     await boris.coordinator.flow.during(CHAT, rows.length, async () => {})
     const start = room.frames.length

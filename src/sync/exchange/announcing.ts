@@ -37,6 +37,8 @@ export interface AnnounceWish {
    * to now.
    */
   since?: number
+  /** Set if a member is waiting for this announce, because it stands in for an answer. */
+  isAwaited?: boolean
 }
 
 /** How long an announce waits for the answers to our requests, which may never come. */
@@ -49,7 +51,7 @@ const ANSWER_WAIT_MS = 1000
 export function announceSoon(
   context: SyncContext,
   chatId: string,
-  { days = [], first, withMembership = false, since = Date.now() }: AnnounceWish,
+  { days = [], first, withMembership = false, since = Date.now(), isAwaited }: AnnounceWish,
   delayMs = context.backoff.delayFor(chatId),
 ): void {
   const { plannedAnnounces, announceTimers } = context
@@ -64,6 +66,10 @@ export function announceSoon(
   planned.withMembership ||= withMembership
   planned.since = Math.max(planned.since, since)
   plannedAnnounces.set(chatId, planned)
+  if (isAwaited) {
+    planned.hasWaited = true
+    announceTimers.clear(chatId)
+  }
   announceTimers.arm(chatId, delayMs, () => sendPlanned(context, chatId))
 }
 

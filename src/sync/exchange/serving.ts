@@ -259,7 +259,13 @@ async function answerRequest(
   const isReturning = since !== undefined && !need.length && !conf.length
   const understands = !context.peers.get(chatId)?.get(key)?.isOlderClient
   const counts = new Map(requested.map(({ id, count }) => [id, count]))
-  const answer = await gather(context, chatId, request, counts)
+  // Whoever lacks more than a response holds gets only its beginning, so do not read the rest.
+  const isLong =
+    isReturning &&
+    understands &&
+    (await storage.countEvents(chatId, new Date(since))) > MAX_EVENTS_PER_CRS
+  const limit = isLong ? QUICK_EVENTS : MAX_EVENTS_PER_CRS
+  const answer = await gather(context, chatId, request, counts, limit)
   const isTooLong = isReturning && understands && answer?.more === true
   if (isReturning && understands) {
     const isNewcomer = since <= NOTHING_RECEIVED
@@ -269,6 +275,7 @@ async function answerRequest(
       first,
       withMembership: !context.acquaintances.has(key),
       since: askedAt,
+      isAwaited: isTooLong,
     }
     context.acquaintances.set(key, askedAt)
     announceSoon(context, chatId, wish, AFTER_ANSWER_MS)
@@ -333,16 +340,17 @@ async function sendQuickly(
 }
 
 /**
- * Collects as much of the requested history as fits in one response. Returns null if we have none
- * of it.
+ * Collects as much of the requested history as fits in one response of at most `limit` events. Returns
+ * null if we have none of it.
  */
 async function gather(
   { storage }: SyncContext,
   chatId: string,
   { need, conf = [], dd = [], since }: ChunkRequest,
   counts: ReadonlyMap<string, number>,
+  limit: number,
 ): Promise<Pick<ChunkResponse, 'chunks' | 'events' | 'dd' | 'more'> | null> {
-  let left = MAX_EVENTS_PER_CRS
+  let left = limit
   let isCut = false
   /** Reads events up to the remaining limit, plus one to detect truncation. */
   const take = async (read: (limit: number) => Promise<RawEventRow[]>): Promise<SyncEvent[]> => {
