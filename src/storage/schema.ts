@@ -62,7 +62,8 @@ export const TABLE_LAYOUT = {
   arrivals: '++id, chatId',
   chatRoles: 'id, chatId, roleCode, [chatId+roleCode], createdAt, deleted',
   suspiciousEvents: 'id, chatId, eventType, senderDid, receivedAt, [chatId+eventType]',
-  chunkCache: 'id, chatId, streamType, date, [chatId+streamType], [chatId+streamType+date]',
+  chunkCache:
+    'id, chatId, streamType, date, [chatId+streamType], [chatId+streamType+date], [chatId+updatedAt]',
   fileMetadata: 'id, chatId, senderDid, createdAt, [chatId+createdAt], partOf, hash, *terms',
   fileBlobs: 'hash, createdAt',
   chunkChats: 'hash',

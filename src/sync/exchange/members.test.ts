@@ -70,6 +70,8 @@ describe('a member who comes back', () => {
     const late = event('late', '2024-05-08T09:00:00Z')
     const veryLate = event('very late', '2024-02-01T09:00:00Z')
     await missedByAnna(late, veryLate, event('new', '2024-05-10T11:00:00Z'))
+    // The others have restarted since, and remember only what they have stored.
+    for (const { coordinator } of others) coordinator.cleanup()
     await anna.sync({ byHand: true })
     expect([...anna.applied].sort()).toEqual(['late', 'new', 'very late'])
     expect(eventsSent()).toBe(3)

@@ -271,7 +271,7 @@ async function answerRequest(
     const isNewcomer = since <= NOTHING_RECEIVED
     const first = isNewcomer ? '' : isTooLong ? dayOf(since) : firstRecentDay()
     const wish = {
-      days: context.ledger.changedDays(chatId, since),
+      days: await daysChangedSince(context, chatId, since),
       first,
       withMembership: !context.acquaintances.has(key),
       since: askedAt,
@@ -292,6 +292,19 @@ async function answerRequest(
   serveGuard.forget(key)
   console.log(`[SyncCoordinator] Nothing to serve for ${rid}`)
   if (!turn.isRefused) await refuse(context, chatId, request, 'nothing')
+}
+
+/** More changed days than this come from a history that arrived as a whole. */
+const MAX_CHANGED_DAYS = 100
+
+/** Returns the days that changed in a member's absence, also while our page was closed. */
+async function daysChangedSince(
+  { ledger, storage }: SyncContext,
+  chatId: string,
+  since: number,
+): Promise<string[]> {
+  const days = await storage.getDaysChangedSince(chatId, since, MAX_CHANGED_DAYS + 1)
+  return days.length > MAX_CHANGED_DAYS ? ledger.changedDays(chatId, since) : days
 }
 
 /** What anybody may get within an hour: this many events, or so many times the whole chat. */

@@ -126,6 +126,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
         })
         return (await Promise.all(ofStreams)).flat()
       }),
+    getDaysChangedSince: (chatId, since, limit) =>
+      chunkCache
+        .where('[chatId+updatedAt]')
+        .between([chatId, new Date(since)], [chatId, Dexie.maxKey])
+        .limit(limit)
+        .primaryKeys(),
     async replaceChunkCaches(read, next) {
       const before = new Map(read.map((row) => [row.id, row]))
       await db.transaction('rw', chunkCache, async () => {

@@ -94,6 +94,8 @@ export interface SyncStorage {
    * membership stream are few, and all returned.
    */
   getChunkCachesFrom(chatId: string, firstDay: string): Promise<ChunkCacheRow[]>
+  /** Returns the ids of at most `limit` days that have changed since a time (epoch ms). */
+  getDaysChangedSince(chatId: string, since: number, limit: number): Promise<string[]>
   /** Writes the `next` day rows, skipping any day that has changed since `read` was loaded. */
   replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]): Promise<void>
 

@@ -118,6 +118,12 @@ export class MemorySyncStorage implements SyncStorage {
     )
   }
 
+  async getDaysChangedSince(chatId: string, since: number, limit: number): Promise<string[]> {
+    const days = await this.getChunkCachesForChat(chatId)
+    const changed = days.filter(({ updatedAt }) => updatedAt.getTime() >= since)
+    return changed.slice(0, limit).map(({ id }) => id)
+  }
+
   async replaceChunkCaches(read: readonly ChunkCacheRow[], next: readonly ChunkCacheRow[]) {
     for (const day of next)
       if (this.days.get(day.id) === read.find(({ id }) => id === day.id)) this.days.set(day.id, day)
