@@ -8,7 +8,6 @@ import { describeThisDevice } from '@/chat/devices/this-device'
 import { chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { pageIdentitySource } from '@/client/local/backends/sources'
-import { nodeFacade } from '@/client/node/current-node'
 import { accountRecords } from '@/collections/personal/account-records'
 import { getPersonalState, initPersonalState } from '@/collections/personal/personal-state'
 import { publishSettingsChange } from '@/collections/personal/shared-settings'
@@ -37,7 +36,6 @@ storagePorts.fill({
 
 /** Starts sharing personal state with the account's other devices. */
 export async function startAccount(): Promise<void> {
-  if (nodeFacade()) return
   await pageAccount.start()
   const hotKeys = new HotKeyFollower(sharedChatService)
   hotKeys.start()

@@ -518,6 +518,15 @@ test('refuses a command whose dependency is missing before validating its parame
   })
 })
 
+test('supports exactly the commands that it does not refuse as unsupported', async () => {
+  const client = new LocalClient(deps)
+  for (const name of Object.keys(CONTRACT_COMMANDS) as CommandName[]) {
+    const answer = await ask(name, {})
+    const isRefused = !answer.ok && answer.code === 'unsupported'
+    expect([name, client.supports(name)]).toEqual([name, !isRefused])
+  }
+})
+
 test('maps backend errors to refusals, using specific codes for known errors', async () => {
   const { commands, profile, journal } = deps
   const link = { link: 'l', avatarId: 'a' }
