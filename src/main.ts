@@ -67,7 +67,7 @@ void runSteps('[Start]', {
   mount: () => app.mount('#app'),
   'account replacement': resumeReplacement,
   'chat opening': openChatsFromUrl,
-  'player output': () => getShellBridge() && followShellOutput(),
+  'shell player': () => getShellBridge() && takeOverShellPlayer(),
   warming: warmScreens,
 })
 
@@ -111,7 +111,11 @@ async function showTheme(): Promise<void> {
   }
 }
 
-async function followShellOutput(): Promise<void> {
-  const { followPlayerOutput } = await import('@/media/sound/follow-player-output')
+async function takeOverShellPlayer(): Promise<void> {
+  const [{ stopAbandonedPlayback }, { followPlayerOutput }] = await Promise.all([
+    import('@/media/shell/shell-player-owner'),
+    import('@/media/sound/follow-player-output'),
+  ])
+  stopAbandonedPlayback()
   followPlayerOutput()
 }

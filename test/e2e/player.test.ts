@@ -135,6 +135,9 @@ test("the desktop shell's player plays songs, and the page steps in when it refu
   await play('first.opus')
   await until(async () => expect((await player.state()).seconds).toBeGreaterThanOrEqual(12))
   expect(player.record.volume).toBe(100)
+  await anna.page.reload()
+  await until(async () => expect((await player.state()).isPlaying).toBe(false))
+  await until(() => expect(player.record.widget).toBeFalsy())
 
   player.faults.isDeaf = true
   await play('second.opus')

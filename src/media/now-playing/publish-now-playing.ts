@@ -1,5 +1,5 @@
 import { playerState } from '../player/player-state'
-import { runOnShellPlayer } from '../shell/shell-operations'
+import { clearShellSession, runOnShellPlayer } from '../shell/shell-operations'
 import { hasShellPlayer } from '../shell/shell-player'
 import type { Artwork, NowPlayingInfo } from '../shell/types'
 import { sameArtwork } from './artwork'
@@ -114,11 +114,7 @@ const currentNames = (): NowPlayingNames | null | undefined =>
   names?.fileId === playerState.currentFileId ? names?.value : undefined
 
 function clear(): void {
-  if (hasShellPlayer())
-    void runOnShellPlayer(
-      (player) => player.sessionClear(),
-      '[AudioPlayer] площадка не сняла сеанс',
-    )
+  if (hasShellPlayer()) void clearShellSession()
   else applyMediaSession(undefined, undefined, mediaSessionOf())
 }
 

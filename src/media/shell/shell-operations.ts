@@ -53,6 +53,10 @@ export async function showInShellPlayer(
 export const stopShellPlayer = () =>
   runOnShellPlayer((player) => player.stop(), '[Кино] проигрыватель площадки не закрылся')
 
+/** Takes what plays off the system's media controls. */
+export const clearShellSession = () =>
+  runOnShellPlayer((player) => player.sessionClear(), '[AudioPlayer] площадка не сняла сеанс')
+
 export const pauseShellPlayer = () =>
   runOnShellPlayer((player) => player.pause(), '[Кино] пауза площадки не сработала')
 

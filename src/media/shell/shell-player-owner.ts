@@ -1,4 +1,5 @@
 import { Listeners } from '@/base/listeners'
+import { clearShellSession, stopShellPlayer } from './shell-operations'
 
 /** The audio player and the media viewer share the shell's one player. */
 export type ShellPlayerOwner = 'audio' | 'video'
@@ -27,4 +28,14 @@ export const onShellPlayerOwnerChange = (
 function change(next: ShellPlayerOwner | null): void {
   if (next !== owner) listeners.emit(next)
   owner = next
+}
+
+/**
+ * Stops what the shell has gone on playing while the page was reloaded. The new page knows nothing of
+ * it, so the user could not stop it.
+ */
+export function stopAbandonedPlayback(): void {
+  if (owner) return
+  void stopShellPlayer()
+  void clearShellSession()
 }
