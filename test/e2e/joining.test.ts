@@ -141,7 +141,7 @@ test('lets in a guest whose link is from before a removal, but not by the link o
   const [vera, gleb] = await Promise.all([visitor('Vera', PHONE), visitor('Gleb', PHONE)])
   await gleb.openInvite(worthless)
   await gleb.createIdentity()
-  await gleb.see('assembly-banner').getByText('let in shortly').waitFor()
+  await gleb.see('assembly-banner').getByText('let you in').waitFor()
   await gleb.openInvite(await anna.copyLink())
   await waitForTexts([gleb], ['Among us'])
   await vera.openInvite(outdated)
