@@ -139,10 +139,12 @@ export async function enterOfferedChat(
   { request, senderDid: inviterDid }: AcceptDirectRequestInput,
 ): Promise<void> {
   const { chatId, inviteToken } = request.invite
-  await context.opening
+  const opening = context.opening
     .openChat(chatId, identity.id, identity.name, identity.did)
     .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
+  // Opening waits for the history, which the creator sends only to somebody who has joined.
   await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken })
+  await opening
 }
 
 async function bindAvatar(db: ChatDatabase, chatId: string, avatarId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
@@ -81,6 +81,15 @@ it('offers a direct chat with a long note, and brings the peer into it', async (
   expect(await joined).toBe(true)
   await boris.say(params.chatId, 'Hello')
   await untilAllRead(params.chatId, [anna, boris], ['Before', 'Hello'])
+})
+
+it('announces the peer without waiting for history, which is sent only to members', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const joined = knockUntilJoined(anna.service, await offer(anna, boris, common))
+  const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
+  vi.spyOn(boris.service.opening, 'openChat').mockReturnValue(new Promise(() => {}))
+  await acceptKnock(boris.service, id)
+  expect(await joined).toBe(true)
 })
 
 it('brings the peer into a chat whose pool they do not have', async () => {
