@@ -163,3 +163,23 @@ it('answers a key request with the keys that decrypt the envelope, even if its c
   }
   expect(await answer('unknown')).toBeNull()
 })
+
+it('repeats a key request that was refused because its sender had not joined yet', async () => {
+  await rotate()
+  const envelope = await say('new')
+  const ingest = vi.spyOn(boris.service.receiveIntake, 'admit').mockResolvedValue()
+  await anna.seat(chat, boris, { isActive: false })
+  anna.service.permissions.clearCache()
+  const requests = chatKeyAsk(boris.service)!
+  expect(await requests.ask(chat)).toMatchObject({ outcome: 'asked' })
+
+  await anna.seat(chat, boris, { mailboxPublicKey: 'mailbox' })
+  anna.service.permissions.clearCache()
+  // The second request comes within the cooldown, which then ends.
+  vi.spyOn(requests, 'cooldownLeft')
+    .mockReturnValueOnce(1)
+    .mockReturnValueOnce(1)
+    .mockReturnValue(0)
+  await holdUntilEpochKey(boris.service, envelope)
+  await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
+})

@@ -1,4 +1,5 @@
 import { perOwner } from '@/base/per-owner'
+import { sleep } from '@/base/sleep'
 import { ChatKeyAsk, type ChatKeyPeer, type EpochKeyLimitDeps } from '@/keys/epochs/chat-key-ask'
 import {
   exportEpoch,
@@ -23,11 +24,26 @@ export const chatKeyAsk = (context: ChatContext): ChatKeyAsk | null =>
 
 /** Requests missing keys from the chat's members in the background. */
 export function askForChatKey(context: ChatContext, chatId: string): void {
-  chatKeyAsk(context)
-    ?.ask(chatId)
-    .catch((error: unknown) => {
-      console.warn('[ChatService] Вопрос о ключе чата не задан:', error)
-    })
+  requestKey(context, chatId).catch((error: unknown) => {
+    console.warn('[ChatService] Вопрос о ключе чата не задан:', error)
+  })
+}
+
+/** The chats in which a request waits for the end of the cooldown. */
+const postponedOf = perOwner<ChatContext, Set<string>>(() => new Set())
+
+/**
+ * During the cooldown, the request is postponed. The one before may have been refused, for example
+ * because our join had not reached anybody yet, and no further envelope may come to repeat it.
+ */
+async function requestKey(context: ChatContext, chatId: string): Promise<void> {
+  const requests = chatKeyAsk(context)
+  const postponed = postponedOf(context)
+  if ((await requests?.ask(chatId))?.outcome !== 'cooldown' || postponed.has(chatId)) return
+  postponed.add(chatId)
+  await sleep(requests!.cooldownLeft(chatId))
+  postponed.delete(chatId)
+  if ((await undecryptableRows(context, chatId)).length) await requestKey(context, chatId)
 }
 
 function createChatKeyAsk(context: ChatContext): ChatKeyAsk {

@@ -95,11 +95,16 @@ export class ChatKeyAsk {
     return this.deps.now?.() ?? Date.now()
   }
 
+  /** Returns the time in milliseconds until the chat's members may be asked again. */
+  cooldownLeft(chatId: string): number {
+    const last = this.asked.get(chatId)
+    if (last === undefined) return 0
+    return Math.max(0, last + CHATKEY_ASK_COOLDOWN_SECONDS * 1000 - this.clock())
+  }
+
   async ask(chatId: string): Promise<KeyRequestResult> {
     if (!chatId) return { asked: 0, outcome: 'nobody-to-ask' }
-    const last = this.asked.get(chatId)
-    if (last !== undefined && this.clock() - last < CHATKEY_ASK_COOLDOWN_SECONDS * 1000)
-      return { asked: 0, outcome: 'cooldown' }
+    if (this.cooldownLeft(chatId) > 0) return { asked: 0, outcome: 'cooldown' }
     this.asked.set(chatId, this.clock())
 
     const message = buildChatKeyAsk(
