@@ -404,6 +404,31 @@ describe('a call that is cut off', () => {
     expect(room.sent).toContainEqual(end)
   })
 
+  it('is not declared over by whoever comes back to it', async () => {
+    const clara = room.device('clara')
+    const cid = await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    room.cut(clara)
+    await room.pass(45_000)
+    expect(clara.phase).toBe('reconnecting')
+    room.offline.clear()
+    await room.pass(10_000)
+    expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'active', cid })
+    expect(room.types()).not.toContain('CE')
+  })
+
+  it('is redialled between two devices of one user too', async () => {
+    room.devices.splice(room.devices.indexOf(boris!), 1)
+    const tablet = room.device('anna', 'anna-tablet')
+    await call(anna!, tablet)
+    room.cut(tablet)
+    await room.pass(50_000)
+    room.offline.clear()
+    await room.pass(60_000)
+    expect([anna!.phase, tablet.phase]).toContain('ringing_in')
+  })
+
   it.each([
     ['during the call', 0],
     ['while the call is redialled', 45_000],

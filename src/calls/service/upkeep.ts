@@ -103,8 +103,10 @@ function redial(state: CallState, now: number): void {
   const waited = now - at
   // The last redial may still be answered. The user's call in another chat has nothing to do with it.
   const isRedialling = (session ?? attempt)?.chatId === chatId
-  const isAnybodyLeft = peers.some((peer) => deps.isSeated(chatId, peer) !== false)
-  if ((now > until || !isAnybodyLeft) && !isRedialling) {
+  // A call between the user's own devices has no peers.
+  const areAllRemoved =
+    peers.length > 0 && peers.every((peer) => deps.isSeated(chatId, peer) === false)
+  if ((now > until || areAllRemoved) && !isRedialling) {
     finishInterruptedCall(state)
     return state.notify()
   }
