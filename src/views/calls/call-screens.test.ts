@@ -1,11 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { CallView } from '@/calls/service/types'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { fakeStores } from '@test/support/fakes/stores'
 import { useBlockedList } from '../people/blocked-list'
 import { callDuration } from './call-duration'
 import { callNoSoundNotice } from './starting/no-sound-notice'
 import { commonTrouble } from './participant-state'
 import { ringingChatOf } from './overlay/ringing'
+import { reportCallFailure } from './starting/report-call-failure'
 import { columnsFor } from './stage/stage-grid'
 
 test.each([
@@ -43,6 +45,17 @@ test.each([
 ])('with calls unavailable as "%s", shows the button: %s, and blocks it: %s', (code, ...facts) => {
   const { shown, blocks } = callNoSoundNotice(code)
   expect([shown, blocks]).toEqual(facts)
+})
+
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn<typeof showOutcome>() }))
+
+test.each([
+  ['NotAllowedError', 'microphone not allowed'],
+  ['NotFoundError', 'no working microphone found'],
+])('explains a %s of the microphone', (name, reason) => {
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  reportCallFailure(new DOMException('', name))
+  expect(showOutcome).toHaveBeenLastCalledWith('danger', `Call did not start: ${reason}`)
 })
 
 test('names a trouble for everybody only if it is the same with everybody', () => {
