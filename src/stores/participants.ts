@@ -12,6 +12,7 @@ import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
 import { useContacts } from './contacts'
+import { useNodeAway } from './node/use-node-away'
 import { type ParticipantView, participantView } from './participant-view'
 
 export type { ParticipantView }
@@ -31,8 +32,9 @@ export function setUpParticipants(contract: ContractClient) {
   const { nicknames } = useContacts()
   const members = shallowRef(NO_MEMBERS)
   const presence = shallowRef<ReadonlyMap<string, PresenceEntry>>(new Map())
-  /** While no relay serves the chat, the last known presence is out of date. */
+  // While no relay serves the chat or the local node is away, the last known presence is out of date.
   const isRouteDown = shallowRef(false)
+  const isNodeAway = useNodeAway()
   let stops: StopWatch[] = []
 
   function loadParticipants(chat: string): void {
@@ -57,7 +59,7 @@ export function setUpParticipants(contract: ContractClient) {
   const myDid = () => currentIdentity()?.did
 
   const presenceOf = (did: string): PresenceEntry['state'] =>
-    (!isRouteDown.value && presence.value.get(did)?.state) || 'unknown'
+    (!isRouteDown.value && !isNodeAway.value && presence.value.get(did)?.state) || 'unknown'
 
   function lastSeenOf(did: string): Date | undefined {
     const time = presence.value.get(did)?.lastHeard

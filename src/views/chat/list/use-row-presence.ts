@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowReactive } from 'vue'
 import type { ContractClient, PresenceEntry, StopWatch } from '@/client/contract/types'
 import { watchView } from '@/stores/chat/watch-view'
+import { useNodeAway } from '@/stores/node/use-node-away'
 
 interface BoundRow {
   element: Element
@@ -11,6 +12,7 @@ interface BoundRow {
 /** Watches the other person's presence for each direct chat whose list row is in the viewport. */
 export function useRowPresence(getContract: () => ContractClient) {
   const states = shallowReactive(new Map<string, PresenceEntry['state']>())
+  const isNodeAway = useNodeAway()
   const rows = new Map<string, BoundRow>()
   const chatIds = new WeakMap<Element, string>()
   const observer = globalThis.IntersectionObserver && new IntersectionObserver(onVisibility)
@@ -64,5 +66,8 @@ export function useRowPresence(getContract: () => ContractClient) {
     for (const chatId of rows.keys()) unbind(chatId)
   })
 
-  return { bindRow, states, stateOf: (chatId: string) => states.get(chatId) ?? 'unknown' }
+  /** Returns "unknown" while the local node is away, because the last known presence is out of date. */
+  const stateOf = (chatId: string) => (!isNodeAway.value && states.get(chatId)) || 'unknown'
+
+  return { bindRow, states, stateOf }
 }
