@@ -6,7 +6,11 @@ const locked: NodeGateState = { kind: 'locked', pin: true, pinClosed: false }
 
 it.each<[string, NodeGateState, object]>([
   ['a locked node', locked, { hasPin: true, hasPassword: true, canStartOver: true }],
-  ['a closed PIN', { ...locked, pinClosed: true }, { hasPin: false }],
+  [
+    'a closed PIN',
+    { ...locked, pinClosed: true },
+    { hint: 'node_gate.hint.sealed', hasPin: false },
+  ],
   [
     'a sealed node without a method',
     { kind: 'sealed', methods: [] },

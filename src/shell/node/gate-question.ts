@@ -24,9 +24,12 @@ export const isPrompting = ({ kind }: NodeGateState): boolean => PROMPTS.include
 export function gateQuestion(state: NodeGateState): GateQuestion {
   const { kind } = state
   const hasPassword = kind !== 'sealed' || state.methods.includes('password')
+  const hasPin = (kind === 'locked' || kind === 'unknown-client') && state.pin && !state.pinClosed
+  // The hint of a locked node asks for the PIN.
+  const hinted = kind === 'locked' && !hasPin ? 'sealed' : kind
   return {
-    hint: hasPassword ? `node_gate.hint.${kind}` : 'node_gate.hint.sealed_no_methods',
-    hasPin: (kind === 'locked' || kind === 'unknown-client') && state.pin && !state.pinClosed,
+    hint: hasPassword ? `node_gate.hint.${hinted}` : 'node_gate.hint.sealed_no_methods',
+    hasPin,
     hasPassword,
     canStartOver: kind === 'sealed' || kind === 'locked',
   }
