@@ -9,6 +9,8 @@ export { callService }
  * reactive. Each command rejects with an error that says what failed.
  */
 export interface Calls {
+  /** Whether a call can fail after its command has succeeded. Its view then says why. */
+  readonly canFailLater: boolean
   viewFor(chatId: string): CallView
   /** Changes only with the phase of this chat's call, so that a long list of chats can read it. */
   phaseOf(chatId: string): CallPhase

@@ -73,6 +73,7 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
   }
 
   return {
+    canFailLater: true,
     viewFor,
     phaseOf: (chatId) => viewFor(chatId).phase,
     overview,

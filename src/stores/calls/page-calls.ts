@@ -7,6 +7,7 @@ const NO_CALLS: CallOverview = { active: null, incoming: [], reconnecting: null 
 
 /** The calls that run in this page. There are none until its call service has started. */
 export const pageCalls: Calls = {
+  canFailLater: false,
   viewFor: (chatId) =>
     callService()?.viewFor(chatId) ?? unavailableCallView(chatId, 'no-signalling'),
   phaseOf: (chatId) => callService()?.phaseOf(chatId) ?? 'idle',

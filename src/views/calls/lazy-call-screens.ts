@@ -8,9 +8,12 @@ export const CallOverlay = lazyComponent(async () => (await load()).CallOverlay)
 export const CallPanelHost = lazyComponent(async () => (await load()).CallPanelHost)
 export const CallStage = lazyComponent(async () => (await load()).CallStage)
 
-/** Whether there has been a call since the page loaded. */
-export const hasHadCalls = computed<boolean>((before) => {
-  if (before) return true
+/**
+ * Whether the call screens are needed: since the first call, or from the start if only they can tell why
+ * a call has failed.
+ */
+export const needsCallScreens = computed<boolean>((before) => {
+  if (before || calls().canFailLater) return true
   const { active, incoming, reconnecting } = calls().overview()
   return Boolean(active ?? incoming[0] ?? reconnecting)
 })
