@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { firstGrapheme } from './first-grapheme'
-import { hasVisibleText } from './has-visible-text'
+import { hasVisibleText } from '@/base/has-visible-text'
 import { shortLabel } from './short-label'
 
 afterEach(() => void vi.unstubAllGlobals())

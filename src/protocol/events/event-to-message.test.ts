@@ -44,3 +44,7 @@ it('cuts overlong names of members and chats', () => {
     expect(JSON.stringify(read(null, event)).length).toBeLessThan(1000)
   expect(JSON.stringify(read({ fw: { sn: long, cn: long } })).length).toBeLessThan(1000)
 })
+
+it('takes an invisible name for none, so that screens show who it is', () => {
+  expect(read(null, { T: 'J', n: '\u200B \u2060' }).technicalData?.avatarName).toBeUndefined()
+})

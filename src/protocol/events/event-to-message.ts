@@ -1,3 +1,4 @@
+import { hasVisibleText } from '@/base/has-visible-text'
 import {
   asFiniteNumber,
   asNonEmptyString,
@@ -90,9 +91,11 @@ const asStringList = (value: unknown): string[] | undefined =>
 /** Screens repeat names in many places, and a name of a megabyte would freeze them. */
 const MAX_NAME_CHARS = 256
 
-/** Reads the name of a member or a chat. */
-export const readName = (value: unknown): string | undefined =>
-  asString(value)?.slice(0, MAX_NAME_CHARS)
+/** Reads the name of a member or a chat. A name that shows nothing counts as missing. */
+export function readName(value: unknown): string | undefined {
+  const name = asString(value)?.slice(0, MAX_NAME_CHARS)
+  return name && hasVisibleText(name) ? name : undefined
+}
 
 // Messages
 
