@@ -100,7 +100,7 @@ describe('read marks', () => {
     const { asked, see } = reader()
     const now = Date.now() * 1000
     see(now + 3_600_000_000)
-    expect(asked[0]! - now).toBeLessThan(10_000_000)
+    expect(asked[0]! - now).toBeLessThan(500_000)
   })
 })
 

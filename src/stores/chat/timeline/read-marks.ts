@@ -42,8 +42,9 @@ export class ReadMarks {
     if (!chatId) return
     const obstacle = this.#obstacle(chatId, markTs)
     if (obstacle) return this.#hold(chatId, obstacle)
-    // Clamp to now: a mark in the future would count messages that arrive before then as read.
-    this.#raise(chatId, Math.min(markTs!, latestOrderKey(chatId)), source)
+    // A mark in the future would count messages that arrive before then as read.
+    const mark = markTs! > latestOrderKey(chatId) ? orderKeyNow(chatId) : markTs!
+    this.#raise(chatId, mark, source)
   }
 
   /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */
