@@ -15,6 +15,7 @@ const me = new Set(['avatar-me', 'did:me'])
 const rowsAt = (...seconds: number[]) =>
   seconds.map((second) => ({
     id: `m${second}`,
+    chatId: 'tea',
     senderAvatarId: second < 0 ? (second % 2 ? 'avatar-me' : 'did:me') : 'boris',
     ts: Math.abs(second),
   })) as MessageRow[]
@@ -38,6 +39,8 @@ test('places the unread divider above the first unread message from someone else
   expect([0, 1, 2, 4, 6].map((mark) => unreadDividerIndex(rows, mark, me))).toEqual([
     -1, 1, 4, 4, -1,
   ])
+  const nextYear = (Date.now() + 31_536_000_000) * 1000
+  expect(unreadDividerIndex(rowsAt(1, nextYear), 1, me)).toBe(-1)
   // Without a read position, the divider is derived from the unread count.
   expect([0, 1, 3, 99].map((count) => openSnapshotFromUnread(rows, count, me))).toEqual([
     undefined,

@@ -1,5 +1,6 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
+import { latestOrderKey } from '@/storage/messages/relay-clock'
 import type { OwnIds } from './timeline-slots'
 
 // Read positions in this file are order keys, in microseconds. 0 means unknown.
@@ -37,8 +38,12 @@ export const unreadDividerIndex = (
   ownIds: OwnIds,
 ): number => (snapshot ? firstUnreadIndex(rows, snapshot, ownIds) : -1)
 
+/** Skips future-dated messages: no read position can reach them, so they would always look new. */
 const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: OwnIds): number =>
-  rows.findIndex((row) => !ownIds.has(row.senderAvatarId) && orderKeyOf(row) > mark)
+  rows.findIndex((row) => {
+    const key = orderKeyOf(row)
+    return !ownIds.has(row.senderAvatarId) && key > mark && key <= latestOrderKey(row.chatId)
+  })
 
 /**
  * Derives a read position from an unread count: just before the last `unreadCount` messages from
