@@ -43,8 +43,6 @@ async function receiveBurst(): Promise<number> {
   const start = performance.now()
   for (const frame of frames) stage.relay.client('guest').send(frame)
   await untilStored(page, ids)
-  // The timeline stays at the first new message of a burst.
-  await page.getByTestId('back-to-latest').click()
   await untilRendered(page, ids.at(-1)!)
   const taken = performance.now() - start
   blocks.push(await longestBlock())
@@ -52,8 +50,19 @@ async function receiveBurst(): Promise<number> {
   return taken
 }
 
+/**
+ * The timeline stays at the first new message of a burst. Whoever goes to the newest one has to do so
+ * again if the rest of the burst is shown after that.
+ */
 const untilRendered = (page: Page, id: string): Promise<void> =>
   page.evaluate(async (selector) => {
-    while (!document.querySelector(selector)) await new Promise(requestAnimationFrame)
+    for (let pressedAt = -Infinity; !document.querySelector(selector);) {
+      const button = document.querySelector<HTMLElement>('[data-testid=back-to-latest]')
+      if (button && performance.now() - pressedAt > 500) {
+        pressedAt = performance.now()
+        button.click()
+      }
+      await new Promise(requestAnimationFrame)
+    }
     await new Promise(requestAnimationFrame)
   }, `[data-testid="message-${id}"]`)
