@@ -40,9 +40,7 @@ export function createChatState(eventStore = new EventStore()) {
     readPosition: new ReadPositionService(readCursors),
     activityService: new ActivityService(),
     openingStatus: new OpeningStatus(),
-    /**
-     * Chats that use a key we lack, while we know no member to ask for it, and the time (ms) since when.
-     */
+    /** Chats that use a key we lack and have not let us in, and the time (ms) since when. */
     keylessChats: shallowReactive(new Map<string, number>()),
     /** What the last audit of chats from old versions found. */
     legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),

@@ -142,9 +142,11 @@ test('lets in a guest whose link is from before a removal, but not by the link o
   await gleb.openInvite(worthless)
   await gleb.createIdentity()
   await gleb.see('assembly-banner').getByText('let you in').waitFor()
-  await gleb.openInvite(await anna.copyLink())
-  await waitForTexts([gleb], ['Among us'])
   await vera.openInvite(outdated)
   await vera.createIdentity()
   await waitForTexts([vera], ['Among us'])
+  // What let her in has also told him who the members are, but not their key.
+  await gleb.see('assembly-banner').getByText('ask for a new link').waitFor({ timeout: 60_000 })
+  await gleb.openInvite(await anna.copyLink())
+  await waitForTexts([gleb], ['Among us'])
 })

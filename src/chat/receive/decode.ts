@@ -168,6 +168,13 @@ async function waitForHotKey(context: ChatContext, transport: TransportEnvelope)
   if (opened!.error === undefined) void context.seatWaits.wake(chatId)
 }
 
+/** Whether the user is a member of the chat, whom the other members give its keys on request. */
+async function isSeated({ db }: ChatContext, chatId: string): Promise<boolean> {
+  const own = new Set([...(await db.localAvatars()).values()].map(({ did }) => did))
+  const seats = await db.getActiveIntroductions(chatId)
+  return seats.some(({ avatarDid }) => own.has(avatarDid))
+}
+
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
   const { id, c: chatId } = transport
   const kind = frameClass(transport)
@@ -182,8 +189,8 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   )
   askForChatKey(context, chatId)
   const { keylessChats } = context.state
-  const members = await context.db.getActiveIntroductions(chatId)
-  if (!members.length && !keylessChats.has(chatId)) keylessChats.set(chatId, Date.now())
+  if (!keylessChats.has(chatId) && !(await isSeated(context, chatId)))
+    keylessChats.set(chatId, Date.now())
   if (kind === 'b') return
   if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)

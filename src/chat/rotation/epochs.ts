@@ -42,6 +42,7 @@ export async function applyChatKeyRotation(
   }
   if (allowed) await noteKeyEpochAt(context.db, chatId, Math.floor(ts / 1000))
   const isTaken = await takeEpoch(context, { chatId, version }, content?.ke)
+  if (isTaken) context.state.keylessChats.delete(chatId)
   const restored = await unwindEpochs(context, chatId)
   if (isTaken || restored) await retryWaitingEnvelopes(context, chatId)
   // This key may settle the chat's rotation debt. Settling can send events, which needs the lock.

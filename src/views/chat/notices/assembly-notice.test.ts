@@ -1,13 +1,16 @@
 import { expect, it } from 'vitest'
 import { ASSEMBLY_PATIENCE_MS, assemblyNotice, KEY_HELP_MS } from './assembly-notice'
 
-it.each<[missing: string, waitedMs: number, keylessMs: number | undefined, string | undefined]>([
+it.each<
+  [missing: string | undefined, waitedMs: number, keylessMs: number | undefined, string | undefined]
+>([
   ['genesis', 0, undefined, undefined],
   ['genesis', ASSEMBLY_PATIENCE_MS, undefined, 'chat.assembly.genesis'],
   ['creator_join', 0, undefined, undefined],
   ['creator_join', ASSEMBLY_PATIENCE_MS, KEY_HELP_MS, 'chat.assembly.creator_join'],
   ['genesis', 0, 0, 'chat.assembly.letting_in'],
   ['genesis', KEY_HELP_MS, KEY_HELP_MS, 'invite.refused_expired'],
+  [undefined, 0, KEY_HELP_MS, 'invite.refused_expired'],
 ])('without "%s" for %s ms, and without the key for %s ms, says %s', (...facts) => {
   const [missing, waitedMs, keylessMs, text] = facts
   expect(assemblyNotice({ missing, waitedMs, keylessMs })).toBe(text)

@@ -4,8 +4,8 @@ export const ASSEMBLY_PATIENCE_MS = 5000
 export const KEY_HELP_MS = 40_000
 
 export interface AssemblyFacts {
-  /** The event that has not arrived yet: "genesis" or "creator_join". */
-  missing: string
+  /** The event that has not arrived yet, if any: "genesis" or "creator_join". */
+  missing: string | undefined
   /** How long the chat has been on screen without it. */
   waitedMs: number
   /** How long we have been hearing members use a key that we lack, if we do. */
@@ -18,7 +18,7 @@ export function assemblyNotice({
   waitedMs,
   keylessMs,
 }: AssemblyFacts): string | undefined {
-  if (missing === 'genesis' && keylessMs !== undefined)
+  if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
   return missing === 'genesis' ? 'chat.assembly.genesis' : 'chat.assembly.creator_join'

@@ -13,7 +13,7 @@ import { openingState } from '@/shell/opening/chat-opener'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
 import { useBusy } from '@/stores/use-busy'
-import { waitUntilSeated } from '@/stores/member-waits'
+import { waitForMembersLoaded, waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
@@ -70,23 +70,33 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
         isMember = store.joinDecisionFor(chatId) === 'open'
         if (isMember) identity = await getAvatarForChat(chatId)
       }
+      const isInside = isMember && !(await isStillOutside(chatId, identity?.did))
       if (!isShown()) return
       const openChat = () => router.replace(chatAddress(chatId))
-      if (isMember && store.rowOf(chatId)?.assemblyMissing !== 'genesis') {
+      if (isInside) {
         await openChat()
         return
       }
       if (identity) await choose(identity)
       if (isShown()) await flow.startFlow(link)
       if (!isMember || !isShown() || flow.state.value.needsPassword) return
-      // Nothing of the chat has arrived. An outdated link may have led there, and this one can bring
-      // the key that is missing.
+      // An outdated link may have led there, and this one can bring the key that is missing.
       await (flow.canJoin.value ? completeJoin([]) : openChat())
     } catch (error) {
       console.error('[ChatView] The invite was not read:', error)
       const reason = reasonWords(error, translate)
       openingState.failure.value = { chat: chatId, reason }
     }
+  }
+
+  /** Whether the chat is on this device, but the members have not let the identity in. */
+  async function isStillOutside(chatId: string, did: string | undefined): Promise<boolean> {
+    const { assemblyMissing, encryptionMode } = store.rowOf(chatId) ?? {}
+    if (assemblyMissing === 'genesis') return true
+    // Readers of a public channel have no seat.
+    if (encryptionMode === 'none') return false
+    const members = await waitForMembersLoaded(store.facade, chatId)
+    return members !== null && !members.active.some((member) => member.did === did)
   }
 
   // The identity of a local node, or one created in another tab, can arrive after the invite was read.
