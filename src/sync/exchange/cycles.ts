@@ -56,6 +56,12 @@ async function isNothingToFetch(context: SyncContext, chatId: string): Promise<b
   return refusals.nothingToFetch(chatId, await context.historyMark(chatId)) && !isLosing
 }
 
+/**
+ * Whoever opens a chat right after joining it, or after the start, asks again this soon. Everybody would
+ * answer both requests.
+ */
+const JUST_ASKED_MS = 1000
+
 /** The maximum age of an announce whose sender a cycle requests from directly. */
 const LEADER_AGE_MS = 5000
 
@@ -69,7 +75,8 @@ async function runSyncCycle(
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? NOTHING_RECEIVED
-  const { attempts = 0 } = questions.get(chatId) ?? {}
+  const { attempts = 0, askedAt = 0, isAnswered } = questions.get(chatId) ?? {}
+  if (!isAnswered && Date.now() - askedAt < JUST_ASKED_MS) return countWork('sync.initiate.asked')
   const question: Question = {
     askedAt: Date.now(),
     isAnswered: false,

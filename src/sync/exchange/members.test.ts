@@ -101,6 +101,15 @@ it('gives a newcomer each event once, however many members there are', async () 
   expect(eventsSent()).toBe(anna.ids.length)
 })
 
+it('sends it once too if the newcomer opens the chat before the answer has come', async () => {
+  const egor = await joined('egor')
+  await egor.coordinator.initiateSync(CHAT)
+  await vi.advanceTimersByTimeAsync(200)
+  await egor.sync({ byHand: true })
+  expect(egor.ids).toEqual(anna.ids)
+  expect(eventsSent()).toBe(anna.ids.length)
+})
+
 it('finds an event that the relay never delivered while everybody stays connected', async () => {
   for (const member of [anna, ...others]) await member.sync({ byHand: true })
   await missedByAnna(event('dropped', START))
