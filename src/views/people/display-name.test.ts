@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
+import { abbreviateDid } from '@/protocol/crypto/did'
 import type { AvatarRow } from '@/storage/schema'
 import { nameFromAnyChat, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
@@ -12,6 +13,9 @@ const { displayName } = useDisplayName()
 beforeEach(() => {
   setOwnIdentities([{ id: 'own', did: OWN, name: 'Anna' } as AvatarRow])
   const { membershipCache } = chatState()
+  // An invited person is known by a shortened DID alone until they join.
+  const invited = { did: OTHER, name: abbreviateDid(OTHER), joinedAt: new Date() }
+  membershipCache.getOrCreate('awaiting').addMember(invited)
   membershipCache.getOrCreate('chat').addMember({ did: OTHER, name: 'Boris', joinedAt: new Date() })
   membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
 })

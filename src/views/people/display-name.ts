@@ -1,6 +1,6 @@
 import { ownIdentities } from '@/account/current-user'
 import { translate } from '@/locales'
-import { shortDidLabel } from '@/protocol/crypto/did'
+import { nameInSeat, shortDidLabel } from '@/protocol/crypto/did'
 import { nicknameOf, screenState } from '@/stores/screen-state'
 
 /** Returns a placeholder name, such as "User a1b2", for someone whose name is unknown. */
@@ -22,12 +22,13 @@ function nameInChat(id: string, chatId: string | undefined): string | undefined 
   return membershipCache.resolveName(chatId, id)
 }
 
-/** Returns a user's name from any chat that we share with them, or else their shortened DID. */
-export function nameFromAnyChat(did: string): string {
+/** Returns a user's name from any chat that we share with them, or else the fallback or a short DID. */
+export function nameFromAnyChat(did: string, fallback?: string): string {
   const { membershipCache } = screenState()
   membershipCache.trackVersion()
-  const chatId = membershipCache.keys().find((chat) => membershipCache.resolveName(chat, did))
-  return displayName(did, chatId)
+  const isNamedIn = (chat: string) =>
+    nameInSeat({ avatarDid: did, avatarName: membershipCache.resolveName(chat, did) ?? '' })
+  return displayName(did, membershipCache.keys().find(isNamedIn), fallback)
 }
 
 export const useDisplayName = () => ({ displayName })

@@ -2,7 +2,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { nameInSeat } from '@/protocol/crypto/did'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
-import { useDisplayName } from '../../people/display-name'
+import { nameFromAnyChat, useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
 
 /** The segments of a system line: plain strings, and names to emphasize. */
@@ -31,7 +31,10 @@ export function systemLineSegments(
   t: Translate,
 ): LineSegments {
   const sender = { name: senderName }
-  const nameOf = (did?: string) => useDisplayName().displayName(did, chatId, shortDid(did, t))
+  const nameOf = (did = '') => {
+    const avatarName = useDisplayName().displayName(did, chatId, '')
+    return nameInSeat({ avatarDid: did, avatarName }) || nameFromAnyChat(did, shortDid(did, t))
+  }
   switch (type) {
     case 'chat_metadata':
       return [sender, ` ${chatMetaSystemLine(facts ?? {}, t)}`]
