@@ -70,7 +70,7 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
   await boris.see('mic-button').click()
   await hold(boris, async () => {
     await boris.see('voice-recording-overlay').waitFor()
-    await anna.page.getByText('Boris is recording a voice message').first().waitFor()
+    await anna.see('activity-indicator').getByText('Boris is recording a voice message').waitFor()
     await boris.page.waitForTimeout(600)
   })
   await anna.see('file-message').waitFor()
