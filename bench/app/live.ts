@@ -51,8 +51,8 @@ async function receiveBurst(): Promise<number> {
 }
 
 /**
- * The timeline stays at the first new message of a burst. Whoever goes to the newest one has to do so
- * again if the rest of the burst is shown after that.
+ * The timeline stays at the first new message of a burst. "Back to latest" has to be pressed again if more
+ * of the burst appears after the first press.
  */
 const untilRendered = (page: Page, id: string): Promise<void> =>
   page.evaluate(async (selector) => {

@@ -5,7 +5,7 @@ import type { CallState } from './state'
 /** Ends the attempts to restore a call that was cut off, and logs the call's summary. */
 export function finishInterruptedCall(state: CallState): void {
   const interrupted = state.giveUpInterrupted()
-  // Whoever comes back while the others go on is in the very same call, which has not ended.
+  // We have just returned to this very call, which the others never left. It has not ended.
   if (!interrupted || interrupted.cid === state.session?.cid) return
   const { chatId, cid, did, startedAt, at, roster } = interrupted
   state.deps

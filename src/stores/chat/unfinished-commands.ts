@@ -13,7 +13,7 @@ import {
 } from '@/platform/local-storage'
 
 // The engine takes a moment to store what a command sets, and a second or more while the page is still
-// starting. Whoever closes the page before that would lose the choice.
+// starting. If the user closed the page before that, the choice would be lost.
 
 /** The commands that are kept. Repeating one changes nothing. */
 const KEPT = ['chat.pin', 'chat.mute'] as const

@@ -57,8 +57,8 @@ async function isNothingToFetch(context: SyncContext, chatId: string): Promise<b
 }
 
 /**
- * Whoever opens a chat right after joining it, or after the start, asks again this soon. Everybody would
- * answer both requests.
+ * A request is not repeated within this time of an unanswered one. Opening a chat right after joining it
+ * would otherwise make the members send the whole history twice.
  */
 const JUST_ASKED_MS = 1000
 

@@ -5,9 +5,9 @@ import { MAX_PEERS_PER_CHAT } from './comparing'
 import { peerKey } from './guards'
 import { chunkDateWithinHorizon } from './planning'
 
-// Members compare only their recent days. Whoever is cut off in the middle of a long history, or joins
-// while nobody who has it is there, would never learn of the older days. Such a chat is marked until
-// its days have all been compared with those of a member who has the whole history.
+// Members compare only their recent days. So a newcomer would never learn of the older days if the page
+// closed in the middle of a long history, or if no member who has them was online at first. The chat is
+// therefore marked until all its days have been compared with those of a member who has them all.
 
 /** How long the usual exchange may take before we ask for all days. */
 export const ASK_ALL_AFTER_MS = 10_000
@@ -44,7 +44,7 @@ export async function noteMissingDays(
   const cutoff = retentionCutoff(chatId)
   const isOld = (key: string) => {
     const [stream, date = ''] = key.split(':')
-    // Whoever hears us for the first time names all days of the members anyway.
+    // The membership stream needs no mark: members announce all its days to each device they are new to.
     return (
       stream !== 'membership' && date < firstRecentDay() && chunkDateWithinHorizon(date, cutoff)
     )

@@ -256,18 +256,18 @@ async function answerRequest(
     return
   }
 
-  const isReturning = since !== undefined && !need.length && !conf.length
-  const understands = !context.peers.get(chatId)?.get(key)?.isOlderClient
+  // An older client takes the response for everything that it lacks.
+  const isOlderClient = context.peers.get(chatId)?.get(key)?.isOlderClient
+  const isReturning = since !== undefined && !need.length && !conf.length && !isOlderClient
   const counts = new Map(requested.map(({ id, count }) => [id, count]))
-  // Whoever lacks more than a response holds gets only its beginning, so do not read the rest.
+  // If the member lacks more events than fit into a response, we send only the first few. Do not read
+  // the others.
   const isLong =
-    isReturning &&
-    understands &&
-    (await storage.countEvents(chatId, new Date(since))) > MAX_EVENTS_PER_CRS
+    isReturning && (await storage.countEvents(chatId, new Date(since))) > MAX_EVENTS_PER_CRS
   const limit = isLong ? QUICK_EVENTS : MAX_EVENTS_PER_CRS
   const answer = await gather(context, chatId, request, counts, limit)
-  const isTooLong = isReturning && understands && answer?.more === true
-  if (isReturning && understands) {
+  const isTooLong = isReturning && answer?.more === true
+  if (isReturning) {
     const isNewcomer = since <= NOTHING_RECEIVED
     const first = isNewcomer ? '' : isTooLong ? dayOf(since) : firstRecentDay()
     const wish = {

@@ -5,7 +5,10 @@ export interface PresenceSummary {
   kind: 'in_chat' | 'connected' | 'n_of_m_heard'
   heard: number
   total: number
-  /** The presence of whoever is closest, apart from the user. Undefined if nobody is connected. */
+  /**
+   * 'here' if another member has this chat open, 'away' if others are only connected, and undefined if
+   * nobody else is connected.
+   */
   closest: 'here' | 'away' | undefined
 }
 
