@@ -75,8 +75,11 @@ async function runSyncCycle(
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? NOTHING_RECEIVED
-  const { attempts = 0, askedAt = 0, isAnswered } = questions.get(chatId) ?? {}
-  if (!isAnswered && Date.now() - askedAt < JUST_ASKED_MS) return countWork('sync.initiate.asked')
+  const earlier = questions.get(chatId)
+  if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS)
+    // The request may have been lost with a connection that has just come back.
+    return askAgain(context, chatId, earlier, ASK_AGAIN_MS)
+  const { attempts = 0 } = earlier ?? {}
   const question: Question = {
     askedAt: Date.now(),
     isAnswered: false,

@@ -104,10 +104,19 @@ it('gives a newcomer each event once, however many members there are', async () 
 it('sends it once too if the newcomer opens the chat before the answer has come', async () => {
   const egor = await joined('egor')
   await egor.coordinator.initiateSync(CHAT)
-  await vi.advanceTimersByTimeAsync(200)
-  await egor.sync({ byHand: true })
+  await egor.coordinator.initiateSync(CHAT, undefined, { byHand: true })
+  await room.settle()
   expect(egor.ids).toEqual(anna.ids)
   expect(eventsSent()).toBe(anna.ids.length)
+})
+
+it('asks again if the request was lost with a connection that came back at once', async () => {
+  for (const member of others) await member.log(event('missed', '2024-05-10T10:00:00Z'))
+  anna.isAway = true
+  await anna.coordinator.initiateSync(CHAT)
+  anna.isAway = false
+  await anna.sync({ byHand: true })
+  expect(anna.applied).toEqual(['missed'])
 })
 
 it('finds an event that the relay never delivered while everybody stays connected', async () => {
