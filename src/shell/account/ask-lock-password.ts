@@ -25,6 +25,7 @@ export async function askLockPassword(question: LockPasswordQuestion): Promise<s
         type: 'password',
         placeholder: translate('node_gate.password_label'),
         autocomplete: 'current-password',
+        revealable: true,
       },
     ],
     buttons: [

@@ -112,4 +112,5 @@ const newPassword = (name: string, placeholder: string): DialogInput => ({
   type: 'password',
   placeholder: translate(placeholder),
   autocomplete: 'new-password',
+  revealable: true,
 })

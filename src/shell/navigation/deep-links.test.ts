@@ -6,6 +6,7 @@ it.each([
   ['kiv://join/a?key=1', '/join/a?key=1'],
   ['kiv:join/a', '/join/a'],
   ['kiv:', undefined],
+  ['kiv://', undefined],
   ['https://', undefined],
   ['mailto:anna@tea.example', undefined],
   ['/join/a', undefined],

@@ -1,4 +1,4 @@
-const ADDRESS = /^([a-z][a-z\d+.-]*):\/*(.+)$/is
+const ADDRESS = /^([a-z][a-z\d+.-]*):\/*([^/].*)$/is
 
 /**
  * Returns the app's route for an address that the system opened the app with: an invite link of any
