@@ -67,7 +67,7 @@ it('reads the newest snapshot, and the older ones once the account is known', as
   service.startWatching(CHAT)
   await until(() => expect(state.downloads).toEqual(['new']))
   state.isCaughtUp = true
-  service.catchUp()
+  service.startWatching(CHAT)
   await until(() => expect(state.downloads).toEqual(['new', 'old', 'older']))
   expect(await service.restoreVault('me', CHAT)).toBe(0)
   expect(state.downloads).toHaveLength(3)

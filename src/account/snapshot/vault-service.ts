@@ -53,16 +53,14 @@ export class VaultService {
   /** Sends a snapshot, unless nothing has changed since the last one. */
   saveVaultToAllBuddies = (): Promise<void> => this.#sender.send()
 
-  /** Reads the snapshots that the account's other devices send into the chat. */
+  /**
+   * Reads the snapshots that the account's other devices send into the chat. Call again once more of
+   * them may be read: those that came while sync was off, or before this device had caught up.
+   */
   startWatching = (chatId: string): void => {
-    if (this.#watchedChats.has(chatId)) return
+    if (!this.#watchedChats.has(chatId))
+      console.log(`[VaultService] Watching ${chatId.slice(0, 40)}... for vault updates`)
     this.#watchedChats.add(chatId)
-    console.log(`[VaultService] Watching ${chatId.slice(0, 40)}... for vault updates`)
-    this.catchUp()
-  }
-
-  /** Reads the snapshots that came while sync was off, or before this page was opened. */
-  catchUp = (): void => {
     this.#findUnread()
       .then(() => this.#reading.run(''))
       .catch(logError('[VaultService] Vault files were not looked for:'))

@@ -71,8 +71,8 @@ export class AccountStorage implements AccountPort {
         if (!this.#syncChatId) this.#changed.emit()
         this.#moveSoon()
       }),
-      this.onChanged(this.vault.catchUp),
-      this.onSyncSwitch(this.vault.catchUp),
+      this.onChanged(this.#followSnapshots),
+      this.onSyncSwitch(this.#followSnapshots),
       () => this.vault.stop(),
     )
   }
@@ -178,6 +178,11 @@ export class AccountStorage implements AccountPort {
     this.#switch.setAccountSync(settings?.crossDeviceSync !== false)
     if (hasChanged) this.#changed.emit()
     this.#moveSoon()
+  }
+
+  /** Sync may have been off when the page started, and the storage chat can be replaced. */
+  #followSnapshots = (): void => {
+    if (this.#syncChatId && this.syncEnabled()) this.vault.startWatching(this.#syncChatId)
   }
 
   #moveSoon = (): void =>

@@ -66,3 +66,20 @@ it('takes no snapshot while sync is off, and catches up when it is on', async ()
   await phone.command('sync.set', { on: true })
   await until(async () => expect(await phone.settings()).toMatchObject({ language: 'ru' }))
 })
+
+it('takes the snapshots that came before sync was switched on for the first time', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  await phone.client.create()
+  const laptop = await phone.device('laptop', relay, {
+    async prepare({ db, service }) {
+      const [user] = await db.localUsers.toArray()
+      await db.updateLocalUserSettings(user!.id, { crossDeviceSync: false })
+      Object.assign(service.ports.identity, { settings: () => ({ crossDeviceSync: false }) })
+    },
+  })
+  await sendSettings(phone, { language: 'ru' })
+  await until(async () => expect(await snapshots(laptop)).not.toHaveLength(0))
+  await laptop.command('sync.set', { on: true })
+  await until(async () => expect(await laptop.settings()).toMatchObject({ language: 'ru' }))
+})
