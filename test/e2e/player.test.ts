@@ -76,7 +76,7 @@ test("a song goes on where it was paused, after a reload and on the account's ot
   }
 })
 
-test('songs and voice messages follow each other while the user is in another chat', async ({
+test('sounds go on while the user is in another chat, until their own is deleted', async ({
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
@@ -103,6 +103,11 @@ test('songs and voice messages follow each other while the user is in another ch
     await anna.see('mini-player-next').click()
     await isPlaying(second)
   }
+
+  await anna.choose('Tea')
+  await anna.withEngine(({ chat }) => engine.service.purgeChat(chat), {})
+  const isSilent = () => navigator.mediaSession.playbackState === 'none'
+  await expect.poll(() => anna.page.evaluate(isSilent)).toBe(true)
   expect(anna.complaints).toEqual([])
 })
 

@@ -38,10 +38,11 @@ export function useNowPlaying(): {
     return records.isLoaded(id) ? records.get(id) : previous
   })
 
-  watch(
-    () => file.value?.isDeleted && file.value.id === player.currentFileId,
-    (isGone) => isGone && player.stop(),
-  )
+  watch(file, (now, before) => {
+    // If a whole chat is deleted, its files are not marked as deleted but gone.
+    const deleted = now ? now.isDeleted && now : before
+    if (deleted && deleted.id === player.currentFileId) player.stop()
+  })
 
   const coverUrl = useCoverUrl(
     () => file.value?.coverFileId,
