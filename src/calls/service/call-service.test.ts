@@ -196,6 +196,30 @@ describe('giving up while something is awaited', () => {
   })
 })
 
+it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
+  anna!.promptMs = 5000
+  const starting = anna!.service.call('chat')
+  expect(anna!.service.viewFor('chat')).toMatchObject({
+    phase: 'answering',
+    answering: { waitingFor: 'mic' },
+    actions: { canHangUp: true },
+  })
+  anna!.service.declineCall('chat')
+  expect(anna!.phase).toBe('idle')
+  await room.pass(10_000)
+  await starting
+  expect([anna!.phase, allOff(), room.types()]).toEqual(['idle', true, []])
+})
+
+it('soon gives up an answer to a caller who has vanished', async () => {
+  await anna!.service.startCall('chat')
+  await room.pass(100)
+  room.cut(anna!)
+  await boris!.service.acceptCall('chat')
+  await room.pass(18_000)
+  expect([boris!.phase, boris!.openMicrophones]).toEqual(['idle', 0])
+})
+
 describe('calling just after a call has ended', () => {
   let clara: CallDevice
   let cid: string
@@ -354,6 +378,30 @@ describe('a call that is cut off', () => {
     await boris!.service.leaveCall()
     await room.pass(60_000)
     expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  })
+
+  it.each([
+    ['the other redials', () => boris!],
+    ['we redial', () => anna!],
+  ])('asks once for a refused microphone when %s, and then rings', async (_, refusing) => {
+    await cutOff()
+    const device = refusing()
+    device.isRefusing = true
+    const { requests } = device
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    room.offline.clear()
+    await room.pass(40_000)
+    expect([device.requests - requests, device.phase]).toEqual([1, 'ringing_in'])
+  })
+
+  it('stays ended if the user stops it while a redial opens the microphone', async () => {
+    await cutOff()
+    anna!.promptMs = 3000
+    const { requests } = anna!
+    while (anna!.requests === requests) await room.pass(100)
+    anna!.service.stopReconnecting()
+    await room.pass(10_000)
+    expect([anna!.phase, anna!.openMicrophones]).toEqual(['idle', 0])
   })
 
   it('does not blame the path if nothing is heard of the other device', async () => {

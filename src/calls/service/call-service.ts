@@ -10,7 +10,7 @@ import { buildCallOverview, buildCallView } from './call-view'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterruptedCall } from './interrupted'
-import { decline, dropAnswer, hangUp, leave } from './leaving'
+import { decline, dropAnswer, hangUp } from './leaving'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -71,7 +71,10 @@ export class PageCallService implements CallService {
     if (state.attempt?.chatId === chatId) return
     const { phase, actions } = buildCallView(state, chatId)
     const call = state.session ? undefined : state.observed.get(chatId)
-    if (phase === 'reconnecting') state.interrupted!.lastAttemptAt = 0
+    if (phase === 'reconnecting') {
+      state.interrupted!.needsUser = false
+      state.interrupted!.lastAttemptAt = 0
+    }
     // An offer without a heartbeat may come from somebody who is not there.
     else if (call && call.live !== false) await acceptCall(state, chatId, { orNew: true })
     else if (call || actions.canCall) await startCall(state, chatId, media)
@@ -90,11 +93,11 @@ export class PageCallService implements CallService {
 
   stopReconnecting(): void {
     const state = this.#state
-    const { interrupted, session } = state
+    const { interrupted, session, attempt } = state
     if (!interrupted) return
     finishInterruptedCall(state)
-    if (session?.chatId === interrupted.chatId)
-      leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
+    if ((session ?? attempt)?.chatId === interrupted.chatId)
+      hangUp(state).catch(logError('[CallService] Ending a redial:'))
     state.notify()
   }
 

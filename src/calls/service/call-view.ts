@@ -34,11 +34,11 @@ function fieldsOf(
     case 'answering': {
       const { call, since, waitingFor } = is
       return {
-        cid: call.cid,
-        media: call.media,
+        cid: call?.cid,
+        media: call?.media ?? 'audio',
         startedAt: since,
         answering: { since, waitingFor },
-        caller: callerOf(state, call),
+        caller: call && callerOf(state, call),
         actions: { ...NO_ACTIONS, canDecline: true, canHangUp: true },
       }
     }

@@ -35,11 +35,12 @@ export async function startCall(
   state.unavailable.delete(chatId)
   const kept = continuing?.kept ?? { listenOnly, isMuted: false, hasCamera: media === 'video' }
   const attempt = state.begin(chatId)
+  state.notify()
   const connecting = prepareConnections(state, chatId)
   const open = async () => {
     // A redial repeats for minutes. While nobody can be reached, it must not open the microphone.
     if (continuing) await connecting
-    return state.attempt === attempt ? openMicrophone(state, kept) : undefined
+    return state.attempt === attempt ? openMicrophone(state, chatId, kept) : undefined
   }
   return proceed(state, attempt, { media, kept, connecting, opening: open() })
 }
@@ -86,7 +87,7 @@ export async function answerCall(
   if (!call.own) state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt })
   state.notify()
   const connecting = prepareConnections(state, chatId)
-  const opening = microphone ? Promise.resolve(microphone) : openMicrophone(state, kept)
+  const opening = microphone ? Promise.resolve(microphone) : openMicrophone(state, chatId, kept)
   await proceed(state, attempt, { media, kept, connecting, opening })
 }
 
@@ -300,19 +301,25 @@ function prepareConnections({ deps }: CallState, chatId: string): ConnectionPart
 
 async function openMicrophone(
   state: CallState,
+  chatId: string,
   { listenOnly, isMuted, hasCamera }: KeptChoices,
 ): Promise<LocalStreamHandle | undefined> {
   if (listenOnly) return undefined
   const { deps } = state
-  const microphone = await deps.openMicrophone({
-    capture: (deviceId) => deps.getUserMedia(hasCamera ? 'video' : 'audio', deviceId),
-    isMuted,
-    async onStream(stream) {
-      const { session } = state
-      if (session?.microphone !== microphone) return
-      await session?.mesh?.replaceLocalStream(stream)
-      state.notify()
-    },
-  })
-  return microphone
+  try {
+    const microphone = await deps.openMicrophone({
+      capture: (deviceId) => deps.getUserMedia(hasCamera ? 'video' : 'audio', deviceId),
+      isMuted,
+      async onStream(stream) {
+        const { session } = state
+        if (session?.microphone !== microphone) return
+        await session?.mesh?.replaceLocalStream(stream)
+        state.notify()
+      },
+    })
+    return microphone
+  } catch (error) {
+    if (state.interrupted?.chatId === chatId) state.interrupted.needsUser = true
+    throw error
+  }
 }

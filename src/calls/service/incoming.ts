@@ -10,7 +10,7 @@ import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './
 import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
-import { close, dropAnswer, leave } from './leaving'
+import { close, dropAnswer, hangUp, leave } from './leaving'
 import { followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
@@ -193,7 +193,8 @@ const isRedialOf = ({ current }: CallState, { others }: CallSession, did: string
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {
   const { interrupted, current } = state
-  if (interrupted && current.stage === 'idle' && isReturningPeer(state, call.chatId, call.from))
+  const mayAnswer = interrupted && !interrupted.needsUser && current.stage === 'idle'
+  if (mayAnswer && isReturningPeer(state, call.chatId, call.from))
     answerCall(state, call, interrupted.kept).catch(
       logError('[CallService] Возвращённый звонок не принят:'),
     )
@@ -308,13 +309,14 @@ function endWithHistory(state: CallState, chatId: string, event: EventOf<'exit' 
 
 /** A peer who hung up does not want the call back. */
 function endReconnecting(state: CallState, chatId: string, event: EventOf<'exit' | 'end'>): void {
-  const { interrupted, session } = state
+  const { interrupted, session, attempt } = state
   if (interrupted?.chatId !== chatId || interrupted.cid !== event.cid) return
   if (!interrupted.peers.includes(event.from)) return
   state.giveUpInterrupted()
   state.notify()
-  if (session?.chatId === chatId && session.isInitiator)
-    leave(state, 'hung-up').catch(logError('[CallService] Ending a redial:'))
+  const { answer } = session ?? state
+  if ((session ?? attempt)?.chatId === chatId && !answer)
+    hangUp(state).catch(logError('[CallService] Ending a redial:'))
 }
 
 function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>): void {

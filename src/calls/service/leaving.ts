@@ -137,9 +137,10 @@ export function cancelAttempt(state: CallState): void {
   const { attempt, answer } = state
   if (!attempt) return
   state.end()
-  if (!answer) return
-  const { chatId, cid } = answer.call
-  state.deps.tabs.announce({ kind: 'idle', chatId, cid })
+  if (answer) {
+    const { chatId, cid } = answer.call
+    state.deps.tabs.announce({ kind: 'idle', chatId, cid })
+  }
   state.notify()
 }
 
@@ -161,9 +162,10 @@ export function dropAnswer(state: CallState): void {
   else if (state.session) close(state, state.session)
 }
 
-/** Declines the chat's call. */
+/** Declines the chat's call, and gives up a new one that waits for the microphone. */
 export function decline(state: CallState, chatId: string, reason: string): void {
   if (state.answer?.call.chatId === chatId && cancelAnswering(state, reason)) return
+  if (state.attempt?.chatId === chatId) cancelAttempt(state)
   const call = state.observed.get(chatId)
   if (!call || call.own) return
   state.forget(chatId, reason)

@@ -27,6 +27,11 @@ export interface InterruptedCall {
   /** When the attempts to restore it end. */
   readonly until: number
   lastAttemptAt: number
+  /**
+   * Whether the microphone was refused. From then on, nothing asks for it again before the user returns
+   * to the call themselves.
+   */
+  needsUser?: boolean
   /** The spots to which a connection had worked. */
   readonly reached: ReadonlySet<string>
   /** How the user took part, which a redial must keep. */

@@ -41,7 +41,8 @@ export type ChatCall =
   | { phase: 'idle' }
   | { phase: 'ringing_out' | 'active'; session: CallSession }
   | { phase: 'ringing_in' | 'elsewhere'; call: ObservedCall }
-  | { phase: 'answering'; call: ObservedCall; since: number; waitingFor: 'mic' | 'mesh' }
+  /** Without a call, the user has asked for a new one. */
+  | { phase: 'answering'; call?: ObservedCall; since: number; waitingFor: 'mic' | 'mesh' }
   | { phase: 'reconnecting'; call: InterruptedCall }
 
 /** What the modules of the call service share. */
@@ -95,6 +96,8 @@ export class CallState {
     const call = this.#observed.get(chatId)
     if (call) return { phase: call.own ? 'elsewhere' : 'ringing_in', call }
     if (interrupted?.chatId === chatId) return { phase: 'reconnecting', call: interrupted }
+    if (current.stage === 'starting' && current.attempt.chatId === chatId)
+      return { phase: 'answering', since: current.attempt.since, waitingFor: 'mic' }
     return { phase: 'idle' }
   }
 

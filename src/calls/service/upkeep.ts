@@ -68,12 +68,12 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const isOver =
     stage === 'waiting' && session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
   if (isOver && replaceEndedCall(state)) return
-  const hadCompany = stage === 'greeted' || stage === 'talking'
-  if (hadCompany && gone.length && !session.others.length) {
+  if (gone.length && !session.others.length) {
     // A call that never reached anybody was not cut off, and would not work the next time either.
     const wasCut = gone.some(({ spot, did }) => session.reached.has(spot) && hasSeat(did))
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
+  const hadCompany = stage === 'greeted' || stage === 'talking'
   if (!hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
@@ -115,7 +115,7 @@ function redial(state: CallState, now: number): void {
   const isOccupied = [...observed.values()].some(
     (call) => call.live !== false && (call.chatId === chatId || call.own || !call.ongoing),
   )
-  if (current.stage !== 'idle' || isOccupied) return
+  if (current.stage !== 'idle' || isOccupied || interrupted.needsUser) return
   if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
   const isOurTurn = peers.every((peer) => did < peer)
   if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return

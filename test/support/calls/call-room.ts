@@ -81,6 +81,8 @@ export class CallDevice {
   iceMs = 0
   publishMs = 0
   isRefusing = false
+  /** How often the microphone was asked for. */
+  requests = 0
   /** The user's other identities, by the chat in which they take part. */
   readonly otherDids = new Map<string, string>()
   #onTabMessage: ((message: CallTabMessage) => void) | undefined
@@ -111,6 +113,7 @@ export class CallDevice {
       },
       getUserMedia: () => Promise.reject(new Error('not captured in this test')),
       openMicrophone: async ({ isMuted }) => {
+        this.requests++
         await wait(this.promptMs)
         if (this.isRefusing) throw new Error('Permission denied')
         return this.#openMicrophone(isMuted)
