@@ -1,16 +1,20 @@
-import { createSharedComposable, watchDebounced } from '@vueuse/core'
-import { onScopeDispose, shallowRef } from 'vue'
+import { createSharedComposable, useDebounceFn } from '@vueuse/core'
+import { onScopeDispose, shallowRef, watch } from 'vue'
 import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
-import { installedStickerPacks, whenStickerPackService } from '@/stickers/current-service'
+import {
+  installedStickerPacks,
+  onStickerPacksChanged,
+  whenStickerPackService,
+} from '@/stickers/current-service'
 import type { InstalledPack } from '@/stickers/service/sticker-pack-service'
 import { useAvatarStore } from '@/stores/avatar'
 import { useChatStore } from '@/stores/chat'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { escapeHtml } from '@/text/escape-html'
 
-/** The chat list changes with every message, so several changes cause one reading. */
+/** The chat list and the files change all the time, so several changes cause one reading. */
 const RELOAD_DELAY_MS = 300
 
 /** The installed packs, shared by the components of the page. Undefined while they are loading. */
@@ -31,7 +35,9 @@ const useLoader = createSharedComposable(() => {
     }
   }
   void load()
-  watchDebounced(() => store.allChats, load, { debounce: RELOAD_DELAY_MS })
+  const reload = useDebounceFn(load, RELOAD_DELAY_MS)
+  watch(() => store.allChats, reload)
+  onScopeDispose(onStickerPacksChanged(reload))
   return load
 })
 
