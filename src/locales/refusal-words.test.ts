@@ -15,9 +15,16 @@ it.each([
   [{ code: 'internal' }, 'chat_view.join_failed', 'Something broke inside, try again'],
   [{ code: 'knock-disabled' }, undefined, t('refusal.knock_disabled')],
   [{ code: 'knock_disabled' }, undefined, t('refusal.knock_disabled')],
-])('picks the message to show for the refusal %o', (refusal, fallbackKey, text) =>
-  expect(refusalWords(refusal, t, fallbackKey)).toBe(text),
-)
+])('picks the message to show for the refusal %o', (refusal, fallbackKey, text) => {
+  silenceWarnings()
+  expect(refusalWords(refusal, t, fallbackKey)).toBe(text)
+})
+
+it("logs a refusal's message, which is not shown", () => {
+  const warn = silenceWarnings()
+  refusalWords({ code: 'internal', message: 'нет места' }, t, 'chat.create.error_failed')
+  expect(warn).toHaveBeenCalledWith('[отказ]', 'chat.create.error_failed', 'internal: нет места')
+})
 
 it.each([
   [new RefusedError({ code: 'denied' }), 'The chat rules do not allow this'],

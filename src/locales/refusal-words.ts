@@ -46,13 +46,14 @@ const refusalKey = (code: string): string =>
 
 /**
  * Returns the message to show for a refusal: the translation of its code, else that of
- * `fallbackKey`. The refusal's own message is written for the log and never shown.
+ * `fallbackKey`. The refusal's own message is only logged.
  */
 export function refusalWords(
-  { code }: Pick<RefusalInfo, 'code'>,
+  { code, message }: RefusalInfo,
   t: Translate,
   fallbackKey = 'common.error',
 ): string {
+  if (message) console.warn('[отказ]', fallbackKey, `${code}: ${message}`)
   const textOf = (key: string | undefined) => {
     const text = key && t(key)
     return text === key ? undefined : text // t() returns the key if it has no translation
