@@ -327,10 +327,18 @@ describe('waiting for a window', () => {
   })
 })
 
-it('reloads the window on recheck', async () => {
+it('reloads the window on recheck, and logs what its watch has missed', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const page = await shownChat(numbers(1, 10))
   const before = page.watched()
   page.recheck()
   await page.settle()
   expect(page.watched()?.win).toBe(before!.win! + 1)
+  expect(warn).not.toHaveBeenCalled()
+
+  page.chat.history = numbers(1, 12)
+  page.recheck()
+  await page.settle()
+  expect(page.keys()).toEqual(numbers(1, 12))
+  expect(warn).toHaveBeenCalledWith('[Лента] chat: подписка не донесла строк: 2')
 })

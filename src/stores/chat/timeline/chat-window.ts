@@ -73,6 +73,8 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   let awaitsUnreadCount = false
   /** The window and rows last applied to the message list. */
   let shown: { window: TimelineWindow; rows: readonly TimelineRow[] } | undefined
+  /** Whether the next rows will tell what the last watch has missed. */
+  let isRechecking = false
 
   // ── Requesting windows ──
 
@@ -236,6 +238,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     const isOpening = isFirst && kind === 'opening'
     const verdict = judge(value, isFirst && kind)
     if (verdict.show) {
+      if (isRechecking) reportMissed(value.messages)
       show(value, isFirst)
       shown = { window, rows: value.messages }
       const { win, intent } = request.value
@@ -243,6 +246,14 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
       for (const waiter of waiters) if (waiter.win === win) waiter.settle('answered')
     }
     if (verdict.next) askOn(verdict.next, isOpening && !verdict.show ? kind : 'follow')
+  }
+
+  /** Logs how many rows the window lacked until it was reloaded, though its watch had to bring them. */
+  function reportMissed(rows: readonly TimelineRow[]): void {
+    isRechecking = false
+    const known = new Set(shown?.rows.map(({ id }) => id))
+    const missed = rows.filter(({ id }) => !known.has(id)).length
+    if (missed) console.warn(`[Лента] ${chatId}: подписка не донесла строк: ${missed}`)
   }
 
   function judge(value: TimelineValue, kind: WindowRequest['kind'] | false): WindowVerdict {
@@ -339,7 +350,10 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
       if (awaitsUnreadCount) aimAtUnread()
     },
     /** Reloads the current window. */
-    recheck: (): void => askOn(request.value.window, 'follow'),
+    recheck(): void {
+      isRechecking = shown !== undefined
+      askOn(request.value.window, 'follow')
+    },
   }
 }
 
