@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { reportPlaybackFailure } from '@/media/player/report-failure'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { takeShellPlayer } from '@/media/shell/shell-player-owner'
@@ -82,6 +82,15 @@ it('starts at the remembered place, and shows it until the shell has moved there
   expect([player.currentTime, player.duration]).toEqual([60, 90])
   emit('position', { timeMs: 61_000 })
   expect(player.currentTime).toBe(61)
+})
+
+it('remembers the place while the page sleeps and only the shell wakes it', async () => {
+  await start('song')
+  emit('position', { timeMs: 20_000, durationMs: 90_000 })
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 6000)
+  onTestFinished(() => now.mockRestore())
+  emit('position', { timeMs: 26_000 })
+  expect(await db.mediaPositions.get('song')).toMatchObject({ position: 26 })
 })
 
 it('borrows lost bytes again once for each place, and then reports the failure', async () => {

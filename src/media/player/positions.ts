@@ -5,6 +5,8 @@ import { playerState } from './player-state'
 export const POSITION_SAVE_MS = 5000
 
 let timer: ReturnType<typeof setInterval> | undefined
+/** When the position was last considered, in milliseconds. */
+let savedAt = 0
 
 /** Returns the seconds at which a track goes on, or undefined to start from the beginning. */
 export const loadPlayerPosition = (fileId: string): Promise<number | undefined> =>
@@ -18,6 +20,7 @@ export const loadPlayerPosition = (fileId: string): Promise<number | undefined> 
  * alone, because another device may have played on from there.
  */
 export function savePlayerPosition(track: LoadedTrack | undefined, byUser = false): void {
+  savedAt = Date.now()
   if (!track) return
   const length = playerState.duration || (track.duration ?? 0)
   const position = track.hasEnded ? length : playerState.currentTime
@@ -31,8 +34,17 @@ export function savePlayerPosition(track: LoadedTrack | undefined, byUser = fals
     )
 }
 
+/**
+ * Saves the position if that is due. A shell plays on while the page's timers sleep, but its reports
+ * still arrive.
+ */
+export function savePositionInTime(track: LoadedTrack): void {
+  if (playerState.isPlaying && Date.now() - savedAt >= POSITION_SAVE_MS) savePlayerPosition(track)
+}
+
 /** Saves the position every few seconds while a track plays. */
 export function startPositionSaves(currentTrack: () => LoadedTrack | undefined): void {
+  savedAt = Date.now()
   timer ??= setInterval(() => {
     if (playerState.isPlaying) savePlayerPosition(currentTrack())
   }, POSITION_SAVE_MS)

@@ -15,6 +15,7 @@ import type { LoadedTrack, Road, RoadEvents } from './loaded-track'
 import { endNodeQueue, startNodeQueue } from './node-queue'
 import { playbackMode } from './playback-mode'
 import { playerState } from './player-state'
+import { savePositionInTime } from './positions'
 
 export interface ShellRoadEvents extends RoadEvents {
   /** The shell does not play the track, but the page may. */
@@ -145,6 +146,7 @@ export class ShellRoad implements Road {
     this.#pendingSeek = pending
     playerState.currentTime = Math.round(showMs / 1000)
     playerState.isLoading = false
+    savePositionInTime(track)
   }
 
   #end({ queue, reason }: ShellPlayerEvents['ended'], track: LoadedTrack): void {
