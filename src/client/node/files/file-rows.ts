@@ -10,7 +10,8 @@ import { prefetchNodeThumbs, resetNodeThumbs } from './thumbnails'
 const FIRST_ROWS_MS = 500
 
 interface WatchedChat {
-  rows: ReadonlyMap<string, FileEntry>
+  /** Undefined until the first ones arrive. */
+  rows: ReadonlyMap<string, FileEntry> | undefined
   /** Resolves once the first rows are there, or have taken too long. */
   loaded: Promise<unknown>
   readers: number
@@ -38,7 +39,7 @@ export function watchChatFiles(facade: ContractClient, chatId: string): StopWatc
 function startWatch(facade: ContractClient, chatId: string): WatchedChat {
   const first = new ValueLatch<ReadonlyMap<string, FileEntry>>()
   const loaded = Promise.race([first.when(), sleep(FIRST_ROWS_MS)])
-  const chat: WatchedChat = { rows: new Map(), loaded, readers: 0, stop: () => {} }
+  const chat: WatchedChat = { rows: undefined, loaded, readers: 0, stop: () => {} }
   watchedChats.set(chatId, chat)
   function show({ files }: { files: readonly FileEntry[] }): void {
     const rows = new Map<string, FileEntry>()
@@ -58,7 +59,10 @@ function forgetChat(chatId: string): void {
 }
 
 export const nodeWatchedChats = (): string[] => [...watchedChats.keys()]
-export const nodeWatchesChat = (chatId: string): boolean => watchedChats.has(chatId)
+
+/** Whether the page has the rows of a chat, and keeps them current. */
+export const hasNodeRowsOf = (chatId: string): boolean =>
+  watchedChats.get(chatId)?.rows !== undefined
 
 export async function whenNodeRowsLoaded(): Promise<void> {
   await Promise.all([...watchedChats.values()].map(({ loaded }) => loaded))
@@ -66,12 +70,12 @@ export async function whenNodeRowsLoaded(): Promise<void> {
 
 /** Returns the rows of a watched chat. */
 export const nodeChatFiles = (chatId: string): FileEntry[] => [
-  ...(watchedChats.get(chatId)?.rows.values() ?? []),
+  ...(watchedChats.get(chatId)?.rows?.values() ?? []),
 ]
 
 export function nodeFileRow(fileId: string): FileEntry | undefined {
   for (const { rows } of watchedChats.values()) {
-    const row = rows.get(fileId)
+    const row = rows?.get(fileId)
     if (row) return row
   }
   return seededRows.get(fileId)

@@ -1,7 +1,7 @@
 import { once } from '../../contract/once'
 import type { ContractClient, FileEntry } from '../../contract/types'
 import { describeNodeRow, type NodeFileRecord } from './describe-file'
-import { nodeChatFiles, nodeFileRow, nodeWatchesChat } from './file-rows'
+import { hasNodeRowsOf, nodeChatFiles, nodeFileRow } from './file-rows'
 
 /** How long the rows of a chat that nobody watches are reused. */
 export const FILE_ROWS_TTL_MS = 1000
@@ -26,7 +26,7 @@ export async function findNodeFile(
 ): Promise<NodeFileRecord | undefined> {
   const row =
     nodeFileRow(fileId) ??
-    (nodeWatchesChat(chatId)
+    (hasNodeRowsOf(chatId)
       ? undefined
       : (await nodeFilesOnce(client, chatId)).find(({ id }) => id === fileId))
   return row && describeNodeRow(row)
@@ -38,7 +38,7 @@ export async function findNodeChatFiles(
   chatId: string,
   { includeParts = false } = {},
 ): Promise<NodeFileRecord[]> {
-  const rows = nodeWatchesChat(chatId) ? nodeChatFiles(chatId) : await nodeFilesOnce(client, chatId)
+  const rows = hasNodeRowsOf(chatId) ? nodeChatFiles(chatId) : await nodeFilesOnce(client, chatId)
   return rows
     .filter(({ deleted, role }) => !deleted && (includeParts || !role))
     .map(describeNodeRow)

@@ -71,6 +71,14 @@ it('shares one watch between the readers of a chat, and forgets its rows with th
   expect(['photo', 'seeded'].map(nodeFileRow)).toEqual([undefined, undefined])
 })
 
+it('finds a file while the first rows of its chat are on their way', async () => {
+  contract.hold('files')
+  watchChatFiles(contract.client, 'cake')
+  const found = findNodeFile(contract.client, 'song', 'cake')
+  show(fileEntry('song'))
+  expect(await found).toMatchObject({ id: 'song' })
+})
+
 it.each([-1, 0.5, 1e300])('describes a file with %d chunks', async (chunksTotal) => {
   show(fileEntry('odd', { chunksTotal }))
   expect(await findNodeFile(contract.client, 'odd', 'tea')).toMatchObject({ id: 'odd' })
