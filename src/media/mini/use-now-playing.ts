@@ -3,6 +3,7 @@ import { omitNullish } from '@/base/values'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileRecord } from '@/stores/files/file-record'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
+import { announceWidgetArt } from '../now-playing/announce-track'
 import { readThumbnail } from '../pictures/read-thumbnail'
 import { useCoverUrl } from '../pictures/use-cover-url'
 import { type AudioPlayer, useAudioPlayer } from '../player/use-audio-player'
@@ -43,6 +44,13 @@ export function useNowPlaying(): {
     const deleted = now ? now.isDeleted && now : before
     if (deleted && deleted.id === player.currentFileId) player.stop()
   })
+
+  // A thumbnail can arrive after the rest of the record.
+  watch(
+    () => [file.value?.id, file.value?.thumb],
+    () => file.value && void announceWidgetArt(file.value.id, player.currentKind, file.value),
+    { immediate: true },
+  )
 
   const coverUrl = useCoverUrl(
     () => file.value?.coverFileId,

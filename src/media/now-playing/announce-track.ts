@@ -17,13 +17,12 @@ import {
   setNowPlayingNames,
 } from './publish-now-playing'
 
-/** Gives the system's media controls the names and the picture of the player's current track. */
+/** Gives the system's media controls the names of the player's current track. */
 export async function announceTrack(fileId: string, chatId: string): Promise<void> {
   try {
     const file = await fileDescription(fileId, chatId)
     if (!file) return
     setNowPlayingNames(fileId, namesOf(file.info))
-    void announceWidgetArt(fileId, playerState.currentKind, file)
     if (!fullFileInfoRef(file.info) || playerState.currentFileId !== fileId) return
     const info = await fullFileInfo(fileId, file.chatId)
     if (playerState.currentFileId === fileId) setNowPlayingNames(fileId, namesOf(info))
@@ -32,6 +31,7 @@ export async function announceTrack(fileId: string, chatId: string): Promise<voi
   }
 }
 
+/** Gives them its picture. */
 export async function announceWidgetArt(
   fileId: string,
   kind: TrackKind,
@@ -46,14 +46,15 @@ export async function announceWidgetArt(
       coverIsLocal: cover?.downloadStatus === 'complete',
       chatPicture: chatPictureBase64(useChatStore().rowOf(chatId)),
     })
-    setNowPlayingArtwork(fileId, await resolveArtwork(source, loadCover))
+    const artwork = await resolveArtwork(source, (id) => loadCover(id, chatId))
+    if (playerState.currentFileId === fileId) setNowPlayingArtwork(fileId, artwork)
   } catch (error) {
     console.warn('[Запись] звучит без картинки:', error)
   }
 }
 
-async function loadCover(fileId: string): Promise<string | undefined> {
-  const lease = await getMediaBlobCache().acquire(fileId)
+async function loadCover(fileId: string, chatId: string): Promise<string | undefined> {
+  const lease = await getMediaBlobCache().acquire(fileId, chatId)
   if (!lease) return undefined
   try {
     return await fetchCoverArt(lease.url)
