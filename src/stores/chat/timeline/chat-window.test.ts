@@ -342,3 +342,13 @@ it('reloads the window on recheck, and logs what its watch has missed', async ()
   expect(page.keys()).toEqual(numbers(1, 12))
   expect(warn).toHaveBeenCalledWith('[Лента] chat: подписка не донесла строк: 2')
 })
+
+it('finishes a jump that is under way when the chat is opened from outside', async () => {
+  const page = await shownChat(numbers(1, 1000))
+  page.state.chatViewLanes.setNearBottom(CHAT, true)
+  const jump = page.waitForWindowAnswer(page.anchorTimelineWindow(idOf(500)), 3000)
+  page.recheck()
+  await page.settle()
+  expect(page.keys()).toContain(500)
+  await expect(jump).resolves.toBe('answered')
+})

@@ -349,10 +349,11 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     aimLate(): void {
       if (awaitsUnreadCount) aimAtUnread()
     },
-    /** Reloads the current window. */
+    /** Reloads the current window. A jump that still waits for its rows goes on. */
     recheck(): void {
-      isRechecking = shown !== undefined
-      askOn(request.value.window, 'follow')
+      const { win, window, kind } = request.value
+      isRechecking = answer.value?.win === win
+      askOn(window, isRechecking ? 'follow' : kind)
     },
   }
 }
