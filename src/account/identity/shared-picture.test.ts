@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { AccountRecords } from '@/collections/personal/account-records'
+import type { AvatarRow } from '@/storage/schema'
+import { setOwnIdentities } from '../current-user'
 import { accountPorts } from '../ports'
 import { SharedPicture } from './shared-picture'
 import { until } from '@test/support/until'
@@ -71,4 +73,25 @@ it('publishes a picture for the identity that it was chosen for', async () => {
     [{ chat: 'storage', owner: 'anna' }, 'base64'],
     [{ chat: 'storage', owner: 'anna' }, 'base64'],
   ])
+})
+
+it('publishes a picture at the next start if the page was closed before it could', async () => {
+  const { store, picture, switchTo } = setUp()
+  accountPorts.fill({ announceAvatarImageFile: async () => 'new file' })
+  const chosen: Partial<AvatarRow> = { did: 'anna', image: 'base64', imageStamp: 7 }
+  setOwnIdentities([chosen as AvatarRow])
+  switchTo('anna')
+  const start = (ts: number) =>
+    picture.apply({
+      place: { chat: 'storage', owner: 'anna', name: 'settings' },
+      values: [{ key: 'avatar:image', state: { v: 'file' }, ts }],
+      isFirst: true,
+      isCaughtUp: true,
+      removals: async () => new Map(),
+    })
+  start(7001)
+  start(6999)
+  await until(() => expect(store).toHaveBeenCalled())
+  const body = { t: { y: 'account', i: 'anna' }, s: { v: 'new file' } }
+  expect(store.mock.calls).toMatchObject([[{}, 'avatar:image', body, { setAt: 7000 }]])
 })

@@ -8,6 +8,7 @@ import {
 import type { StorageTarget } from '@/collections/personal/record-store'
 import { fieldsOf } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
+import { ownIdentities } from '../current-user'
 import { accountPorts } from '../ports'
 
 const PICTURE_KEY = 'avatar:image'
@@ -17,6 +18,8 @@ interface ChosenPicture {
   image: string
   /** Undefined if there was no storage chat yet: then it is the current identity. */
   owner: string | undefined
+  /** When it was chosen (µs), if the page has been closed since. */
+  setAt?: number
 }
 
 interface WantedPicture {
@@ -51,13 +54,24 @@ export class SharedPicture implements SharedThing {
   }
 
   /** Does not wait for the picture's download. */
-  apply({ place: { chat, owner }, values }: AccountSnapshot): void {
+  apply({ place: { chat, owner }, values, isFirst, isCaughtUp }: AccountSnapshot): void {
     const record = values.find(({ key }) => key === PICTURE_KEY)
+    if (isFirst && isCaughtUp) this.#publishMissed(owner, record?.ts)
     const fileId = fieldsOf(record?.state).v
     if (!record || typeof fileId !== 'string') return
     const { ts } = record
     if (ts > (this.#settledAt.get(owner) ?? 0) && ts !== this.#wanted?.ts)
       this.#want({ fileId, ts, target: { chat, owner } })
+  }
+
+  /** Publishes a picture that was chosen just before the page closed. */
+  #publishMissed(owner: string, publishedAt = 0): void {
+    const avatar = ownIdentities().find(({ did }) => did === owner)
+    const { image = '', imageStamp = 0 } = avatar ?? {}
+    const setAt = imageStamp * 1000
+    if (this.#unpublished || setAt <= publishedAt) return
+    this.#unpublished = { image, owner, setAt }
+    this.publish()
   }
 
   #want(wanted: WantedPicture | undefined): void {
@@ -83,15 +97,17 @@ export class SharedPicture implements SharedThing {
   async #publish(): Promise<void> {
     const [chosen, { target }] = [this.#unpublished, this.records]
     if (!chosen || !target) return
-    const { image, owner = target.owner } = chosen
+    const { image, owner = target.owner, setAt } = chosen
     if (owner !== target.owner) return
     const v = image && (await accountPorts.get().announceAvatarImageFile?.(target, image))
     if (v === undefined || chosen !== this.#unpublished) return
     this.#unpublished = undefined
-    this.#settledAt.set(owner, nowMicroseconds())
-    this.#want(undefined)
+    if (setAt === undefined) {
+      this.#settledAt.set(owner, nowMicroseconds())
+      this.#want(undefined)
+    } else if (await this.records.holds(this.name, PICTURE_KEY, { v })) return
     const body = { t: { y: 'account', i: owner }, s: { v } }
-    await this.records.write(this.name, PICTURE_KEY, body, { owner })
+    await this.records.write(this.name, PICTURE_KEY, body, { owner, setAt })
   }
 }
 
