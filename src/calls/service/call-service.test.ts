@@ -196,6 +196,15 @@ describe('giving up while something is awaited', () => {
   })
 })
 
+it('stops ringing once the caller is removed from the chat', async () => {
+  await anna!.service.startCall('chat')
+  await room.pass(100)
+  expect(boris!.phase).toBe('ringing_in')
+  room.removed.add('anna')
+  await room.pass(3000)
+  expect([boris!.phase, allOff()]).toEqual(['idle', true])
+})
+
 it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
   anna!.promptMs = 5000
   const starting = anna!.service.call('chat')

@@ -88,6 +88,9 @@ function checkObservedCalls(state: CallState, now: number): boolean {
     if (call.ongoing && silence > PARTICIPANT_EXPIRY_MS) {
       const seconds = secondsBetween(call.lastSeen, now)
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
+    } else if (!call.ongoing && state.deps.isSeated(chatId, call.from) === false) {
+      // Nobody here learns when a removed caller hangs up.
+      isChanged = state.forget(chatId, 'caller removed')
     } else if (!call.ongoing && now - call.at > RING_EXPIRY_MS) {
       state.updateObserved(call, { ongoing: true })
       isChanged = true
