@@ -2,12 +2,13 @@ import { chromium } from 'playwright'
 import { expect, onTestFinished } from 'vitest'
 import { startDesktopShell } from '@dev/shell/desktop'
 import { installShell } from '@dev/shell/install'
+import { startPhoneShell } from '@dev/shell/phone'
 import { startShellPlayer, withPlayer } from '@dev/shell/player'
 import { chromiumOptions } from '../../scripts/setup.mjs'
 import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
 import { addDevice, readUser } from './support/add-device'
-import { DESKTOP, test, type Visitor } from './support/screens'
+import { DESKTOP, PHONE, test, type Visitor } from './support/screens'
 
 const TUNE = [...mediaFixture('tune.opus')]
 
@@ -148,4 +149,33 @@ test("the desktop shell's player plays songs, and the page steps in when it refu
   await play('second.opus')
   await title('second.opus')
   expect((await player.state()).isPlaying).toBe(false)
+})
+
+test("the phone shell's song can be controlled from the chat list", async ({ visitor }) => {
+  const browser = await chromium.launch(chromiumOptions())
+  const shell = await startPhoneShell({ hasStreams: true })
+  onTestFinished(async () => {
+    await browser.close()
+    await shell.close()
+  })
+  const player = await startShellPlayer(browser, shell)
+  const anna = await visitor('Anna', PHONE)
+  await installShell(anna.context, withPlayer(shell, player))
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await sendSongs(anna, 'first.opus', 'second.opus')
+  const plays = (title: string, playing: boolean) =>
+    until(() => expect(player.record.widget).toMatchObject({ title, playing }))
+
+  await card(anna, 'first.opus').getByTestId('audio-play').click()
+  await plays('first.opus', true)
+  await anna.see('chat-back').click()
+  await anna.see('mini-player-next').click()
+  await plays('second.opus', true)
+  // Neither the settings nor the contacts have a place for the player, so it floats over them.
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('mini-player-toggle').click()
+  await plays('second.opus', false)
+  expect(anna.complaints).toEqual([])
 })

@@ -1,16 +1,33 @@
 import { useResizeObserver } from '@vueuse/core'
-import { computed, onBeforeUnmount, type Ref, shallowReactive } from 'vue'
+import {
+  computed,
+  onBeforeUnmount,
+  onScopeDispose,
+  type Ref,
+  shallowReactive,
+  shallowRef,
+  watch,
+} from 'vue'
 
 /** The places that the mini player can dock into, the preferred one first. */
 const DOCK_IDS = ['chat-now-playing-dock', 'chats-now-playing-dock'] as const
 export type DockId = (typeof DOCK_IDS)[number]
 
 const shown = shallowReactive(new Map<DockId, HTMLElement>())
+const isChatCovered = shallowRef(false)
 
 /** The element that a docked mini player is drawn in. Undefined while no dock is on screen. */
 export const currentDock = computed(() =>
-  DOCK_IDS.map((id) => shown.get(id)).find((element) => element !== undefined),
+  DOCK_IDS.filter((id) => !isChatCovered.value || id !== 'chat-now-playing-dock')
+    .map((id) => shown.get(id))
+    .find((element) => element !== undefined),
 )
+
+/** Keeps the mini player out of the chat's dock while something lies over the whole chat. */
+export function avoidChatDockWhile(isCovered: () => boolean): void {
+  watch(isCovered, (is) => (isChatCovered.value = is), { immediate: true })
+  onScopeDispose(() => (isChatCovered.value = false))
+}
 
 /** Offers an element to the mini player for as long as it is displayed. */
 export function useDock(id: DockId, element: Ref<HTMLElement | null>): void {
