@@ -1,4 +1,5 @@
 import type { ToastOptions } from '@ionic/vue'
+import { until } from '@vueuse/core'
 import { isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
 import { currentNodeGate } from '@/client/node/current-node'
@@ -12,6 +13,8 @@ import { unlockKeysIfNeeded } from '../key-unlock'
 import { navigate } from '../navigation'
 import { unlockPrompt } from '../unlock-prompt'
 import { askFilePassword } from './ask-file-password'
+
+const IDENTITY_WAIT_MS = 5000
 
 export interface AccountImportOptions {
   /** Stay on the current screen if the device had an identity before. */
@@ -90,6 +93,8 @@ export async function importAccountFile(
     return undefined
   }
 
+  // A node's identity arrives a moment later. Until then, the form for a new one is still shown.
+  await until(() => avatars.hasAvatars).toBe(true, { timeout: IDENTITY_WAIT_MS })
   await restoreGallery(file)
   // The chats are listed before the import ends, so the user may have opened one.
   const hasMovedOn = location.href !== href
