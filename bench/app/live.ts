@@ -50,16 +50,13 @@ async function receiveBurst(): Promise<number> {
   return taken
 }
 
-/**
- * The timeline stays at the first new message of a burst. "Back to latest" has to be pressed again if more
- * of the burst appears after the first press.
- */
+/** The timeline stays at the first new message of a burst until "Back to latest" is pressed. */
 const untilRendered = (page: Page, id: string): Promise<void> =>
   page.evaluate(async (selector) => {
-    for (let pressedAt = -Infinity; !document.querySelector(selector);) {
+    for (let isPressed = false; !document.querySelector(selector);) {
       const button = document.querySelector<HTMLElement>('[data-testid=back-to-latest]')
-      if (button && performance.now() - pressedAt > 500) {
-        pressedAt = performance.now()
+      if (button && !isPressed) {
+        isPressed = true
         button.click()
       }
       await new Promise(requestAnimationFrame)

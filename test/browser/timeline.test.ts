@@ -301,6 +301,28 @@ describe('scroll position', () => {
     await until(() => expect(chat.inView()).toContain(107))
   })
 
+  it.each([30, 600])(
+    'goes to the end of a burst when the jump button is pressed before the last %i are shown',
+    async (hidden) => {
+      const chat = await openTimelinePage({ messages: 99 })
+      await chat.open()
+      await until(() => expect(chat.inView()).toContain(99))
+      await chat.arrive(30)
+      await until(() => expect(chat.numbers().at(-1)).toBe(129))
+      await expect.element(latest).toBeVisible()
+      const button = latest.element() as HTMLElement
+      await chat.arrive(hidden)
+      expect(chat.numbers().at(-1)).toBe(129)
+      button.click()
+      await until(() => expect(chat.inView()).toContain(129 + hidden))
+      // What comes once the view has rested there is a new burst.
+      await sleep(1500)
+      await chat.arrive(4)
+      await until(() => expect(chat.numbers().at(-1)).toBe(133 + hidden))
+      expect(chat.inView()).toContain(129 + hidden)
+    },
+  )
+
   it('marks a burst as read immediately if it fits in the viewport', async () => {
     await page.viewport(390, 1300)
     const chat = await openTimelinePage({ messages: 2, height: 1200 })

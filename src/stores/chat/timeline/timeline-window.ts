@@ -60,7 +60,9 @@ export function evaluateWindow(
   const [oldest] = value.messages
   const from = neededFrom(shown, view)
   if (!oldest || !value.hasOlder || orderKeyOf(oldest) <= from) return { show: true }
-  if (limit < WINDOW_MAX) return { show: false, next: growWindow(window) }
+  // Every step reads the whole window again, so a long burst must not take many.
+  if (limit < WINDOW_MAX)
+    return { show: false, next: growWindow(window, Math.max(WINDOW_STEP, limit)) }
   // The range exceeds the largest window. If the user is at the bottom, continue from the last read
   // row.
   if (view.nearBottom && view.mark >= from) return { show: false, next: { limit, aroundTs: from } }

@@ -54,7 +54,7 @@ export function useFollowNewest(
     [slots, dividerIndex, rows],
     () => {
       anchor.restoreAfterChange()
-      if (toBottom && !jumps.goingToBottom.value) anchor.scrollBy(-anchor.offset())
+      if (toBottom && !jumps.isJumping.value) anchor.scrollBy(-anchor.offset())
       // If the whole burst fits without scrolling, no scroll event would ever mark it as reached.
       if (!anchor.isNearBottom.value && !canScroll()) anchor.settle()
     },

@@ -1,4 +1,5 @@
-import { computed, nextTick, readonly, shallowRef } from 'vue'
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, nextTick, readonly, shallowRef, watch } from 'vue'
 import type { JumpTarget } from '@/stores/jump-requests'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
@@ -26,6 +27,8 @@ const PLACING_PASSES = 4
 const ROWS_BELOW = 25
 const GROWTHS = 3
 const GROWTH_MS = 1500
+/** The view rests at the newest row once nothing has been loaded there for this long. */
+const REST_MS = 1000
 
 export interface TimelineJumpsDeps {
   anchor: ScrollAnchor
@@ -51,7 +54,12 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
   const returns = shallowRef<readonly (RowPosition | 'bottom')[]>([])
   const highlightedRowId = shallowRef<string>()
   const jumpCount = shallowRef(0)
+  /**
+   * Whether the user has asked for the newest row and the view does not rest there yet. Until then
+   * it follows even a burst, the end of which may be stored but not shown.
+   */
   const goingToBottom = shallowRef(false)
+  const rest = useTimeoutFn(() => (goingToBottom.value = false), REST_MS, { immediate: false })
   /** Incremented by each scroll action, which cancels earlier ones. */
   let generation = 0
 
@@ -73,10 +81,23 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     if (isForeign && anchor.isAtNewest.value && !jumpCount.value) forgetReturns()
   })
 
+  // The window grows in steps, and shows no rows until it has reached those that are on screen.
+  watch([rows, () => timeline.store.windowOf(chatId)?.timelineWindow.value], () => {
+    if (!rest.isPending.value || jumpCount.value) return
+    // More has arrived than the window holds, so that it ends before the newest row.
+    if (hasNewer.value) void toNewest()
+    else rest.start()
+  })
+
   /** Ends all earlier movements, and returns the generation of the one that begins. */
   function beginScroll(): number {
     glides.finishGlides()
     labels.hide()
+    return stopScroll()
+  }
+
+  function stopScroll(): number {
+    rest.stop()
     goingToBottom.value = false
     return ++generation
   }
@@ -248,11 +269,17 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     settled()
   }
 
+  function restAtNewest(): void {
+    scrollToBottom()
+    goingToBottom.value = true
+    rest.start()
+  }
+
   /** Returns to where the last jump started, or else to the newest row. */
   async function backToLatest(): Promise<void> {
     const last = returns.value.at(-1)
     if (last) returns.value = returns.value.slice(0, -1)
-    if (last === 'bottom' && !hasNewer.value) return scrollToBottom()
+    if (last === 'bottom' && !hasNewer.value) return restAtNewest()
     if (!last || last === 'bottom') return toNewest()
     jumpCount.value++
     try {
@@ -274,7 +301,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
         await nextTick()
         if (isThere) log({ kind: 'bottom' }, { kind: 'done' })
       } else await glide(() => -anchor.offset())
-      if (own === generation) scrollToBottom()
+      if (own === generation) restAtNewest()
     } finally {
       jumpCount.value--
     }
@@ -302,8 +329,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     /** Call when the user scrolls. Cancels any programmatic scroll. */
     yieldToUser(): void {
       timeline.notePersonScroll()
-      generation++
-      goingToBottom.value = false
+      stopScroll()
     },
     positionToRemember,
     settled,
