@@ -63,7 +63,7 @@ test('drops other unsound fields one by one', () => {
     thumb: '"><',
     w: -1,
     h: '2',
-    dur: Infinity,
+    dur: 1e12,
     wf: [256],
     info: [5],
     cov: FILE.id,

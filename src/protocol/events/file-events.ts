@@ -39,6 +39,9 @@ const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0
 const isMeasure = (value: unknown): value is number =>
   typeof value === 'number' && value >= 0 && value <= Number.MAX_SAFE_INTEGER
+/** A thousand hours. No recording is longer, so whoever names more does not know its length. */
+const MAX_SECONDS = 3_600_000
+const isDuration = (value: unknown): value is number => isMeasure(value) && value <= MAX_SECONDS
 const isWaveform = (value: unknown): value is number[] =>
   Array.isArray(value) && value.every((sample) => isMeasure(sample) && sample <= 255)
 
@@ -93,7 +96,7 @@ export function readFileDescriptor(value: unknown): FileDescriptor | undefined {
       thumb: ifValid(value.thumb, isBase64),
       w: ifValid(value.w, isMeasure),
       h: ifValid(value.h, isMeasure),
-      dur: ifValid(value.dur, isMeasure),
+      dur: ifValid(value.dur, isDuration),
       wf: ifValid(value.wf, isWaveform),
       info: clampFileInfo(readFileInfo(value.info)),
       cov: ifValid(value.cov, isOtherFileId),
