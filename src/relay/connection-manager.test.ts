@@ -81,3 +81,16 @@ test('initializes even with no pools or an unreachable relay', async () => {
   page.goOnline()
   await expect.poll(() => router.getReadyPoolIds().length).toBe(1)
 })
+
+test('reconnects when the network returns while the first connections are still being opened', async () => {
+  const { router } = testClient()
+  await router.initialize()
+  await router.addPool(await testPool('ws://127.0.0.1:9'))
+  const connectAll = vi.spyOn(router, 'connectAll').mockReturnValue(new Promise(() => {}))
+  const back = vi.spyOn(router, 'networkMayBeBack')
+  const page = fakePage()
+  void new ConnectionManager(router, page.deps).initialize()
+  await vi.waitFor(() => expect(connectAll).toHaveBeenCalled())
+  page.goOnline()
+  expect(back).toHaveBeenCalledOnce()
+})

@@ -69,11 +69,12 @@ export class ConnectionManager {
   async #start(): Promise<void> {
     console.log('[ConnectionManager] Initializing...')
     await this.router.initialize()
-    await this.#connect()
     const { document, window, platform } = this.deps
+    // Before connecting, which takes long without a network, and is to end as soon as that is back.
     document.addEventListener('visibilitychange', this.#onVisibility)
     window.addEventListener('online', this.#onOnline)
     window.addEventListener('offline', this.#onOffline)
+    await this.#connect()
     await platform.initialize()
     this.#stopAppState = platform.onAppStateChange(this.#onAppState)
     this.#initialized.value = true
