@@ -8,7 +8,6 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
 import { cutText } from '@/text/cut-text'
-import { hasCalls } from '../../calls/starting/has-calls'
 import { requestCall } from '../../calls/starting/request-call'
 import type { MainScreenContext } from './main-screen-context'
 import { presenceSummary } from './presence-summary'
@@ -36,6 +35,7 @@ export function useChatHeader(screen: MainScreenContext) {
     rowOf(isOpeningOrFailed.value ? routeChat.value : store.currentChat?.id),
   )
   const standing = useOwnStanding(() => ready.value?.id)
+  const call = computed(() => ready.value && calls().viewFor(ready.value.id))
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -74,8 +74,10 @@ export function useChatHeader(screen: MainScreenContext) {
       chatAvatarForm: chatPictureMime(row.value),
       subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
       presence: presence.value?.closest,
-      showCallButton: ready.value !== null && standing.value.mayPost && hasCalls(ready.value.id),
-      isInCall: ready.value !== null && calls().viewFor(ready.value.id).actions.canHangUp,
+      showCallButton:
+        call.value !== null && standing.value.mayPost && call.value.unavailable !== 'no-calls',
+      // Calls start some seconds after the page. A button that appeared then would move the title.
+      isCallDisabled: call.value?.unavailable === 'no-signalling' || call.value?.actions.canHangUp,
       showInviteButton:
         ready.value !== null && ready.value.type !== 'direct' && standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
