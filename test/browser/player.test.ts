@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { shallowRef } from 'vue'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
@@ -145,6 +145,15 @@ it('passes over tracks that do not play, and counts only the starts that the use
   await start('junk', junk)
   await until(() => expect(refused).toHaveBeenCalledWith('container-not-supported'))
   expect(player.isPlaying).toBe(false)
+})
+
+it('says that a file has no bytes if the local node could not get them', async () => {
+  const nodeFiles = { find: async () => ({ downloadStatus: 'none' }), findInChat: async () => [] }
+  fileStorePorts.fill({ nodeFiles: nodeFiles as never })
+  onTestFinished(() => fileStorePorts.fill({ nodeFiles: null }))
+  const lease = { url: `${location.origin}/absent.opus`, mime: 'audio/ogg', release() {} }
+  await player.startFile({ ...track('absent'), acquire: async () => lease })
+  await until(() => expect(refused).toHaveBeenCalledWith('no-bytes'))
 })
 
 it('lets a call pause the music or lower it, a recording only pause it, and brings it back', async () => {

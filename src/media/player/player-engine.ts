@@ -1,5 +1,11 @@
 import { watch } from 'vue'
-import { audioPlaybackRoad, audioProbe, probeKnowsMp3 } from '@/files/describe/playback-support'
+import {
+  audioPlaybackRoad,
+  audioProbe,
+  isHttpUrl,
+  probeKnowsMp3,
+} from '@/files/describe/playback-support'
+import { fileDescription } from '@/stores/files/file-descriptions'
 import { hasShellPlayer } from '../shell/shell-player'
 import { onShellPlayerOwnerChange } from '../shell/shell-player-owner'
 import type { ShellPlayerEvents } from '../shell/types'
@@ -318,7 +324,7 @@ export class PlayerEngine {
   }
 
   #refuse(track: LoadedTrack, why: PlayRefusal): void {
-    showPlayRefusal(why)
+    void refusalOf(track, why).then(showPlayRefusal)
     const { mode } = track.cause
     // Every other track would need the press as well.
     if (!mode || why === 'needs-gesture') return
@@ -377,6 +383,19 @@ export class PlayerEngine {
     this.#shell.adopt(loaded)
     playerState.isPlaying = true
   }
+}
+
+/**
+ * A local node that cannot get a file's bytes answers with nothing, which the browser takes for an
+ * unknown format.
+ */
+async function refusalOf(
+  { fileId, chatId, url }: LoadedTrack,
+  why: PlayRefusal,
+): Promise<PlayRefusal> {
+  if (why !== 'container-not-supported' || !isHttpUrl(url)) return why
+  const file = await fileDescription(fileId, chatId).catch(() => {})
+  return file && file.downloadStatus !== 'complete' ? 'no-bytes' : why
 }
 
 /** Decides where bytes can play. Those without a type and a name are left to the page. */
