@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { fakeContract } from '@test/support/fakes/contract'
 import { createChatState } from '@/chat/chat-state'
 import type { TimelineRow, TimelineValue, ViewParams } from '@/client/contract/types'
+import type { TimelineWindow } from '../types'
 import { createChatWindow } from './chat-window'
 import { TimelineEdges } from './timeline-edges'
 import { ChatVisits } from '../chat-visits'
@@ -343,11 +344,15 @@ it('reloads the window on recheck, and logs what its watch has missed', async ()
   expect(warn).toHaveBeenCalledWith('[Лента] chat: подписка не донесла строк: 2')
 })
 
-it('finishes a jump that is under way when the chat is opened from outside', async () => {
+it.each([
+  ['the chat is opened from outside', 'recheck'],
+  ['older rows were still being loaded', 'growTimelineWindow'],
+] as const)('finishes a jump that is under way when %s', async (_, interrupt) => {
   const page = await shownChat(numbers(1, 1000))
   page.state.chatViewLanes.setNearBottom(CHAT, true)
-  const jump = page.waitForWindowAnswer(page.anchorTimelineWindow(idOf(500)), 3000)
-  page.recheck()
+  const isTarget = ({ around }: TimelineWindow) => around === idOf(500)
+  const jump = page.waitForWindowAnswer(page.anchorTimelineWindow(idOf(500)), 3000, isTarget)
+  page[interrupt]()
   await page.settle()
   expect(page.keys()).toContain(500)
   await expect(jump).resolves.toBe('answered')

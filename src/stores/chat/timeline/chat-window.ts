@@ -76,6 +76,9 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   /** Whether the next rows will tell what the last watch has missed. */
   let isRechecking = false
 
+  /** Whether the rows of the current request are shown. */
+  const isAnswered = (): boolean => answer.value?.win === request.value.win
+
   // ── Requesting windows ──
 
   function ask(next: Partial<WindowRequest> & Pick<WindowRequest, 'window'>): number {
@@ -231,7 +234,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 
   function take(value: TimelineValue): void {
     const { window, kind } = request.value
-    const isFirst = answer.value?.win !== request.value.win
+    const isFirst = !isAnswered()
     const lost = lostAnchor(value, isFirst)
     if (lost) return lost === 'superseded' ? undefined : askOn(lost, 'follow')
 
@@ -301,8 +304,12 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
 
   // ── Moving the window ──
 
+  /** Whether a jump still waits for its rows. Loading rows around the present ones would undo it. */
+  const isJumping = (): boolean => request.value.kind === 'wanted' && !isAnswered()
+
   function growTimelineWindow(placer: WindowMoveOrigin = 'автоматика'): number {
-    const { window } = request.value
+    const { win, window } = request.value
+    if (isJumping()) return win
     if (placer === 'человек') visits.notePlaced(chatId, placer, 'рост')
     // A centred window grows on both sides, so it needs twice the step.
     return requestWindow(growWindow(window, isAnchored(window) ? 2 * WINDOW_STEP : WINDOW_STEP))
@@ -314,7 +321,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
    */
   function growPaneWindow(edgeId: string, placer: WindowMoveOrigin = 'автоматика'): number {
     const { limit } = request.value.window
-    if (!edgeId || limit < WINDOW_MAX) return growTimelineWindow(placer)
+    if (!edgeId || limit < WINDOW_MAX || isJumping()) return growTimelineWindow(placer)
     if (placer === 'человек') visits.notePlaced(chatId, placer, 'сдвиг')
     return requestWindow({ limit, around: edgeId })
   }
@@ -351,8 +358,8 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     },
     /** Reloads the current window. A jump that still waits for its rows goes on. */
     recheck(): void {
-      const { win, window, kind } = request.value
-      isRechecking = answer.value?.win === win
+      const { window, kind } = request.value
+      isRechecking = isAnswered()
       askOn(window, isRechecking ? 'follow' : kind)
     },
   }
