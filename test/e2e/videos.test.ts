@@ -115,12 +115,8 @@ test('shows subtitles and plays a dub in the languages that the user prefers', a
   expect(boris.complaints).toEqual([])
 })
 
-/** Opens a chat with two films inside a shell that plays videos. */
-async function enterShell(
-  visitor: (name: string, device: typeof PHONE) => Promise<Visitor>,
-  isPhone: boolean,
-  pictures: PictureWay,
-) {
+/** Puts a user's app into a shell that plays videos. It takes effect when their page loads. */
+async function installPlayer(anna: Visitor, isPhone: boolean, pictures: PictureWay) {
   const { args, ...options } = chromiumOptions()
   const browser = await chromium.launch({
     ...options,
@@ -132,8 +128,18 @@ async function enterShell(
     await shell.close()
   })
   const player = await startShellPlayer(browser, shell)
-  const anna = await visitor('Anna', isPhone ? PHONE : DESKTOP)
   await installShell(anna.context, withPlayer(shell, player, pictures))
+  return player
+}
+
+/** Opens a chat with two films inside such a shell. */
+async function enterShell(
+  visitor: (name: string, device: typeof PHONE) => Promise<Visitor>,
+  isPhone: boolean,
+  pictures: PictureWay,
+) {
+  const anna = await visitor('Anna', isPhone ? PHONE : DESKTOP)
+  const player = await installPlayer(anna, isPhone, pictures)
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
@@ -207,4 +213,20 @@ test("shows the picture that a phone's shell draws behind the page", async ({ vi
   await anna.see('lightbox-close').click()
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
   expect(await anna.page.locator('.kiv-shell-video').count()).toBe(0)
+})
+
+test('a call can be answered over a film that a phone draws behind the page', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const player = await installPlayer(anna, true, 'surface')
+  await anna.page.reload()
+  await sendFilms(boris, ['first.mp4'])
+  await open(anna, 'first.mp4')
+  await anna.page.locator('.kiv-shell-video').waitFor()
+  await boris.see('chat-call').click()
+  await anna.see('call-overlay-accept').click()
+  await boris.see('call-panel').getByText('Participants: 2').waitFor()
+  await anna.see('image-lightbox').waitFor({ state: 'detached' })
+  expect((await player.state()).isPlaying).toBe(false)
 })
