@@ -107,7 +107,7 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
 })
 
-it('forgets whom to invite when another kind of link is chosen', async () => {
+it('forgets whom to invite when another kind is chosen, and the kind when it closes', async () => {
   Object.assign(dialog, tea, { isOpen: true })
   await page.getByTestId('invite-type-personal').click()
   await page.getByTestId('mode-by-did').click()
@@ -116,4 +116,8 @@ it('forgets whom to invite when another kind of link is chosen', async () => {
   await page.getByTestId('invite-type-open').click()
   await page.getByTestId('invite-type-personal').click()
   await expect.element(generate).toBeDisabled()
+  dialog.isOpen = false
+  await expect.element(generate).not.toBeInTheDocument()
+  dialog.isOpen = true
+  await expect.element(generate).toBeEnabled()
 })
