@@ -19,6 +19,7 @@ it.each<[string, MessageRow['technicalData'], string]>([
   ['participant_removed', { participantName: 'Boris' }, '<Boris> was removed from chat'],
   ['invite', { avatarDid: 'did:kiv:avatar-12345' }, '<did:kiv:avatar-12345> was invited'],
   ['invite', {}, '<Unknown> was invited'],
+  ['invite', { avatarName: 'Boris', role: 'admin' }, '<Boris> is now a co-author'],
   ['key_rotation', { reason: 'lost' }, '<Anna> rotated their encryption keys\nReason: lost'],
   ['genesis', { chatName: 'Tea' }, 'Chat created: <Tea>'],
   ['genesis', {}, 'Chat created'],

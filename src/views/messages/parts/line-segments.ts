@@ -1,6 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { nameInSeat } from '@/protocol/crypto/did'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import { screenState } from '@/stores/screen-state'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
 import { nameFromAnyChat, useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
@@ -26,7 +27,7 @@ export function joinLineSegments(people: readonly JoinedPerson[], t: Translate):
 
 /** Builds the line for a system message, such as a leave or a key rotation. */
 export function systemLineSegments(
-  { chatId, type, content, technicalData: facts }: MessageRow,
+  { chatId, type, content, createdAt, technicalData: facts }: MessageRow,
   senderName: string,
   t: Translate,
 ): LineSegments {
@@ -55,9 +56,13 @@ export function systemLineSegments(
       return [{ name: name || nameOf(participantDid) }, ` ${t('chat.system.was_removed')}`]
     }
     case 'invite': {
-      const { avatarDid = '', avatarName = '' } = facts
+      const { avatarDid = '', avatarName = '', role } = facts
       const name = nameInSeat({ avatarDid, avatarName }) || nameOf(avatarDid)
-      return [{ name }, ` ${t('chat.system.was_invited')}`]
+      if (role === 'admin') return [{ name }, ` ${t('chat.system.became_coauthor')}`]
+      // The same event gives a member the default role again.
+      const joinedAt = screenState().membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
+      const isRevoked = role !== undefined && joinedAt !== undefined && joinedAt < createdAt
+      return [{ name }, ` ${t(`chat.system.${isRevoked ? 'ceased_coauthor' : 'was_invited'}`)}`]
     }
     case 'key_rotation': {
       const { reason } = facts
