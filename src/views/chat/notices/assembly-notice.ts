@@ -21,5 +21,7 @@ export function assemblyNotice({
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
+  // Nothing is missing but our seat, which an older link no longer gives in a closed chat.
+  if (!missing) return 'invite.refused_expired'
   return missing === 'genesis' ? 'chat.assembly.genesis' : 'chat.assembly.creator_join'
 }
