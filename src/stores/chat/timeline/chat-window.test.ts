@@ -238,7 +238,7 @@ describe('opening a chat', () => {
     { unread: 480, mark: 520, window: { limit: 500 } },
     { unread: 700, mark: 300, window: { limit: 20, aroundTs: 300 } },
     // More messages arrived after the unread count was computed.
-    { unread: 3, mark: 900, window: { limit: 146 } },
+    { unread: 3, mark: 900, window: { limit: 123 } },
   ])(
     'shows the first unread row with $unread unread and the mark at $mark',
     async ({ unread, mark, window }) => {

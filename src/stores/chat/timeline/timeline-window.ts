@@ -62,7 +62,7 @@ export function evaluateWindow(
   if (!oldest || !value.hasOlder || orderKeyOf(oldest) <= from) return { show: true }
   // Every step reads the whole window again, so a long burst must not take many.
   if (limit < WINDOW_MAX)
-    return { show: false, next: growWindow(window, Math.max(WINDOW_STEP, limit)) }
+    return { show: false, next: growWindow(window, Math.max(WINDOW_STEP, Math.ceil(limit / 2))) }
   // The range exceeds the largest window. If the user is at the bottom, continue from the last read
   // row.
   if (view.nearBottom && view.mark >= from) return { show: false, next: { limit, aroundTs: from } }
