@@ -43,6 +43,10 @@ test('settings reach other members and tabs, survive a failed write, and Back re
   await boris.see('locale-ru').click()
   await otherTab.getByTestId('settings-nav-language').getByText('Язык').waitFor()
 
+  // Without a local node, the page that lists its linked folders says where to look.
+  await otherTab.goto('/profile/folders')
+  await otherTab.getByTestId('folder-links-unsupported').waitFor()
+
   await boris.page.goBack()
   await boris.isIn('Tea')
   await until(async () => expect(await boris.see('message-input').inputValue()).toBe('A draft'))

@@ -1,21 +1,24 @@
-import { onScopeDispose, ref, shallowRef } from 'vue'
-import type { NodeFolderLink } from '@/client/contract/types'
-import { useChatStore } from '@/stores/chat'
+import { ref, shallowRef, watch } from 'vue'
+import type { NodeFolderLink, ViewValues } from '@/client/contract/types'
+import { chatContract } from '@/stores/chat/chat-contract'
+import { useSupported } from '@/stores/chat/use-supported'
 
-/** Follows the local node's folder links. Without such a node the list is empty. */
+/** Follows the local node's folder links. Without such a node they are not supported. */
 export function useFolderLinks() {
-  const { facade } = useChatStore()
   const links = shallowRef<readonly NodeFolderLink[]>([])
   const loaded = ref(false)
-  try {
-    const onFolders = ({ folders }: { folders: NodeFolderLink[] }) => {
-      links.value = folders
-      loaded.value = true
-    }
-    onScopeDispose(facade.watch('folders', {}, onFolders, { origin: 'auto' }))
-  } catch {
-    // The page's own client refuses this view.
-    loaded.value = true
-  }
-  return { links, loaded }
+  const isSupported = useSupported('folders')
+  watch(
+    isSupported,
+    (supported, _, onCleanup) => {
+      if (!supported) return
+      const show = ({ folders }: ViewValues['folders']) => {
+        links.value = folders
+        loaded.value = true
+      }
+      onCleanup(chatContract().watch('folders', {}, show, { origin: 'auto' }))
+    },
+    { immediate: true },
+  )
+  return { links, loaded, isSupported }
 }
