@@ -61,15 +61,18 @@ function openBatch(
   return batch
 }
 
-/** Applies live events under their chat's lock, and has its views show them at once. */
+/** Applies live events under their chat's lock, and has its views show the last of them at once. */
 async function applyLive<Result>(
   context: ChatContext,
   chatId: string,
   apply: () => Promise<Result>,
 ): Promise<Result> {
-  const result = await context.locks.withLiveChatLock(chatId, apply)
-  context.state.historyBatches.noteLiveEvent(chatId)
-  return result
+  const leave = context.state.historyBatches.enterLive(chatId)
+  try {
+    return await context.locks.withLiveChatLock(chatId, apply)
+  } finally {
+    leave()
+  }
 }
 
 /** Falls back to one write per event, so that a bad one does not take the others with it. */

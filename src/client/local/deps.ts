@@ -58,8 +58,8 @@ export interface DatabaseSource {
 
 /** The source of a view that follows a window of a chat's timeline. */
 export interface WindowSource extends DatabaseSource {
-  isApplyingHistory?(chat: string): boolean
-  /** Calls the listener after each live event, which must not wait until history is applied. */
+  isWritingMuch?(chat: string): boolean
+  /** Calls the listener after a live event, or the last of a burst, which must be shown at once. */
   onLiveEvent?(chat: string, listener: () => void): StopWatch
 }
 

@@ -159,9 +159,12 @@ describe('a burst of received messages', () => {
     const after = await send('after', 'last')
     const sent = anna.relay.sent.splice(0)
     const write = vi.spyOn(boris.db, 'persistMessages')
+    const showAtOnce = vi.fn<() => void>()
+    boris.service.state.historyBatches.onLiveEvent(chatId, showAtOnce)
     await burst([...sent, sent.at(-1)!])
 
     expect(write.mock.calls.map(([entries]) => entries.length)).toEqual([LIVE_BATCH_SIZE, 2, 1, 2])
+    expect(showAtOnce).toHaveBeenCalledOnce()
     expect(notified()).toEqual([...before, ...after])
     expect(await textsAt(boris)).toEqual([...numbers.slice(1), 'after', 'last'])
     const logged = await boris.db.rawEvents.bulkGet(sent.map(({ id }) => id))

@@ -54,8 +54,8 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
   // Views may request members before the services have started.
   rosters.setDatabase(db)
   const router = wsAdapter.getPoolRouter()
-  const { isRunning: isApplyingHistory, onLiveEvent } = state.historyBatches
-  const windows = { db, isApplyingHistory, onLiveEvent }
+  const { isWritingMuch, onLiveEvent } = state.historyBatches
+  const windows = { db, isWritingMuch, onLiveEvent }
   const myDid = () => reader.current()?.did
   /** A chat can belong to another identity than the current one. */
   const myDidIn = (chat: string) => {

@@ -8,12 +8,12 @@ export type SizedWindow = ViewParams['reactions'] & { limit: number }
 
 type WindowRows = Omit<MessagesAround, 'targetIndex'>
 
-/** While history is applied, a window is read at most this often, and not after every slice. */
-const HISTORY_GAP_MS = 500
+/** During history or a burst of messages, a window is read at most this often, not after every write. */
+const WRITING_GAP_MS = 500
 
 /** Returns the pause between two reads of a chat's window, for `watchQuery`. */
 export const windowReadPause = (source: WindowSource, chat: string) => ({
-  gapMs: (): number => (source.isApplyingHistory?.(chat) ? HISTORY_GAP_MS : 0),
+  gapMs: (): number => (source.isWritingMuch?.(chat) ? WRITING_GAP_MS : 0),
 })
 
 /**
