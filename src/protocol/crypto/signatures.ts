@@ -1,4 +1,5 @@
-import { importSigningKey, signText, getCachedVerifyKey, verifyText } from './ecdsa'
+import { importSigningKey, signText, getCachedVerifyKey } from './ecdsa'
+import { verifyAside } from './verify-aside'
 import { canonicalJson, isRecord, sha256Hex } from '../encoding'
 import { canonicalContentFields } from '../events/envelope'
 import type { EventContent } from '../events/envelope'
@@ -33,7 +34,7 @@ export class EnvelopeSigner {
     if (!sig || typeof sig !== 'string') return { valid: false, error: 'Envelope has no signature' }
     if (!S) return { valid: false, error: 'Envelope has no sender DID' }
     try {
-      const valid = await verifyText(this.getCanonicalForm(event), sig, publicKey)
+      const valid = await verifyAside(this.getCanonicalForm(event), sig, publicKey)
       return { valid, signerDid: S, ...(!valid && { error: 'Signature verification failed' }) }
     } catch (error) {
       console.warn('[EnvelopeSigner] Verification error:', error)
@@ -81,7 +82,7 @@ export async function verifyContentSig(
   if (!isContentSignature(signature)) return false
   try {
     const { ch, sig, pub } = signature
-    return sha256Hex(canonicalContentFields(content)) === ch && (await verifyText(ch, sig, pub))
+    return sha256Hex(canonicalContentFields(content)) === ch && (await verifyAside(ch, sig, pub))
   } catch {
     return false
   }
