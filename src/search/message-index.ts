@@ -1,4 +1,5 @@
 import { Dexie } from 'dexie'
+import { sleep } from '@/base/sleep'
 import type { MessageView } from '@/protocol/types'
 import { db, type ChatDatabase } from '@/storage/database'
 import {
@@ -19,8 +20,8 @@ const FILES_TERMS_VERSION = 1
 const SEARCH_FLUSH_DELAY_MS = 30
 const SEARCH_BATCH_ROWS = 200
 const SWEEP_BATCH_IDS = 500
-/** The number of chats that a sweep compares in one transaction. */
-const SWEEP_BATCH_CHATS = 50
+/** The number of chats that a sweep compares in one transaction, for which all other reads wait. */
+const SWEEP_BATCH_CHATS = 5
 
 export interface SweepStatistics {
   indexed: number
@@ -158,11 +159,16 @@ export class MessageSearchIndex {
       marks.flatMap(({ key, version }) => (version === INDEX_VERSION ? key : [])),
     )
     const statistics = { indexed: 0, removed: 0, rebuilt: 0 }
+    let busyMs = 0
     for (const batch of batchesOf([...chatIds], SWEEP_BATCH_CHATS)) {
+      // Leave the database to others for half of the time.
+      if (busyMs) await sleep(busyMs)
+      const startedAt = performance.now()
       const outdated = await this.outOfStep(batch)
       for (const chatId of batch)
         if (outdated.has(chatId) || !indexed.has(`chat:${chatId}`))
           add(statistics, await this.sweepChat(chatId))
+      busyMs = performance.now() - startedAt
     }
     await this.mark('indexer', INDEX_VERSION, new Date())
     return statistics

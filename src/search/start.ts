@@ -1,7 +1,14 @@
 import { shallowRef } from 'vue'
+import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 
+/**
+ * How long the first sweep waits in an account with many chats. It keeps the database busy for seconds
+ * there, in which the chats would not catch up.
+ */
+const SWEEP_DELAY_MS = 10_000
+const MANY_CHATS = 50
 const IDLE_TIMEOUT_MS = 5000
 /** Fallback delay for browsers without `requestIdleCallback`. */
 const IDLE_DELAY_MS = 1500
@@ -15,6 +22,7 @@ export const searchIndexBuilding = shallowRef(false)
 export const searchIndexFailed = shallowRef(false)
 
 let started = false
+let sweepTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Starts the page's message index, unless a local node handles search. */
 export async function startMessageSearch(): Promise<void> {
@@ -22,9 +30,11 @@ export async function startMessageSearch(): Promise<void> {
   searchIndexFailed.value = false
   if (storagePorts.get().node?.()) return
   started = true
+  let delayMs = 0
   try {
     await messageSearchIndex.ensureVersion()
     messageSearchIndex.attach()
+    if ((await db.chats.count()) >= MANY_CHATS) delayMs = SWEEP_DELAY_MS
   } catch (error) {
     console.error('[search] The message index did not start:', error)
     started = false
@@ -32,11 +42,14 @@ export async function startMessageSearch(): Promise<void> {
     return
   }
   searchIndexBuilding.value = true
-  whenIdle(() => void sweep())
+  sweepTimer = setTimeout(() => whenIdle(() => void sweep()), delayMs)
 }
 
 export function stopMessageSearch(): void {
-  if (started) messageSearchIndex.detach()
+  if (!started) return
+  messageSearchIndex.detach()
+  clearTimeout(sweepTimer)
+  searchIndexBuilding.value = false
   started = false
 }
 
