@@ -23,42 +23,65 @@ const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED
 /** Stores a knock, unless it is stored already. Returns the new row. */
 export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<KnockRecord | null> {
   // Read other tables outside the transaction, which would keep others from writing to them.
-  const isFull = (await db.knocks.count()) >= KNOCK_MAX_PENDING_TOTAL
-  const acquaintances = isFull ? await knownSenders(db) : []
-  const outcome = await store(db, knock, acquaintances)
+  const spared = await oldestOfAcquaintances(db)
+  const outcome = await store(db, knock, spared)
   if (outcome !== 'accepted before') return outcome
   const hasChat = (await db.chats.where({ id: offeredChat(knock) ?? '' }).count()) > 0
-  const row = await store(db, knock, acquaintances, hasChat)
+  const row = await store(db, knock, spared, hasChat)
   return row === 'accepted before' ? null : row
 }
 
-/** Returns the senders of stored knocks who are contacts or have had a seat in one of our chats. */
-async function knownSenders({ knocks, contacts, chatIntroductions }: ChatDatabase) {
-  const senders = (await knocks.orderBy('senderDid').uniqueKeys()).map(String)
+/** The number of strangers' knocks to find, since several new ones can need room at once. */
+const STRANGERS_TO_FIND = 5
+
+/**
+ * Returns the knocks of people the user knows that are older than the first few of strangers, which make
+ * room before them. Returns none while there is room.
+ */
+const oldestOfAcquaintances = (db: ChatDatabase): Promise<string[]> =>
+  db.transaction('r', db.knocks, db.contacts, db.chatIntroductions, async () => {
+    const byAge = await db.knocks.orderBy('receivedAt').primaryKeys()
+    const spared: string[] = []
+    if (byAge.length < KNOCK_MAX_PENDING_TOTAL) return spared
+    let strangers = 0
+    for (let at = 0, size = STRANGERS_TO_FIND; at < byAge.length; at += size, size *= 2) {
+      const rows = await db.knocks.bulkGet(byAge.slice(at, at + size))
+      const found = rows.filter((row) => row !== undefined)
+      const known = await knownAmong(
+        db,
+        found.map(({ senderDid }) => senderDid),
+      )
+      for (const { id, senderDid } of found)
+        if (known.has(senderDid)) spared.push(id)
+        else strangers++
+      if (strangers >= STRANGERS_TO_FIND) break
+    }
+    return spared
+  })
+
+/** Returns those of the people who are contacts or have had a seat in one of our chats. */
+async function knownAmong(
+  { contacts, chatIntroductions }: ChatDatabase,
+  dids: readonly string[],
+): Promise<ReadonlySet<string>> {
   const known = await Promise.all([
-    contacts.where('avatarDid').anyOf(senders).uniqueKeys(),
-    chatIntroductions.where('avatarDid').anyOf(senders).uniqueKeys(),
+    contacts.where('avatarDid').anyOf(dids).uniqueKeys(),
+    chatIntroductions.where('avatarDid').anyOf(dids).uniqueKeys(),
   ])
-  return known.flat().map(String)
+  return new Set(known.flat().map(String))
 }
 
 /**
  * One transaction covers the checks and the write, because several knocks can arrive at once.
  * Without `hasChat`, an offer that was accepted before is not stored.
  */
-const store = (
-  db: ChatDatabase,
-  knock: NewKnock,
-  acquaintances: readonly string[],
-  hasChat?: boolean,
-) =>
+const store = (db: ChatDatabase, knock: NewKnock, spared: readonly string[], hasChat?: boolean) =>
   db.transaction('rw', db.knocks, async (): Promise<KnockRecord | null | 'accepted before'> => {
     const { knocks } = db
     // Of the other senders only the keys, since the rows hold whole messages.
-    const [ofSender, byAge, ofAcquaintances, ...answered] = await Promise.all([
+    const [ofSender, byAge, ...answered] = await Promise.all([
       knocks.where({ senderDid: knock.senderDid }).toArray(),
       knocks.orderBy('receivedAt').primaryKeys(),
-      knocks.where('senderDid').anyOf(acquaintances).primaryKeys(),
       ...ANSWERED.map((status) => knocks.where({ status }).primaryKeys()),
     ])
     if (ofSender.some(({ id }) => id === knock.id)) return null
@@ -69,7 +92,7 @@ const store = (
     const status = isRepeat || (known.has('accepted') && hasChat) ? 'repeat' : 'pending'
     const row: KnockRecord = { ...knock, status }
     const hidden = status === 'pending' ? olderPending(row, ofSender) : []
-    const evicted = chooseEvicted(ofSender, byAge, ofAcquaintances, answered)
+    const evicted = chooseEvicted(ofSender, byAge, spared, answered)
     await Promise.all([
       hidden.length && knocks.bulkPut(hidden.map((each) => ({ ...each, status: 'repeat' }))),
       // After that write, which may bring a row back.
@@ -97,7 +120,7 @@ const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): Kn
 function chooseEvicted(
   ofSender: readonly KnockRecord[],
   byAge: readonly string[],
-  ofAcquaintances: readonly string[],
+  spared: readonly string[],
   answered: readonly (readonly string[])[],
 ): string[] {
   const surplus = (count: number, limit: number) => Math.max(0, count - limit + 1)
@@ -105,9 +128,9 @@ function chooseEvicted(
     const wanted = new Set(ids)
     return byAge.filter((id) => wanted.has(id))
   }
-  const known = new Set(ofAcquaintances)
-  const ofStrangers = byAge.filter((id) => !known.has(id))
-  const inOrder = [...new Set([...answered.flatMap(oldestFirst), ...ofStrangers, ...byAge])]
+  const last = new Set(spared)
+  const others = byAge.filter((id) => !last.has(id))
+  const inOrder = [...new Set([...answered.flatMap(oldestFirst), ...others, ...byAge])]
   const own = new Set(ofSender.map(({ id }) => id))
   const evicted = new Set(
     inOrder
