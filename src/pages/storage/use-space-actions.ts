@@ -40,7 +40,7 @@ export function useSpaceActions(onChanged: () => void) {
     const named = { chat: escapeHtml(chatName(chat)), count, size: formatBytes(bytes) }
     const isAgreed = await confirmDialog.confirmDestructive(
       t('space.breakdown.drop_header'),
-      t('space.breakdown.drop_message', named),
+      t('space.breakdown.drop_message', named, count),
       t('space.breakdown.drop'),
     )
     if (!isAgreed) return
