@@ -62,6 +62,11 @@ export class MessageSearchIndex {
     })
   }
 
+  /** Whether a sweep has gone through all chats since the index was cleared. */
+  async isComplete(): Promise<boolean> {
+    return (await this.db.searchMeta.get('indexer'))?.sweptAt !== undefined
+  }
+
   attach(): void {
     if (this.unsubscribe) return
     this.unsubscribe = subscribeFeedChanges(this.db.name, () => this.schedule())

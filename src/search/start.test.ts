@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 import {
@@ -47,4 +48,24 @@ test('does not index when a local node handles search', async () => {
   storagePorts.fill({ node: () => null })
   expect(attach).not.toHaveBeenCalled()
   expect([searchIndexFailed.value, searchIndexBuilding.value]).toEqual([false, false])
+})
+
+test('first lets a large account catch up, unless its index is not complete', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const sweep = vi.spyOn(messageSearchIndex, 'sweepAll')
+  const isComplete = vi.spyOn(messageSearchIndex, 'isComplete').mockResolvedValue(false)
+  vi.spyOn(db.chats, 'count').mockResolvedValue(300)
+  const sweepsSoon = async () => {
+    await startMessageSearch()
+    vi.advanceTimersByTime(1500)
+    await until(() => expect(searchIndexBuilding.value).toBe(false))
+    return sweep.mock.calls.length > 0
+  }
+  expect(await sweepsSoon()).toBe(true)
+  stopMessageSearch()
+  sweep.mockClear()
+  isComplete.mockResolvedValue(true)
+  expect(await sweepsSoon()).toBe(false)
+  vi.advanceTimersByTime(60_000)
+  await until(() => expect(sweep).toHaveBeenCalledOnce())
 })

@@ -4,10 +4,10 @@ import { storagePorts } from '@/storage/ports'
 import { messageSearchIndex } from './message-index'
 
 /**
- * How long the first sweep waits in an account with many chats. It keeps the database busy for seconds
- * there, in which the chats would not catch up.
+ * How long the first sweep waits in an account with many chats, unless the index is not complete yet.
+ * It keeps the database busy for seconds there, while the chats catch up and the user opens them.
  */
-const SWEEP_DELAY_MS = 10_000
+const SWEEP_DELAY_MS = 60_000
 const MANY_CHATS = 50
 const IDLE_TIMEOUT_MS = 5000
 /** Fallback delay for browsers without `requestIdleCallback`. */
@@ -34,14 +34,15 @@ export async function startMessageSearch(): Promise<void> {
   try {
     await messageSearchIndex.ensureVersion()
     messageSearchIndex.attach()
-    if ((await db.chats.count()) >= MANY_CHATS) delayMs = SWEEP_DELAY_MS
+    const isComplete = await messageSearchIndex.isComplete()
+    if (isComplete && (await db.chats.count()) >= MANY_CHATS) delayMs = SWEEP_DELAY_MS
   } catch (error) {
     console.error('[search] The message index did not start:', error)
     started = false
     searchIndexFailed.value = true
     return
   }
-  searchIndexBuilding.value = true
+  searchIndexBuilding.value = !delayMs
   sweepTimer = setTimeout(() => whenIdle(() => void sweep()), delayMs)
 }
 
@@ -54,6 +55,7 @@ export function stopMessageSearch(): void {
 }
 
 async function sweep(): Promise<void> {
+  searchIndexBuilding.value = true
   try {
     const swept = await messageSearchIndex.sweepAll()
     if (Object.values(swept).some(Boolean)) console.info('[search] Messages swept:', swept)
