@@ -6,6 +6,7 @@ it.each<
 >([
   ['genesis', 0, undefined, undefined],
   ['genesis', ASSEMBLY_PATIENCE_MS, undefined, 'chat.assembly.genesis'],
+  ['genesis', KEY_HELP_MS, undefined, 'chat.assembly.genesis_late'],
   ['creator_join', 0, undefined, undefined],
   ['creator_join', ASSEMBLY_PATIENCE_MS, KEY_HELP_MS, 'chat.assembly.creator_join'],
   ['genesis', 0, 0, 'chat.assembly.letting_in'],

@@ -23,5 +23,7 @@ export function assemblyNotice({
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
   // Nothing is missing but our seat, which an older link no longer gives in a closed chat.
   if (!missing) return 'invite.refused_expired'
-  return missing === 'genesis' ? 'chat.assembly.genesis' : 'chat.assembly.creator_join'
+  if (missing !== 'genesis') return 'chat.assembly.creator_join'
+  // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
+  return waitedMs < KEY_HELP_MS ? 'chat.assembly.genesis' : 'chat.assembly.genesis_late'
 }
