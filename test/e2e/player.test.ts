@@ -177,5 +177,7 @@ test("the phone shell's song can be controlled from the chat list", async ({ vis
   await anna.see('sidebar-tab-settings').click()
   await anna.see('mini-player-toggle').click()
   await plays('second.opus', false)
+  // The last row can be scrolled out from under the player.
+  await anna.see('settings-nav-service').click({ trial: true })
   expect(anna.complaints).toEqual([])
 })
