@@ -71,6 +71,12 @@ async function holdConversation() {
     for (const page of [anna, boris, vera]) await message(page, text).waitFor()
   }
   for (const page of [anna, boris]) {
+    await page.locator('[data-status=read]').nth(1).waitFor()
+    // The line above new messages stays until the chat is opened again.
+    await page.reload()
+  }
+  for (const page of [anna, boris]) {
+    await page.getByTestId('chat-subtitle').getByText('3 of 3').waitFor()
     await page.locator('ion-toast').waitFor({ state: 'hidden' })
     await page.locator('[data-status=read]').nth(1).waitFor()
     await page.mouse.move(0, 0)
