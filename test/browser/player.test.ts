@@ -2,22 +2,23 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { shallowRef } from 'vue'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
+import { translate } from '@/locales'
 import { playbackMode } from '@/media/player/playback-mode'
-import { showPlayRefusal } from '@/media/player/report-failure'
-import type { Track, TrackLease } from '@/media/player/types'
+import type { PlayRefusal, Track, TrackLease } from '@/media/player/types'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { mediaPorts } from '@/media/ports'
 import { setMediaVolume } from '@/media/sound/media-volume'
 import { db } from '@/storage/database'
 import { fileStorePorts } from '@/stores/files/ports'
 import { until } from '../support/until'
+import { watchToasts } from './support/toasts'
 
 const bytes = await (await fetch('/test/fixtures/media/tune.opus')).blob()
 const short = await (await fetch('/test/fixtures/media/song.opus')).blob()
 const junk = new Blob([new Uint8Array(5000)])
 
-vi.mock('@/media/player/report-failure', { spy: true })
-const refused = vi.mocked(showPlayRefusal)
+const toasts = watchToasts()
+const refusal = (why: PlayRefusal) => translate(`audio.cannot_play.${why}`)
 
 const player = useAudioPlayer()
 // Browsers let a page sound only once the user has pressed something.
@@ -70,7 +71,7 @@ const plays = (fileId: string) =>
   until(() => expect([player.currentFileId, player.isPlaying]).toEqual([fileId, true]))
 
 beforeEach(() => {
-  refused.mockClear()
+  toasts.length = 0
   playbackMode.value = 'stop'
 })
 afterEach(async () => {
@@ -121,7 +122,7 @@ it('plays what was wished for last, whatever arrives late', async () => {
   player.pause()
   await start('third')
   await plays('third')
-  expect(refused).not.toHaveBeenCalled()
+  expect(toasts).toEqual([])
 })
 
 it('passes over tracks that do not play, and counts only the starts that the user made', async () => {
@@ -141,9 +142,9 @@ it('passes over tracks that do not play, and counts only the starts that the use
   await plays('tune')
   expect(player.playStarts).toBe(playStarts + 1)
 
-  refused.mockClear()
+  toasts.length = 0
   await start('junk', junk)
-  await until(() => expect(refused).toHaveBeenCalledWith('container-not-supported'))
+  await until(() => expect(toasts).toContain(refusal('container-not-supported')))
   expect(player.isPlaying).toBe(false)
 })
 
@@ -153,7 +154,7 @@ it('says that a file has no bytes if the local node could not get them', async (
   onTestFinished(() => fileStorePorts.fill({ nodeFiles: null }))
   const lease = { url: `${location.origin}/absent.opus`, mime: 'audio/ogg', release() {} }
   await player.startFile({ ...track('absent'), acquire: async () => lease })
-  await until(() => expect(refused).toHaveBeenCalledWith('no-bytes'))
+  await until(() => expect(toasts).toContain(refusal('no-bytes')))
 })
 
 it('lets a call pause the music or lower it, a recording only pause it, and brings it back', async () => {

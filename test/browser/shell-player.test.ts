@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { reportPlaybackFailure } from '@/media/player/report-failure'
+import { translate } from '@/locales'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type { ShellEventKind, ShellPlayer, ShellPlayerEvents } from '@/media/shell/types'
@@ -8,6 +8,7 @@ import { chatStorePorts } from '@/stores/chat/ports'
 import { fileStorePorts } from '@/stores/files/ports'
 import { fakeContract } from '../support/fakes/contract'
 import { until } from '../support/until'
+import { watchToasts } from './support/toasts'
 
 // The player of a phone's shell, which the test plays itself.
 
@@ -48,8 +49,7 @@ const contract = fakeContract()
 contract.leaveUnsupported('queue.start')
 chatStorePorts.fill({ contract: contract.client })
 const player = useAudioPlayer()
-vi.mock('@/media/player/report-failure', { spy: true })
-const failed = vi.mocked(reportPlaybackFailure)
+const toasts = watchToasts()
 
 let leases = 0
 const start = async (fileId: string) => {
@@ -66,7 +66,7 @@ const start = async (fileId: string) => {
 beforeEach(() => {
   starts.length = 0
   leases = 0
-  failed.mockClear()
+  toasts.length = 0
 })
 afterEach(async () => {
   player.stop()
@@ -102,12 +102,14 @@ it('borrows lost bytes again once for each place, and then reports the failure',
   emit('position', { timeMs: 20_000 })
   emit('error', {})
   emit('error', {})
-  expect([failed.mock.calls, leases]).toEqual([[['bytes']], 2])
+  const failure = translate('audio.failed.bytes')
+  await until(() => expect([toasts, leases]).toEqual([[failure], 2]))
   player.resume()
   await until(() => expect([starts.length, player.isPlaying]).toEqual([3, true]))
   for (const timeMs of [20_000, 25_000]) emit('position', { timeMs })
   emit('error', {})
   await until(() => expect(leases).toBe(4))
+  expect(toasts).toEqual([failure])
 })
 
 it('follows the queue that the local node runs', async () => {
