@@ -67,7 +67,8 @@ async function openInChromium(relay) {
 
   const { servePage } = await importTypeScript('dev/page/serve.ts')
   const server = await servePage(built, devConfig(relay))
-  const browser = await chromium.launchPersistentContext(join(folder, 'profile'), chromiumOptions())
+  const options = chromiumOptions({ hasThreadedGc: true })
+  const browser = await chromium.launchPersistentContext(join(folder, 'profile'), options)
   const page = await browser.newPage()
   page.on('console', (line) => line.type() === 'error' && console.error(line.text()))
   page.on('pageerror', (error) => console.error(error))

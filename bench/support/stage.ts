@@ -47,7 +47,7 @@ export class Stage {
     const profile = await mkdtemp(`${this.folder}/user-`)
     if (copyOf) await cp(copyOf, profile, { recursive: true })
     const context = await chromium.launchPersistentContext(profile, {
-      ...chromiumOptions(options),
+      ...chromiumOptions({ ...options, hasThreadedGc: true }),
       baseURL: this.server.url,
       viewport: { width: 1280, height: 800 },
       locale: 'en',

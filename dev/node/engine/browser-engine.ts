@@ -45,7 +45,7 @@ export class BrowserEngine implements NodeContent {
   async #open(): Promise<void> {
     const { url, folder, browser, prepare } = this.#options
     this.#context = await chromium.launchPersistentContext(folder, {
-      ...chromiumOptions(),
+      ...chromiumOptions({ hasThreadedGc: true }),
       ...browser,
     })
     await prepare?.(this.#context)
