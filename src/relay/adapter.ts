@@ -56,6 +56,9 @@ export class WebSocketAdapter {
     }
   }
 
+  /** Lets an envelope that was dropped be received if it is sent again. */
+  forgetEnvelope = (envelope: TransportEnvelope): void => this.router.forgetEnvelope(envelope)
+
   onV3Envelope = (listener: (envelope: TransportEnvelope) => void): (() => void) =>
     this.router.onV3Envelope((envelope) => listener(envelope))
 

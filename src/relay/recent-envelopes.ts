@@ -6,6 +6,8 @@ export const MAX_DEDUP_ENTRIES = 50_000
 /** Expired envelope ids are pruned once per this many envelopes. */
 const CLEAN_UP_EVERY = 1000
 
+const copyOf = ({ id, e }: TransportEnvelope): string => `${id} ${String(e).slice(-16)}`
+
 /** Recognises envelopes that arrive again, from the same relay or from another one. */
 export class RecentEnvelopes {
   /** When each envelope was first seen (ms), oldest first, by its id and the end of its payload. */
@@ -24,16 +26,21 @@ export class RecentEnvelopes {
    * Returns whether the envelope is new. A sender may replace an envelope that was refused, so the id
    * alone does not identify it.
    */
-  add({ id, e }: TransportEnvelope): boolean {
+  add(envelope: TransportEnvelope): boolean {
     const seen = this.#seen
     const now = Date.now()
-    const copy = `${id} ${String(e).slice(-16)}`
+    const copy = copyOf(envelope)
     if (seen.has(copy)) return false
     seen.set(copy, now)
     if (seen.size > MAX_DEDUP_ENTRIES) this.#forgetOldest(seen.size - MAX_DEDUP_ENTRIES / 2)
     else if (++this.#arrived % CLEAN_UP_EVERY === 0 && seen.size > MAX_DEDUP_ENTRIES / 2)
       this.#forgetOldest(seen.size, now - REPLAY_WINDOW_MS)
     return true
+  }
+
+  /** Lets an envelope that could not be used yet count as new if it arrives again. */
+  forget(envelope: TransportEnvelope): void {
+    this.#seen.delete(copyOf(envelope))
   }
 
   /**

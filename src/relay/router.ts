@@ -187,6 +187,9 @@ export class PoolRouter {
    */
   sendTransportEnvelopeEphemeral = (envelope: TransportEnvelope): boolean =>
     this.#sender.sendTransportEnvelopeEphemeral(envelope)
+  /** Lets an envelope that was dropped be received if it is sent again. */
+  forgetEnvelope = (envelope: TransportEnvelope): void =>
+    this.#state.recentEnvelopes.forget(envelope)
   /** Returns the bytes buffered on the chat's socket, or null if it has no open connection. */
   bufferedAmountForChat = (chatId: string): number | null =>
     this.#sender.bufferedAmountForChat(chatId)

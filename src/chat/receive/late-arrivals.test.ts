@@ -108,6 +108,27 @@ it("takes a new chat key that overtook its sender's new hot key", async () => {
   expect(await texts(boris)).toEqual(['among us'])
 })
 
+it('learns of a second hot key change that overtook the first, after a new chat key', async () => {
+  const { relay, chat, anna, boris, vera, texts } = await threeMembers()
+  const resume = withhold(relay, 'boris')
+  for (const _ of [1, 2]) await anna.rotateHotKey()
+  await sleep(10)
+  await anna.service.removeParticipant(chat, vera.did)
+  await settle()
+  // The removed member would still serve the changes under the old key.
+  vera.fuse.blow()
+  resume()
+
+  const changes = await anna.db.eventsOfTypes(chat, ['K'])
+  for (const { envelope } of changes.sort((a, b) => b.timestamp - a.timestamp)) {
+    relay.client('boris').send(envelope)
+    await sleep(100)
+  }
+  await anna.say(chat, 'among us')
+  await settle()
+  expect(await texts(boris)).toEqual(['among us'])
+})
+
 it("in enhanced mode, recovers a message received before its sender's new hot key", async () => {
   const { relay, chat, anna, boris, texts, handOver } = await threeMembers('enhanced')
   const resume = withhold(relay, 'boris')

@@ -133,7 +133,12 @@ async function stoppedBySignature(
   const { T: type, S: sender } = metadata
   if (verdict.level === TrustLevel.REJECTED) {
     console.warn(describeRejection(incoming, verdict))
-    if (isLoggedType(type)) noteDroppedForKey(context, transport.c)
+    if (isLoggedType(type)) {
+      noteDroppedForKey(context, transport.c)
+      // It may have overtaken its sender's new hot key. If a new chat key has followed, no sync can
+      // fetch it, and a member sends it again.
+      context.wsAdapter.forgetEnvelope(transport)
+    }
     await endWait(context, transport, `signature: ${verdict.reason ?? 'rejected'}`)
     return 'signature'
   }
