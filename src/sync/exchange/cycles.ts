@@ -89,9 +89,12 @@ async function runSyncCycle(
   }
   questions.set(chatId, question)
   await context.requestSinceLastReceived(chatId, since)
+  const pause = context.refusals.longestPause(chatId)
   // The request or its answer may have been lost.
   if (context.company.has(chatId) && !attempts)
     askAgain(context, chatId, question, OPEN_REQUEST_TTL_MS)
+  // A member who has refused stays silent until the pause is over, and nobody else may be there.
+  else if (pause) askAgain(context, chatId, question, pause)
   const leader = findLeader(context, chatId)
   if (leader) {
     context.reportProgress({ chatId, phase: 'request', progress: 30 })

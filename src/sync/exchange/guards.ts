@@ -10,6 +10,8 @@ export const peerKey = (chatId: string, did: string, deviceId = ''): string =>
 
 export const KEY_SEPARATOR = '\0'
 
+const isPeerOf = (peer: string, chatId: string): boolean => peer.startsWith(chatId + KEY_SEPARATOR)
+
 /**
  * The maximum number of entries in a guard's memory. Its keys contain device ids, which senders
  * choose.
@@ -103,6 +105,14 @@ export class RefusalMemory {
     return 0
   }
 
+  /** Returns the milliseconds until everybody in a chat may be asked. */
+  longestPause(chatId: string, now = Date.now()): number {
+    let end = now
+    for (const [peer, { until }] of this.#pauses)
+      if (isPeerOf(peer, chatId)) end = Math.max(end, until)
+    return end - now
+  }
+
   noteNothing(chatId: string, mark: HistoryMark): void {
     this.#nothing.set(chatId, mark)
   }
@@ -124,7 +134,7 @@ export class RefusalMemory {
     if (chatId === undefined) this.#nothing.clear()
     else this.#nothing.delete(chatId)
     for (const peer of this.#pauses.keys())
-      if (chatId === undefined || peer.startsWith(chatId + KEY_SEPARATOR)) this.#pauses.delete(peer)
+      if (chatId === undefined || isPeerOf(peer, chatId)) this.#pauses.delete(peer)
   }
 }
 

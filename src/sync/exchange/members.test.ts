@@ -119,6 +119,17 @@ it('asks again if the request was lost with a connection that came back at once'
   expect(anna.applied).toEqual(['missed'])
 })
 
+it('asks the only other member again once the pause that he named is over', async () => {
+  const [boris, ...away] = others
+  for (const member of away) member.isAway = true
+  await boris!.log(event('missed', '2024-05-10T10:00:00Z'))
+  const lost = vi.spyOn(anna, 'receive').mockResolvedValue()
+  for (const _ of [1, 2]) await anna.sync({ byHand: true })
+  lost.mockRestore()
+  await anna.sync({ byHand: true })
+  expect(anna.applied).toEqual(['missed'])
+})
+
 it('finds an event that the relay never delivered while everybody stays connected', async () => {
   for (const member of [anna, ...others]) await member.sync({ byHand: true })
   await missedByAnna(event('dropped', START))
