@@ -3,7 +3,8 @@ import { expect, onTestFinished } from 'vitest'
 import { startDesktopShell } from '@dev/shell/desktop'
 import { installShell } from '@dev/shell/install'
 import { startPhoneShell } from '@dev/shell/phone'
-import { startShellPlayer, withPlayer } from '@dev/shell/player'
+import { type ShellPlayerStandIn, startShellPlayer, withPlayer } from '@dev/shell/player'
+import type { Shell } from '@dev/shell/types'
 import { chromiumOptions } from '../../scripts/setup.mjs'
 import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
@@ -42,6 +43,22 @@ const sendVoiceMessages = (sender: Visitor, ...names: string[]) =>
     },
     { recordings: names, bytes: TUNE },
   )
+
+/** Puts a user's app into a shell that has a player of its own, and sends two songs there. */
+async function shareSongsInShell(person: Visitor, shell: Shell): Promise<ShellPlayerStandIn> {
+  const browser = await chromium.launch(chromiumOptions())
+  onTestFinished(async () => {
+    await browser.close()
+    await shell.close()
+  })
+  const player = await startShellPlayer(browser, shell)
+  await installShell(person.context, withPlayer(shell, player))
+  await person.page.goto('/')
+  await person.createIdentity()
+  await person.createChat('Tea')
+  await sendSongs(person, 'first.opus', 'second.opus')
+  return player
+}
 
 const card = (person: Visitor, name: string) => person.see('file-message').filter({ hasText: name })
 
@@ -115,19 +132,8 @@ test('sounds go on while the user is in another chat, until their own is deleted
 test("the desktop shell's player plays songs, and the page steps in when it refuses", async ({
   visitor,
 }) => {
-  const browser = await chromium.launch(chromiumOptions())
-  const shell = await startDesktopShell()
-  onTestFinished(async () => {
-    await browser.close()
-    await shell.close()
-  })
-  const player = await startShellPlayer(browser, shell)
   const anna = await visitor('Anna', DESKTOP)
-  await installShell(anna.context, withPlayer(shell, player))
-  await anna.page.goto('/')
-  await anna.createIdentity()
-  await anna.createChat('Tea')
-  await sendSongs(anna, 'first.opus', 'second.opus')
+  const player = await shareSongsInShell(anna, await startDesktopShell())
   const play = (name: string) => card(anna, name).getByTestId('audio-play').click()
 
   await play('first.opus')
@@ -152,19 +158,8 @@ test("the desktop shell's player plays songs, and the page steps in when it refu
 })
 
 test("the phone shell's song can be controlled from the chat list", async ({ visitor }) => {
-  const browser = await chromium.launch(chromiumOptions())
-  const shell = await startPhoneShell({ hasStreams: true })
-  onTestFinished(async () => {
-    await browser.close()
-    await shell.close()
-  })
-  const player = await startShellPlayer(browser, shell)
   const anna = await visitor('Anna', PHONE)
-  await installShell(anna.context, withPlayer(shell, player))
-  await anna.page.goto('/')
-  await anna.createIdentity()
-  await anna.createChat('Tea')
-  await sendSongs(anna, 'first.opus', 'second.opus')
+  const player = await shareSongsInShell(anna, await startPhoneShell({ hasStreams: true }))
   const plays = (title: string, playing: boolean) =>
     until(() => expect(player.record.widget).toMatchObject({ title, playing }))
 

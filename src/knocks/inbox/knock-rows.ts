@@ -31,7 +31,7 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
   return row === 'accepted before' ? null : row
 }
 
-/** The number of strangers' knocks to find, since several new ones can need room at once. */
+/** How many strangers' knocks to look for. New ones can arrive at once, and each replaces one. */
 const STRANGERS_TO_FIND = 5
 
 /**
