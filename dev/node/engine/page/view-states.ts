@@ -192,12 +192,13 @@ function callState({ type, call }: TimelineRow): Frame | undefined {
   const { cid, startedAt, participants, durationSec, leftSpots, spots } = call
   const participation = leftSpots ? 'exited' : 'entered'
   const ending = call.endedTs === undefined ? 'offered' : 'ended'
+  const step = call.rejectedBy ? 'declined' : ending
   return {
     cid,
     startedAt,
     participants,
     duration: durationSec,
-    event: type === 'call_participation' ? participation : ending,
+    event: type === 'call_participation' ? participation : step,
     spot: spots?.[0]?.split('#')[1],
   }
 }

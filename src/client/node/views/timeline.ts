@@ -190,8 +190,9 @@ function callRecordOf(message: NodeRecord, chatId: string): CallFacts | undefine
     participants: textsOf(call.participants),
   }
   if (event === 'ended') return { ...facts, durationSec: numberOf(call.duration), endedTs: ms }
-  if (event !== 'entered' && event !== 'exited') return facts
   const members = author ? [author] : []
+  if (event === 'declined') return { ...facts, rejectedBy: members }
+  if (event !== 'entered' && event !== 'exited') return facts
   const spots = members.map((member) =>
     asNonEmptyString(call.spot) ? `${member}#${textOf(call.spot)}` : member,
   )

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { type CallRecord, MAX_PARTICIPANTS } from '@/protocol/events/calls'
+import { type CallRecord, callState, MAX_PARTICIPANTS } from '@/protocol/events/calls'
 import { eventToMessage } from '@/protocol/events/event-to-message'
 import { foldCallRows } from './fold-calls'
 
@@ -86,6 +86,29 @@ test('shows a finished call once, where it ended, and a running one where it beg
   expect(record.participants).toEqual(['anna', 'boris'])
   expect(foldedRows.get('end')).toHaveLength(8)
   expect(idsOf(foldCallRows(finished.slice(0, 5)).rows)).toEqual(['text -1', 'offer', 'text 10'])
+})
+
+test.each<[string, Partial<MessageRow>]>([
+  ['left', { type: 'leave', senderAvatarId: 'anna' }],
+  ['was removed', { type: 'participant_removed', technicalData: { participantDid: 'anna' } }],
+])('ends a call whose only participant %s', (_, exit) => {
+  const rows = [offer(), enter('anna#phone', 1), { ...text(9), ...exit }]
+  const stateOf = (shown: readonly MessageRow[]) =>
+    [...foldCallRows(shown).widgets.values()].map(({ record }) => callState(record, START))
+  expect(stateOf(rows)).toEqual(['missed'])
+  expect(stateOf([...rows, enter('boris#phone', 3)])).toEqual(['ongoing'])
+  // The exit was from an earlier stay in the chat.
+  expect(stateOf([{ ...rows[2]!, createdAt: new Date(START - 1) }, offer()])).toEqual(['ongoing'])
+})
+
+test('leaves out a call that was given up for one of the same moment', () => {
+  const ofBoris = (each: MessageRow) => ({ ...each, call: { ...each.call!, cid: 'b' } })
+  const other = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
+  const ended = end('boris', 1, ['boris', 'anna'])
+  const given = { ...ended, id: 'given up', call: { ...ended.call!, durationSec: 0 } }
+  const rows = [...finished, ofBoris(other), ofBoris(given)]
+  expect(idsOf(foldCallRows(rows).rows)).toEqual(idsOf(foldCallRows(finished).rows))
+  expect(idsOf(foldCallRows(rows.slice(-2)).rows)).toEqual(['given up'])
 })
 
 describe('lists as moves', () => {

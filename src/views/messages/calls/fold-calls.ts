@@ -8,8 +8,10 @@ import {
   applyReject,
   type CallRecord,
   type CallRecordStep,
+  callWasConnected,
   deviceOfSpot,
   didOfSpot,
+  RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
 
 /** Somebody joining, leaving or declining a call. */
@@ -57,9 +59,14 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
   const shown = new Map<string, MessageRow>()
   const widgets = new Map<string, CallWidget>()
   const foldedRows = new Map<string, readonly MessageRow[]>()
-  for (const [cid, group] of groups) {
+  const records = [...groups.values()].flatMap((group) => {
     const record = foldCallRecord(group)
-    if (!record) continue
+    return record ? endWithMembership(record, rows) : []
+  })
+  for (const record of records) {
+    if (isGivenUp(record, records)) continue
+    const { cid } = record
+    const group = groups.get(cid)!
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
     const widget = { cid, record, moves: callMoves(group, record.initiator) }
@@ -73,6 +80,42 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
     foldedRows,
   }
 }
+
+/**
+ * Ends a call whose last people have left the chat or were removed from it. Their devices hang up, but
+ * nobody hears of that any more.
+ */
+function endWithMembership(record: CallRecord, rows: readonly MessageRow[]): CallRecord {
+  const { durationSec, initiator, startedAt, spots = [initiator], leftSpots = [] } = record
+  if (durationSec !== undefined) return record
+  const present = new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
+  const exits = [...present].map(
+    (did) => rows.findLast((row) => lostMemberOf(row) === did)?.createdAt.getTime() ?? 0,
+  )
+  if (!exits.length || exits.some((at) => at < startedAt)) return record
+  const endedTs = Math.max(...exits)
+  return { ...record, durationSec: Math.round((endedTs - startedAt) / 1000), endedTs }
+}
+
+function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): string | undefined {
+  if (type === 'leave') return technicalData?.participantDid ?? senderAvatarId
+  return type === 'participant_removed' ? technicalData?.participantDid : undefined
+}
+
+/**
+ * Whether the caller went over to the call of somebody who had called at the same moment. Its end then
+ * names that person, although nobody else has entered.
+ */
+const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean =>
+  record.durationSec === 0 &&
+  new Set(record.spots).size < 2 &&
+  callWasConnected(record) &&
+  records.some(
+    (other) =>
+      other.initiator !== record.initiator &&
+      record.participants.includes(other.initiator) &&
+      Math.abs(other.startedAt - record.startedAt) < RING_EXPIRY_MS,
+  )
 
 const reuse = <Value>(before: Value | undefined, next: Value): Value =>
   before !== undefined && isDeepEqual(before, next) ? before : next

@@ -109,8 +109,8 @@ export function useMarkRead(
         isOnScreen.value && !chatViewLanes.isCovered(),
         placementDone.value,
         isNearBottom.value,
-        rows.value.at(-1)?.id,
-        rows.value.length,
+        list.value.at(-1)?.id,
+        list.value.length,
         readCursors.getOpenedAt(chatId),
       ] as const,
     ([isShown], [wasShown]) => {
