@@ -1,6 +1,7 @@
-import { computed, watchEffect } from 'vue'
+import { computed, watch, watchEffect } from 'vue'
 import { playerDuringCallMode } from '@/calls/player-during-call'
 import { mediaPorts } from '../ports'
+import { onOtherTabPlaying, pauseOtherTabs } from '../sound/other-tabs'
 import { CallPlayerBridge } from './call-player-bridge'
 import { followMediaControls } from './media-commands'
 import { PlayerEngine } from './player-engine'
@@ -12,6 +13,11 @@ export type { PlayerEngine } from './player-engine'
 
 export const playerEngine = new PlayerEngine()
 followMediaControls(playerEngine)
+onOtherTabPlaying(() => playerEngine.pause())
+watch(
+  () => playerState.isPlaying,
+  (isPlaying) => isPlaying && pauseOtherTabs(),
+)
 
 const bridge = new CallPlayerBridge({
   isPlaying: () => playerState.isPlaying,

@@ -3,6 +3,7 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlaybackLease } from '@/files/cache/media-streams'
 import { animationSettings } from '@/media/pictures/animation-settings'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
+import { onOtherTabPlaying, pauseOtherTabs } from '@/media/sound/other-tabs'
 import { whenFilesReadable } from '@/stores/files/ports'
 import { claimVideoNotePlayback, releaseVideoNotePlayback } from './playing-note'
 
@@ -87,6 +88,7 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     if (element.error) element.load()
     claimVideoNotePlayback(holder)
     if (player.isPlaying) player.pause()
+    pauseOtherTabs()
     if (sound.value === 'off') {
       elapsed.value = progress.value = 0
       element.loop = false
@@ -123,6 +125,7 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     (isPlaying) => isPlaying && stop(),
   )
   watch(isVisible, (visible) => visible || stop())
+  onScopeDispose(onOtherTabPlaying(stop))
   onScopeDispose(() => {
     isRemoved = true
     releaseVideoNotePlayback(holder)

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { onBeforeUnmount, onMounted, type Ref, watch } from 'vue'
+import { onBeforeUnmount, onMounted, onScopeDispose, type Ref, watch } from 'vue'
 import { CallAudio } from '@/calls/call-audio'
 import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import {
@@ -9,6 +9,7 @@ import {
   wakeElementGain,
 } from '@/media/sound/element-gain'
 import { mediaVolume } from '@/media/sound/media-volume'
+import { onOtherTabPlaying, pauseOtherTabs } from '@/media/sound/other-tabs'
 import type { PageVideoShowing, ViewerContext } from '../types'
 
 const POSITION_SAVE_STEP_S = 5
@@ -70,6 +71,7 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
   })
   on('play', (video) => {
     takeShellPlayer('video')
+    pauseOtherTabs()
     wantsPlay = true
     showing.isPaused = false
     wakeElementGain(video)
@@ -80,6 +82,7 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
     if (Math.abs(video.currentTime - savedAt) >= POSITION_SAVE_STEP_S) savePosition(video)
   })
   on('error', deps.onError)
+  onScopeDispose(onOtherTabPlaying(() => element.value?.pause()))
 
   onMounted(() => {
     const video = element.value!
