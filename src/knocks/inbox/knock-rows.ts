@@ -31,18 +31,40 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
   return row === 'accepted before' ? null : row
 }
 
-/** How many strangers' knocks to look for. New ones can arrive at once, and each replaces one. */
-const STRANGERS_TO_FIND = 5
+/** How many strangers' knocks one look finds. Each new knock replaces one of them. */
+const STRANGERS_TO_FIND = 20
+/** For how long the knocks of a flood share one look. */
+const LOOK_SERVES_MS = 1000
+
+interface Look {
+  /** The knocks of acquaintances that are older than the strangers' knocks which were found. */
+  spared: Promise<readonly string[]>
+  knocksServed: number
+  at: number
+}
+
+const lastLooks = new WeakMap<ChatDatabase, Look>()
 
 /**
  * Returns the knocks of people the user knows that are older than the first few of strangers, which make
  * room before them. Returns none while there is room.
  */
-const oldestOfAcquaintances = (db: ChatDatabase): Promise<string[]> =>
+function oldestOfAcquaintances(db: ChatDatabase): Promise<readonly string[]> {
+  const now = performance.now()
+  let look = lastLooks.get(db)
+  if (!look || look.knocksServed === STRANGERS_TO_FIND || now - look.at > LOOK_SERVES_MS) {
+    look = { spared: lookForStrangers(db), knocksServed: 0, at: now }
+    lastLooks.set(db, look)
+  }
+  look.knocksServed++
+  return look.spared
+}
+
+const lookForStrangers = (db: ChatDatabase): Promise<string[]> =>
   db.transaction('r', db.knocks, db.contacts, db.chatIntroductions, async () => {
     const byAge = await db.knocks.orderBy('receivedAt').primaryKeys()
     const spared: string[] = []
-    if (byAge.length < KNOCK_MAX_PENDING_TOTAL) return spared
+    if (byAge.length + STRANGERS_TO_FIND < KNOCK_MAX_PENDING_TOTAL) return spared
     let strangers = 0
     for (let at = 0, size = STRANGERS_TO_FIND; at < byAge.length; at += size, size *= 2) {
       const rows = await db.knocks.bulkGet(byAge.slice(at, at + size))
