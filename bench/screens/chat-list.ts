@@ -104,7 +104,9 @@ const client = new LocalClient({
   },
 })
 let deliverList: (rows: ChatRow[]) => void
-const contract = {
+const contract: Pick<ContractClient, 'watch' | 'supports' | 'onAnnounced'> = {
+  supports: client.supports,
+  onAnnounced: client.onAnnounced,
   watch(view, params, deliver, options) {
     if (view !== 'chats') return client.watch(view, params, deliver, options)
     deliverList = deliver as typeof deliverList
@@ -113,9 +115,9 @@ const contract = {
       deliverList(rows.map(countedRow))
     })
   },
-} as ContractClient
+}
 
-const { pinia, store } = createStores(contract)
+const { pinia, store } = createStores(contract as ContractClient)
 await store.chatsReady
 const folderStore = useFolderStore()
 folderStore.initialize()
