@@ -119,8 +119,8 @@ export interface RosterSource extends ChangeSource {
 }
 
 export interface PresenceSource extends ChangeSource {
-  /** Returns the DIDs of the chat's active members. */
-  seatedIn(chat: string): readonly string[]
+  /** Returns the DIDs of the chat's members, without those who were invited and have not joined yet. */
+  joinedIn(chat: string): readonly string[]
   /** Whether the relay that serves the chat reports the person as online. */
   connected(did: string, chat: string): boolean
   /** When the person was last seen, in milliseconds. */

@@ -96,7 +96,11 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         combineStops(roster.onChanged(listener), onIdentitySwitch(reader, listener)),
     },
     presence: {
-      seatedIn: (chat) => rosters.get(chat)?.getActiveDids() ?? [],
+      // An invite reserves a seat, which has no key until the person joins.
+      joinedIn: (chat) =>
+        (rosters.get(chat)?.getActive() ?? [])
+          .filter(({ hotPublicKey }) => hotPublicKey)
+          .map(({ did }) => did),
       connected(did, chat) {
         const relay = router.getConnectionForChat(chat)
         return relay !== undefined && presence.isOnlineAt(relay.serverId, did)

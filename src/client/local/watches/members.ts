@@ -147,7 +147,7 @@ export const watchPresence: ViewWatcher<'presence'> = ({ presence }, params, del
  */
 export function presenceViewOf(source: PresenceSource, chat: string): PresenceEntry[] {
   const self = source.self(chat)
-  return [...new Set(source.seatedIn(chat))]
+  return [...new Set(source.joinedIn(chat))]
     .filter((did) => did && did !== self)
     .sort()
     .map((id) => {

@@ -96,7 +96,7 @@ test("the presence view lists the other members' connection state and skips unch
   const online = new Set(['boris'])
   const presence = {
     ...changes,
-    seatedIn: () => ['vera', 'anna', '', 'boris', 'gleb'],
+    joinedIn: () => ['vera', 'anna', '', 'boris', 'gleb'],
     connected: (did: string) => online.has(did),
     lastSeen: (did: string) => (did === 'vera' ? 5 : undefined),
     self: (chat: string) => (chat === 'c' ? 'anna' : 'vera'),

@@ -41,19 +41,33 @@ export function useChatHeader(screen: MainScreenContext) {
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
   )
 
+  const areMembersLoaded = computed(
+    () => participants.currentChatId === ready.value?.id && participants.membersLoaded,
+  )
+  /** Without a connection nobody is heard, and the user is not connected either. */
+  const isListening = computed(
+    () => areMembersLoaded.value && store.isConnected && participants.isPresenceKnown,
+  )
   const presence = computed(() => {
     const chat = ready.value
-    if (!chat || participants.currentChatId !== chat.id || !participants.membersLoaded)
-      return undefined
-    // A public channel does not know its readers, and a former member is not told who is there.
-    if (chat.encryptionMode === 'none' || ['left', 'removed'].includes(standing.value.kind))
-      return undefined
+    if (!chat || !isListening.value) return undefined
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
-    // Somebody who was invited may be online, but is not in the chat yet.
-    const joined = participants.participants.filter(({ currentKeys }) => currentKeys.hotPublicKey)
-    const members = form.isDirect ? joined : participants.participants
-    return presenceSummary(members, store.currentUserDid, form)
+    return presenceSummary(participants.participants, store.currentUserDid, form)
   })
+  const subtitle = computed(() => {
+    const { encryptionMode, type } = ready.value ?? {}
+    // A public channel does not know its readers, and a former member is not told who is there.
+    if (!type || encryptionMode === 'none' || ['left', 'removed'].includes(standing.value.kind))
+      return undefined
+    if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
+    // A group soon has a subtitle, which would move the title if its line were not kept free.
+    return type === 'direct' || isListening.value ? undefined : ''
+  })
+  /** Until the members have loaded, the user's rights are not known. */
+  const mayYetInvite = computed(
+    () =>
+      !areMembersLoaded.value && standing.value.kind === 'reader' && ready.value?.type === 'group',
+  )
 
   function pickFolder(chatId: string): void {
     if (folders.userFolders.length) return chatDialogs.folderPicker.open(chatId)
@@ -72,14 +86,17 @@ export function useChatHeader(screen: MainScreenContext) {
       chatName: cutText(title.value, TITLE_MAX_CHARS),
       chatAvatar: chatPictureDataUrl(row.value),
       chatAvatarForm: chatPictureMime(row.value),
-      subtitle: presence.value && t(`chat.presence.${presence.value.kind}`, { ...presence.value }),
+      subtitle: subtitle.value,
       presence: presence.value?.closest,
       showCallButton:
         call.value !== null && standing.value.mayPost && call.value.unavailable !== 'no-calls',
-      // Calls start some seconds after the page. A button that appeared then would move the title.
+      // Calls and members take a while to load. A button that appeared then would move the title.
       isCallDisabled: call.value?.unavailable === 'no-signalling' || call.value?.actions.canHangUp,
       showInviteButton:
-        ready.value !== null && ready.value.type !== 'direct' && standing.value.mayInvite,
+        ready.value !== null &&
+        ready.value.type !== 'direct' &&
+        (standing.value.mayInvite || mayYetInvite.value),
+      isInviteDisabled: !standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
       canLeave: standing.value.kind !== 'left',
     })),
