@@ -1,4 +1,5 @@
 import type { VaultServiceDeps } from '@/account/snapshot/deps'
+import { STORAGE_CHAT_NAME } from '@/account/storage-chat-name'
 import type { SyncChatDeps } from '@/account/sync-chat'
 import { getColdKeySource } from '@/keys/identity/key-source'
 import { openPoolKey } from '@/keys/sealed/sealed-keys'
@@ -54,7 +55,7 @@ export const syncChatDeps = (chats: ChatService): SyncChatDeps => ({
   },
   async createChat(poolSlug, owner) {
     const { chatId } = await chats.createChatWithGenesis({
-      chatName: 'Sync',
+      chatName: STORAGE_CHAT_NAME,
       chatType: 'group',
       poolSlug,
       encryptionMode: 'basic',

@@ -1,3 +1,4 @@
+import { STORAGE_CHAT_NAME } from '@/account/storage-chat-name'
 import { knownSyncChat } from '@/account/sync-chat'
 import { accountVaultPool, chatInPool } from '@/account/vault-pool'
 import type { ChatContext } from '@/chat/chat-context'
@@ -33,7 +34,7 @@ export async function grantAccessToBuddy(
   // "keeper" is an export that the user asked for, so it needs no confirmation.
   const chatKeys = await keys.chatKeys.exportDualKeys(chatId, { purpose: 'keeper' })
   const grant = {
-    syncChat: { chatId, chatName: 'Sync', ...chatKeys },
+    syncChat: { chatId, chatName: STORAGE_CHAT_NAME, ...chatKeys },
     vaultPool: { poolId: computeVaultPoolId(pool.vaultPublicKey), privateKey },
   }
   const sealed = await sealBuddyGrant(grant, { keeperDid, keeperHotPublicKey })

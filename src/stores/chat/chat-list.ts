@@ -1,5 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
+import { STORAGE_CHAT_NAME } from '@/account/storage-chat-name'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
+import { currentLocale, translate } from '@/locales'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { updateBadgeCount } from '@/platform/native/badge'
 import { writeLocalStorage } from '@/platform/local-storage'
@@ -30,11 +32,11 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
 
   const { nicknames } = useContacts()
   let delivered: readonly ChatRow[] | undefined
-  watch(nicknames, () => delivered && takeList(delivered))
+  watch([nicknames, currentLocale], () => delivered && takeList(delivered))
 
   const takeList = (plainRows: readonly ChatRow[]): void => {
     delivered = plainRows
-    const rows = withNicknames(plainRows, nicknames.value)
+    const rows = withNicknames(plainRows, nicknames.value).map(withLocalName)
     const before = allChats.value
     allChats.value = rows
     if (!isSeen.value || !rows.length !== !before.length)
@@ -89,3 +91,9 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
     },
   }
 }
+
+/** Names the account's storage chat in the user's language, unless the user has renamed it. */
+const withLocalName = (row: ChatRow): ChatRow =>
+  row.isSystem && row.title === STORAGE_CHAT_NAME
+    ? { ...row, title: translate('folder.system.sync') }
+    : row

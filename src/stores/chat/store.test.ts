@@ -1,5 +1,5 @@
 import { nextTick } from 'vue'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
@@ -7,6 +7,7 @@ import { until } from '@test/support/until'
 import { setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
+import { loadLocale } from '@/locales'
 import { db } from '@/storage/database'
 import { newChatRow } from '@/storage/new-chat-row'
 import { ComposerDrafts } from '../drafts'
@@ -67,6 +68,18 @@ describe('chat list', () => {
     contract.push('chats', [chatRow(TEA)])
     await nextTick()
     expect(follow.mock.calls).toEqual([[[TEA]]])
+  })
+
+  it("names the account's storage chat in the user's language, unless it was renamed", async () => {
+    const { store, contract } = openStore([chatRow(TEA, { title: 'Sync', isSystem: true })])
+    const titles = () => store.allChats.map(({ title }) => title)
+    expect(titles()).toEqual(['Sync'])
+    await loadLocale('es-AR')
+    onTestFinished(() => loadLocale('en'))
+    await nextTick()
+    expect(titles()).toEqual(['Sincronización'])
+    contract.push('chats', [chatRow(TEA, { title: 'Mine', isSystem: true }), chatRow(WORK)])
+    expect(titles()).toEqual(['Mine', 'work'])
   })
 
   it('updates the open chat from the list, and closes it only if it was listed before', async () => {
