@@ -11,6 +11,8 @@ export interface MessageRow extends MessageView {
   orderKey?: number
   /** Set if the author's timestamp is earlier than the chat's creation. */
   tsUntrusted?: true
+  /** Set on the user's own join until the members have accepted it. */
+  unaccepted?: true
   /** Incremented each time the list replaces the row. */
   _v?: number
 }

@@ -151,6 +151,8 @@ export type OlderEdge = 'not-materialized' | 'not-fetched' | 'retention' | 'end'
 export interface TimelineRow extends MessageView {
   /** Set if the message's timestamp is earlier than the creation of the chat. */
   tsUntrusted?: true
+  /** Set on the user's own join until the members have accepted it. */
+  unaccepted?: true
 }
 
 export interface TimelineValue {

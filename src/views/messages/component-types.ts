@@ -46,6 +46,8 @@ export interface MessageListProps extends TimelineProps {
   openAtMessageId?: string | undefined
   /** Set while the chat's first events are still missing. Nothing is marked as read until then. */
   assemblyMissing?: string | undefined
+  /** Set until the members have let the user in. They may never do so, nor send any history. */
+  isGuest?: boolean
 }
 
 export type FileAction =

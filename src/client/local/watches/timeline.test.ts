@@ -162,6 +162,23 @@ test('marks a message older than its chat as untrusted, and converts a forwarded
   })
 })
 
+test('marks the own join as unaccepted until its event has been applied', async () => {
+  const join = { type: 'avatar_introduction', senderAvatarId: 'avatar-anna' } as const
+  await db.messagesView.bulkPut([message(1, join), message(2, join)])
+  await db.rawEvents.bulkPut([
+    { id: 'm1', chatId: CHAT, materialized: true },
+    { id: 'm2', chatId: CHAT, materialized: false },
+  ] as RawEventRow[])
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
+  const areUnaccepted = (...expected: (true | undefined)[]) =>
+    expectSoon((value) =>
+      expect(value?.messages.map(({ unaccepted }) => unaccepted)).toEqual(expected),
+    )
+  await areUnaccepted(undefined, true)
+  await db.rawEvents.update('m2', { materialized: true })
+  await areUnaccepted(undefined, undefined)
+})
+
 test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({

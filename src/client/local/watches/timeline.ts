@@ -47,9 +47,13 @@ async function timelineViewOf(
     readFoundingTime(),
   ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
+  const unaccepted = await unacceptedJoins(db, messages)
   return {
     chatId: chat,
-    messages: messages.map((row) => timelineRow(row, foundedAt)),
+    messages: messages.map((row) => ({
+      ...timelineRow(row, foundedAt),
+      ...(unaccepted.has(row.id) && { unaccepted: true }),
+    })),
     hasOlder,
     hasNewer,
     ...(olderEdge && { olderEdge }),
@@ -80,6 +84,17 @@ function timelineRow(row: MessageView, foundedAt: number): TimelineRow {
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
   }
+}
+
+/** Our own joins are stored as soon as they are sent, but the members may never accept them. */
+async function unacceptedJoins(
+  db: ChatDatabase,
+  messages: readonly MessageView[],
+): Promise<ReadonlySet<string>> {
+  const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
+  const joins = messages.filter((row) => row.type === 'avatar_introduction' && isOwn(row))
+  const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
+  return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
 }
 
 /** Determines why there is nothing to show before the `oldest` row. */

@@ -105,6 +105,13 @@ describe('timelineSlots', () => {
     expect(displayRows(withoutC, true)).toHaveLength(4)
   })
 
+  it('shows no join that the members have not accepted', () => {
+    const waiting = list.with(1, { ...join('b', 'Boris'), unaccepted: true })
+    const slots = timelineSlots(displayRows(waiting), { list: waiting, ...names })
+    expect(slots.map(({ message }) => message.id)).toEqual(['a', 'c', 'd', 'e'])
+    expect(slots[0]!.joinGroup).toMatchObject([{ avatarName: 'Anna' }])
+  })
+
   it('reuses the slot objects of unchanged rows', () => {
     const before = timelineSlots(displayRows(list), { list, ...names })
     expect(timelineSlots(displayRows(list), { list, ...names, before })).toBe(before)

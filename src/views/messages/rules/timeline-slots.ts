@@ -32,7 +32,8 @@ export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefin
   getTimeDiffMinutes(row, previous) >= 10 ||
   startsNewDay(row, previous)
 
-const isJoin = (row: MessageRow | undefined): boolean => row?.type === 'avatar_introduction'
+const isJoin = (row: MessageRow | undefined): boolean =>
+  row?.type === 'avatar_introduction' && !row.unaccepted
 
 /** Whether a message is deleted, or consists only of files that are all deleted. */
 const isGone = (
@@ -43,8 +44,8 @@ const isGone = (
   (fileRefs?.length && !content.trim() && fileRefs.every((id) => deletedFileIds?.has(id)))
 
 /**
- * Returns the rows to show. Consecutive joins collapse into one, and deleted messages are dropped
- * unless `showDeleted`.
+ * Returns the rows to show. Consecutive joins collapse into one. Our own join is dropped until it has
+ * been accepted, and so are deleted messages unless `showDeleted`.
  */
 export const displayRows = (
   rows: readonly MessageRow[],
@@ -53,7 +54,9 @@ export const displayRows = (
 ): MessageRow[] =>
   rows.filter(
     (row, at) =>
-      !(isJoin(row) && isJoin(rows[at - 1])) && (showDeleted || !isGone(row, deletedFileIds)),
+      !row.unaccepted &&
+      !(isJoin(row) && isJoin(rows[at - 1])) &&
+      (showDeleted || !isGone(row, deletedFileIds)),
   )
 
 /** A message with the display data that depends on its neighbours and its sender. */
