@@ -3,6 +3,7 @@ import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
 import { nextPaint } from '@/platform/window/next-paint'
 import { createToast } from './dialogs/toast'
+import { loadAfterOutage } from './lazy-component'
 import { onCodeMissing, untilServerReachable } from './stale-chunks'
 
 /** A hidden page is not painted, but still has to load messaging. */
@@ -21,16 +22,20 @@ export function loadMessagingAfterPaint(): void {
   firstPaint = Promise.race([nextPaint(), sleep(MAX_PAINT_WAIT_MS)])
 }
 
-/** Loads code of messaging, without which the chat list stays empty. */
+/** Loads code of messaging, without which the chat list stays empty. Waits for the end of an outage. */
 export async function loadMessaging<Module>(load: () => Promise<Module>): Promise<Module> {
   // Without a reason to wait, the download must begin at once, while the first screen is rendered.
   if (firstPaint) await firstPaint
-  try {
-    return await load()
-  } catch (error) {
-    hasMessagingFailed = true
-    throw error
-  }
+  const loaded = await loadAfterOutage(async () => {
+    try {
+      return await load()
+    } catch (error) {
+      hasMessagingFailed = true
+      throw error
+    }
+  })
+  isMessagingMissing.value = hasMessagingFailed = false
+  return loaded
 }
 
 /** Tells the user when part of the app did not load, instead of leaving them with a dead button. */
