@@ -17,6 +17,7 @@ import {
   type TableName,
   type TableRows,
 } from '@/storage/schema'
+import { seatIdOf } from '@/storage/user/identities'
 import { bench } from '../bench'
 
 const START = Date.UTC(2026, 4, 1)
@@ -64,7 +65,7 @@ const chatRow = (at: number): ChatRow => ({
 })
 
 const seat = (chat: string, person: number): SeatRow => ({
-  id: `intro-${chat}-${didOf(person)}`,
+  id: seatIdOf(chat, didOf(person), START),
   chatId: chat,
   avatarId: didOf(person),
   avatarDid: didOf(person),

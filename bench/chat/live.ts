@@ -2,6 +2,7 @@ import { ECDSA_SHA256, getCachedVerifyKey } from '@/protocol/crypto/ecdsa'
 import { base64ToUint8Array, utf8 } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
 import { newChatRow } from '@/storage/new-chat-row'
+import { seatIdOf } from '@/storage/user/identities'
 import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { bench } from '../bench'
@@ -58,7 +59,7 @@ await crowded.chats.bulkPut(
 await crowded.chatIntroductions.bulkPut(
   chatIds.flatMap((chatId) =>
     [vera.did, 'did:1', 'did:2', 'did:3'].map((did) => ({
-      id: `${chatId} ${did}`,
+      id: seatIdOf(chatId, did, 0),
       chatId,
       avatarId: did,
       avatarDid: did,

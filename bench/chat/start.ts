@@ -11,6 +11,7 @@ import { ChatDatabase, db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { SeatRow } from '@/storage/schema'
+import { seatIdOf } from '@/storage/user/identities'
 import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
 import { testPorts } from '@test/support/fakes/chat-ports'
@@ -53,7 +54,7 @@ for (let chat = 0; chat < CHATS; chat++) {
 }
 const { publicKey: ownKey } = (await db.hotKeys.get(avatar.currentHotKeyId))!
 const seat = (chat: number, did: string, key = did.padStart(124, 'k')): SeatRow => ({
-  id: `dev:chat:${chat} ${did}`,
+  id: seatIdOf(`dev:chat:${chat}`, did, START),
   chatId: `dev:chat:${chat}`,
   avatarId: did,
   avatarDid: did,

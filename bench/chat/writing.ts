@@ -11,6 +11,7 @@ import { db } from '@/storage/database'
 import { Outbox } from '@/storage/outbox'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { RawEventRow } from '@/storage/schema'
+import { seatIdOf } from '@/storage/user/identities'
 import { createClientKeys } from '@test/support/client-keys'
 import { makeIdentity } from '@test/support/identity'
 import { testPorts } from '@test/support/fakes/chat-ports'
@@ -51,7 +52,7 @@ async function chat(id: string, encryptionMode: EncryptionMode, people: number):
   await db.chats.put(newChatRow(id, { participantAvatarId: avatar.id, encryptionMode }))
   await db.chatIntroductions.bulkPut(
     members.slice(0, people).map(({ publicKeyData: hotPublicKey }, at) => ({
-      id: `${id} ${at}`,
+      id: seatIdOf(id, `did:${at}`, 0),
       chatId: id,
       avatarId: `did:${at}`,
       avatarDid: `did:${at}`,
@@ -62,7 +63,7 @@ async function chat(id: string, encryptionMode: EncryptionMode, people: number):
     })),
   )
   await db.chatIntroductions.put({
-    id: `${id} own`,
+    id: seatIdOf(id, avatar.did, 0),
     chatId: id,
     avatarId: avatar.id,
     avatarDid: avatar.did,

@@ -13,6 +13,7 @@ import { persistMessages, type TimelineEntry } from '@/storage/messages/timeline
 import { countUnread } from '@/storage/messages/unread'
 import { getChatMessageViews } from '@/storage/messages/message-queries'
 import { newChatRow } from '@/storage/new-chat-row'
+import { seatIdOf } from '@/storage/user/identities'
 import { bench } from '../bench'
 import { timed } from '../support/timed'
 
@@ -63,7 +64,7 @@ async function inNewStore<Database extends ChatTables | ReturnType<typeof plainD
   await db.chats.put(chatRow(CHAT))
   await db.chatIntroductions.bulkPut(
     Array.from({ length: 20 }, (_, at) => ({
-      id: `seat-${at}`,
+      id: seatIdOf(CHAT, `did:kiv:avatar-${at}`, START),
       chatId: CHAT,
       avatarId: `did:kiv:avatar-${at}`,
       avatarDid: `did:kiv:avatar-${at}`,
