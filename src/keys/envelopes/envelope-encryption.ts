@@ -109,10 +109,13 @@ export class EnvelopeEncryptionService {
 
     const text = content && JSON.stringify(salted(content))
     const hashed = { ...metadata, ...(text && { ph: sha256Hex(text) }) }
-    const signed = await this.#signed(hashed, chatId, options)
+    const [signed, contentPayload] = await Promise.all([
+      this.#signed(hashed, chatId, options),
+      text && keys.content && sealUnder(keys.content.key, text),
+    ])
     return {
       encryptedPayload: await sealUnder(keys.meta.key, JSON.stringify(signed)),
-      ...(text && keys.content && { contentPayload: await sealUnder(keys.content.key, text) }),
+      ...(contentPayload && { contentPayload }),
     }
   }
 
