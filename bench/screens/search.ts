@@ -6,6 +6,7 @@ import { LocalClient } from '@/client/local/local-client'
 import { i18n } from '@/locales'
 import { messageSearchSource, searchMessages, setSearchFacade } from '@/search/contract'
 import MessageSearchPanel from '@/views/search/MessageSearchPanel.vue'
+import { fakeStores } from '@test/support/fakes/stores'
 import { bench } from '../bench'
 import { storeSearchableMessages } from '../support/searchable-messages'
 
@@ -15,6 +16,7 @@ const DEBOUNCE_MS = 150
 const { engine } = await storeSearchableMessages(50_000)
 const client = new LocalClient({ search: messageSearchSource(engine) })
 setSearchFacade(() => client)
+const { pinia } = fakeStores()
 
 const nextFrame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
 
@@ -34,7 +36,7 @@ async function typeIntoPanel(query: string): Promise<number> {
   const app = createApp(() =>
     h(MessageSearchPanel, { query: '', scope: 'all', sort: 'date', ...names }),
   )
-  app.use(i18n).mount(root)
+  app.use(i18n).use(pinia).mount(root)
   await sleep(2 * DEBOUNCE_MS)
 
   const start = performance.now()

@@ -9,6 +9,7 @@ import { ComposerDrafts } from '@/stores/drafts'
 import MessageInput from '@/views/messages/composer/MessageInput.vue'
 import { readerMeasureScript } from '@/views/messages/reader/frame-messages'
 import RichReader from '@/views/messages/reader/RichReader.vue'
+import { fakeStores } from '@test/support/fakes/stores'
 import { bench } from '../bench'
 import { untilDrawn } from '../support/frame-timing'
 
@@ -42,7 +43,9 @@ createApp(() => [
   shown.value === 'reader' && h(RichReader, { content: DOCUMENT, format: 'md', title: 'Tea' }),
   shown.value === 'composer' &&
     h(MessageInput, { chatId: 'tea', onSend: async () => ({ ok: true as const }) }),
-]).mount(newBox())
+])
+  .use(fakeStores().pinia)
+  .mount(newBox())
 const bareBox = newBox()
 
 async function clear(): Promise<void> {
