@@ -175,6 +175,19 @@ export function base64ToUint8Array(text: string): Bytes {
   return bytes
 }
 
+const scratch: Bytes & { setFromBase64?: (text: string) => { written: number } } = new Uint8Array(
+  65_536,
+)
+
+/**
+ * Like `base64ToUint8Array`, but the next call may overwrite the bytes, so use them at once. Web Crypto
+ * copies its input before it returns. Allocating a buffer takes far longer than decoding a short text.
+ */
+export function borrowBase64Bytes(text: string): Bytes {
+  if (!scratch.setFromBase64 || text.length > scratch.length) return base64ToUint8Array(text)
+  return scratch.subarray(0, scratch.setFromBase64(text).written)
+}
+
 export const uint8ArrayToBase64Url = (bytes: Uint8Array): string =>
   uint8ArrayToBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 

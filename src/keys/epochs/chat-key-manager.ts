@@ -404,7 +404,8 @@ export class ChatKeyManager {
     assertKeySharingConfirmed(options)
     const pair = await readCurrentPair(this.keyring(chatId))
     if (!pair) throw new ChatKeysMissingError(chatId, 'Dual keys not found for chat')
-    return { metaKey: await serializeKey(pair.meta), contentKey: await serializeKey(pair.content) }
+    const [metaKey, contentKey] = await Promise.all([pair.meta, pair.content].map(serializeKey))
+    return { metaKey: metaKey!, contentKey: contentKey! }
   }
 
   async exportChatKey(key: ChatKeyRecord, options: KeySharingOptions): Promise<string> {

@@ -1,5 +1,9 @@
 import { getCrypto, decodeUtf8 } from '@/protocol/encoding'
-import { packEnvelopePayload, unpackEnvelopePayload } from '@/protocol/crypto/payloads'
+import {
+  borrowEnvelopePayload,
+  packEnvelopePayload,
+  unpackEnvelopePayload,
+} from '@/protocol/crypto/payloads'
 import { type ChatKeyRecord, filterByKeyType } from './chat-key-records'
 import { EncryptionManager, type SymmetricBox } from '../crypto/encryption-manager'
 import type { ChatKeyType } from '../rows'
@@ -41,11 +45,11 @@ export class KeySearch {
     chain: readonly ChatKeyRecord[],
     sealed: string,
   ): Promise<DecryptedPayload | null> {
-    const box = unpackEnvelopePayload(sealed)
     const likeliest = this.likeliest(type, chain)
-    const opened = likeliest && (await this.tryKey(likeliest, box))
+    const opened = likeliest && (await this.tryKey(likeliest, borrowEnvelopePayload(sealed)))
     if (opened) return opened
 
+    const box = unpackEnvelopePayload(sealed)
     const others = filterByKeyType(chain, type).filter((key) => key !== likeliest)
     // Envelopes that arrive together usually need the same key, so wait for the search in flight
     // and try its result first.

@@ -1,6 +1,7 @@
 import {
   base64ToUint8Array,
   base64UrlToBase64,
+  borrowBase64Bytes,
   type Bytes,
   getRandomValues,
   isRecord,
@@ -29,8 +30,19 @@ export function packEnvelopePayload(iv: Uint8Array, ciphertext: Uint8Array): str
   return uint8ArrayToBase64(bytes)
 }
 
-export function unpackEnvelopePayload(payload: string): { iv: Bytes; ciphertext: Bytes } {
-  const bytes = base64ToUint8Array(payload)
+export const unpackEnvelopePayload = (payload: string): SealedParts =>
+  splitSealed(base64ToUint8Array(payload))
+
+/** Like `unpackEnvelopePayload`, but decrypt the parts at once: the next call may overwrite them. */
+export const borrowEnvelopePayload = (payload: string): SealedParts =>
+  splitSealed(borrowBase64Bytes(payload))
+
+interface SealedParts {
+  iv: Bytes
+  ciphertext: Bytes
+}
+
+function splitSealed(bytes: Bytes): SealedParts {
   if (bytes.length < IV_LENGTH) throw new Error(TOO_SHORT)
   return { iv: bytes.subarray(0, IV_LENGTH), ciphertext: bytes.subarray(IV_LENGTH) }
 }
