@@ -78,6 +78,12 @@ test("a song goes on where it was paused, after a reload and on the account's ot
 
   await card(phone, 'tune.opus').getByTestId('audio-play').click()
   await phone.see('mini-player-toggle').waitFor()
+  // The player makes room for the controls that have opened in the song's card.
+  await until(async () => {
+    const player = (await phone.see('mini-player').boundingBox())!
+    const song = (await card(phone, 'tune.opus').boundingBox())!
+    expect(player.x + player.width).toBeLessThan(song.x)
+  })
   await until(async () => expect(await shownSeconds(phone)).toBeGreaterThanOrEqual(7))
   await phone.see('mini-player-toggle').click()
 

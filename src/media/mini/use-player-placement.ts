@@ -6,11 +6,14 @@ import {
 } from '@vueuse/core'
 import { computed, nextTick, type Ref, shallowRef, watch, watchEffect } from 'vue'
 import { currentDock } from './docks'
-import { floatingPlayerBox } from './floating-player-box'
+import { floatingPlayerBox, overlap } from './floating-player-box'
 import { miniPlayerPosition, NARROW_WINDOW, setMiniPlayerPosition } from './mini-player-place'
+import { startedCard } from './started-card'
 
 /** The gap kept between a floating player and the window's right and bottom edges. */
 export const MINI_PLAYER_EDGE_PX = 12
+/** The gap to a card that the player has moved away from. Its bubble is wider than the card. */
+const CARD_GAP_PX = 24
 const FIRST_WIDTH_PX = 720
 
 /** Places the mini player: in a dock, or floating where the user has dragged it. */
@@ -56,6 +59,25 @@ export function usePlayerPlacement(
   }
   useEventListener(window, 'resize', keepInside)
   watch([fileId, dock, element], () => nextTick(keepInside))
+
+  /** Moves a player that covers the card beside it, or above it if the window is too narrow. */
+  function uncover(card: Element): void {
+    const player = element.value?.getBoundingClientRect()
+    const box = card.getBoundingClientRect()
+    if (!player || !overlap(player, box)) return
+    const left = box.left - player.width - CARD_GAP_PX
+    const top = box.top - player.height - CARD_GAP_PX
+    const [x, y] = left >= 0 ? [left, player.top] : [player.left, Math.max(0, top)]
+    setMiniPlayerPosition(x / window.innerWidth, y / window.innerHeight)
+  }
+  watch([startedCard, element], async ([card, player]) => {
+    if (!card || !player) return
+    startedCard.value = null
+    await nextTick(keepInside)
+    // A docked player takes its room from the chat, which may push the card out of sight.
+    card.scrollIntoView({ block: 'nearest' })
+    if (!dock.value) uncover(card)
+  })
 
   function startDrag(press: PointerEvent): void {
     const box = element.value?.getBoundingClientRect()
