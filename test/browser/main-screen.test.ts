@@ -5,11 +5,12 @@ import '../support/key-ports'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, effectScope, type EffectScope, h } from 'vue'
 import { createMemoryHistory, type Router } from 'vue-router'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
 import { currentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { i18n } from '@/locales'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
@@ -128,6 +129,36 @@ it('shows the offline banner after five seconds without a connection', async () 
   expect(seen('offline-banner').query()).toBeNull()
   await pause(1)
   expect(seen('offline-banner').query()).not.toBeNull()
+})
+
+it("holds a group's title still while its members load, and says nothing of them while offline", async () => {
+  const { contract } = stores
+  const { did, name } = currentIdentity()!
+  contract.push('members', ({ chat }) => ({ chatId: chat, active: [], former: [], loaded: false }))
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(title).toHaveTextContent('Tea')
+  await expect.element(seen('chat-invite')).toBeDisabled()
+  const place = () => title.element().getBoundingClientRect().toJSON() as unknown
+  const before = place()
+
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  const me = { did, name, hotPublicKey: 'key', joinedAt: new Date(), roles: ['member'] }
+  membershipCache.showMembers(TEA, [me])
+  const [member] = membershipCache.get(TEA)!.getActive()
+  contract.push('members', ({ chat }) => ({
+    chatId: chat,
+    active: [member!],
+    former: [],
+    loaded: true,
+  }))
+  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 1')
+  await expect.element(seen('chat-invite')).toBeEnabled()
+  expect(place()).toEqual(before)
+
+  contract.push('connection', { online: false, relays: [] })
+  await expect.element(seen('chat-subtitle')).not.toBeInTheDocument()
+  expect(place()).toEqual(before)
 })
 
 it('shows no pool notice while the page is still connecting', async () => {
