@@ -29,7 +29,10 @@ const hasEnded = ({ phase }: SendingRow): boolean => phase === 'done' || phase =
  */
 export class SendingRows {
   readonly #rows = new Map<string, SendingRow>()
-  readonly #expiries = new Map<string, ReturnType<typeof setTimeout>>()
+  /** When to forget each row of an idle chat, on the clock of `performance.now()`. */
+  readonly #expiries = new Map<string, number>()
+  /** One timer for all rows, because a chat can keep thousands, and each new file stops their expiry. */
+  #timer: ReturnType<typeof setTimeout> | undefined
   /** The rows that may not end yet, each with the ending that it has reached so far. */
   readonly #deferred = new Map<string, RowChange>()
   readonly #listeners = new Listeners('[SendingRows] A listener failed:')
@@ -42,8 +45,9 @@ export class SendingRows {
   onChanged = (listener: () => void): (() => void) => this.#listeners.add(listener)
 
   accept(files: readonly Pick<SendingRow, 'id' | 'chatId' | 'name' | 'size'>[]): void {
-    for (const chatId of new Set(files.map((file) => file.chatId)))
-      for (const { id } of this.rows(chatId)) this.#cancelExpiry(id)
+    const busy = new Set(files.map(({ chatId }) => chatId))
+    for (const { id, chatId } of this.#rows.values())
+      if (busy.has(chatId)) this.#expiries.delete(id)
     for (const file of files) this.#rows.set(file.id, { ...file, phase: 'queued', bytesSealed: 0 })
     this.#listeners.emit()
   }
@@ -68,7 +72,7 @@ export class SendingRows {
 
   fail(id: string, error: string): void {
     // A row that was already done has been given the shorter retention.
-    this.#cancelExpiry(id)
+    this.#expiries.delete(id)
     this.#end(id, () => ({ phase: 'failed', error }))
   }
 
@@ -80,11 +84,6 @@ export class SendingRows {
       this.#deferred.delete(id)
       if (ending) this.#change(id, ending)
     }
-  }
-
-  forget(id: string): void {
-    this.#cancelExpiry(id)
-    if (this.#rows.delete(id)) this.#listeners.emit()
   }
 
   #end(id: string, ending: RowChange): void {
@@ -101,24 +100,36 @@ export class SendingRows {
   }
 
   #expireIfIdle(chatId: string): void {
-    const rows = this.rows(chatId)
+    const rows = [...this.#rows.values()].filter((row) => row.chatId === chatId)
     if (!rows.every(hasEnded)) return
     const {
       doneRetentionMs = SENDING_DONE_RETENTION_MS,
       failedRetentionMs = SENDING_FAILED_RETENTION_MS,
     } = this.options
-    for (const { id, phase } of rows) {
-      if (this.#expiries.has(id)) continue
-      const delay = phase === 'failed' ? failedRetentionMs : doneRetentionMs
-      this.#expiries.set(
-        id,
-        setTimeout(() => this.forget(id), delay),
-      )
-    }
+    const now = performance.now()
+    for (const { id, phase } of rows)
+      if (!this.#expiries.has(id))
+        this.#expiries.set(id, now + (phase === 'failed' ? failedRetentionMs : doneRetentionMs))
+    this.#awaitExpiry()
   }
 
-  #cancelExpiry(id: string): void {
-    clearTimeout(this.#expiries.get(id))
-    this.#expiries.delete(id)
+  #awaitExpiry(): void {
+    clearTimeout(this.#timer)
+    let next = Infinity
+    for (const expiry of this.#expiries.values()) next = Math.min(next, expiry)
+    if (next === Infinity) return
+    this.#timer = setTimeout(() => this.#forgetExpired(), next - performance.now())
+  }
+
+  #forgetExpired(): void {
+    const { size } = this.#rows
+    const now = performance.now()
+    for (const [id, expiry] of this.#expiries) {
+      if (expiry > now) continue
+      this.#expiries.delete(id)
+      this.#rows.delete(id)
+    }
+    if (this.#rows.size < size) this.#listeners.emit()
+    this.#awaitExpiry()
   }
 }
