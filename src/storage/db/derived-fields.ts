@@ -50,7 +50,12 @@ export const KivDerivedFields = (databaseName: () => string): Middleware<DBCore>
           return {
             ...table,
             mutate: (request) =>
-              mutateAndReport(table, withDerivedFields(request, deriveMessage), databaseName),
+              mutateAndIndex(
+                table,
+                withDerivedFields(request, deriveMessage),
+                core.table('messageSearch'),
+                databaseName,
+              ),
           }
         default:
           return table
@@ -117,39 +122,49 @@ function needsTerms(
   return !changed.has('terms') && (!row.terms || termFields.some((field) => changed.has(field)))
 }
 
-/** Writes timeline rows and reports the changes to the search index once they are committed. */
-function mutateAndReport(
+/**
+ * Writes timeline rows, and their search rows if the transaction includes that table. Otherwise reports
+ * the changes to the search index once they are committed.
+ */
+function mutateAndIndex(
   table: DBCoreTable,
   request: DBCoreMutateRequest,
+  search: DBCoreTable,
   databaseName: () => string,
 ): Promise<DBCoreMutateResponse> {
-  const report = (ids: readonly string[], rows?: readonly MessageView[]) =>
+  const trans = request.trans as IDBTransaction
+  const write = (ids: readonly string[], rows?: readonly MessageView[]) =>
     table.mutate(request).then((response) => {
       const changes = ids.flatMap((id, at) =>
         at in response.failures ? [] : [{ id, entry: rows ? searchEntryOf(rows[at]!) : null }],
       )
-      if (changes.length) {
-        // Listen in the capture phase, so that the report runs before code awaiting the write
-        // resumes.
-        ;(request.trans as IDBTransaction).addEventListener(
-          'complete',
-          () => changes.forEach(({ id, entry }) => noteFeedChange(databaseName(), id, entry)),
-          { capture: true },
-        )
+      if (!changes.length) return response
+      if (trans.objectStoreNames.contains('messageSearch')) {
+        const values = changes.flatMap(({ entry }) => entry ?? [])
+        const indexing = rows
+          ? search.mutate({ type: 'put', trans, values })
+          : search.mutate({ type: 'delete', trans, keys: changes.map(({ id }) => id) })
+        return indexing.then(() => response)
       }
+      // Listen in the capture phase, so that the report runs before code awaiting the write resumes.
+      trans.addEventListener(
+        'complete',
+        () => changes.forEach(({ id, entry }) => noteFeedChange(databaseName(), id, entry)),
+        { capture: true },
+      )
       return response
     })
 
-  if (request.type === 'delete') return report(request.keys as string[])
+  if (request.type === 'delete') return write(request.keys as string[])
   if (request.type !== 'deleteRange') {
     const rows = request.values as readonly MessageView[]
-    return report(
+    return write(
       rows.map((row) => row.id),
       rows,
     )
   }
-  const { trans, range } = request
+  const { range } = request
   return table
     .query({ trans, values: false, query: { index: table.schema.primaryKey, range } })
-    .then(({ result }) => report(result as string[]))
+    .then(({ result }) => write(result as string[]))
 }

@@ -118,7 +118,8 @@ export async function persistMessages(
   const usesLog = !isUnsent || log.length + changes.length > 0
   const tables = [
     ...(usesLog ? [db.rawEvents, db.chunkCache] : []),
-    ...(areNew ? [db.arrivals] : []),
+    // With the search rows in the same transaction, a burst needs only half as many.
+    ...(areNew ? [db.arrivals, db.messageSearch] : []),
     ...previewTables(db),
   ]
   const { rows, written, recount } = await db.transaction('rw', tables, async () => {
