@@ -62,6 +62,8 @@ export class ReceiveIntake {
   readonly #bytes: BytesItem[] = []
   #isBytesLaneBusy = false
   readonly #turns = new SenderTurns()
+  /** By chat, the number of envelopes that are being decoded or wait for it. */
+  readonly #opening = new Map<string, number>()
 
   constructor(private readonly deps: ReceiveIntakeDeps) {}
 
@@ -86,7 +88,7 @@ export class ReceiveIntake {
     // File chunks are large and arrive in bursts, so they must not take decode slots from messages.
     if (transport.b !== undefined) return this.#handleBytes(() => this.#decode(transport, arrival))
 
-    const decoded = (await this.#isNew(transport)) && (await this.#decodeInSlot(transport, arrival))
+    const decoded = await this.#open(transport, arrival)
     if (!decoded) return
     if (receiveLaneOf(decoded.metadata.T) === 'bytes') return this.#handleBytes(async () => decoded)
     const work = () => this.deps.route(decoded)
@@ -97,6 +99,30 @@ export class ReceiveIntake {
       else await work()
     } catch (error) {
       console.error('[ReceiveIntake] route error:', error)
+    }
+  }
+
+  /** Whether envelopes of the chat have arrived that are not decoded yet. */
+  isOpening = (chatId: string): boolean => this.#opening.has(chatId)
+
+  /** Decodes an envelope unless it is a duplicate. */
+  async #open(
+    transport: TransportEnvelope,
+    arrival: Arrival,
+  ): Promise<DecodedEnvelope | undefined> {
+    const { c: chatId } = transport
+    const count = (change: number) => {
+      const left = (this.#opening.get(chatId) ?? 0) + change
+      if (left) this.#opening.set(chatId, left)
+      else this.#opening.delete(chatId)
+    }
+    count(1)
+    try {
+      return (await this.#isNew(transport))
+        ? await this.#decodeInSlot(transport, arrival)
+        : undefined
+    } finally {
+      count(-1)
     }
   }
 

@@ -1,4 +1,5 @@
 import { perOwner } from '@/base/per-owner'
+import { pause } from '@/base/steps'
 import { isMessageEnvelope } from '@/protocol/codes'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
@@ -8,6 +9,9 @@ import { logUnappliedEnvelope } from './event-log'
 
 /** The maximum number of live events that are written in one transaction. */
 export const LIVE_BATCH_SIZE = 100
+
+/** How long a batch may wait for others that have arrived with it and are being decrypted. */
+const GATHER_MS = 100
 
 /** The errors of the events that could not be applied. */
 type Failures = Map<VerifiedEvent, unknown>
@@ -52,13 +56,32 @@ function openBatch(
   write: Write,
 ): Batch {
   const events: VerifiedEvent[] = []
-  const applied = applyLive(context, chatId, () => {
+  const applied = applyLive(context, chatId, async () => {
+    await gather(context, chatId, events)
     if (open.get(chatId)?.events === events) open.delete(chatId)
     return applyBatch(context, events, write)
   })
   const batch = { write, events, applied }
   open.set(chatId, batch)
   return batch
+}
+
+/**
+ * Waits for what arrived together with the first event of a batch. That one would otherwise be written
+ * alone, and all others would wait for it.
+ */
+async function gather(
+  { receiveIntake }: ChatContext,
+  chatId: string,
+  events: readonly VerifiedEvent[],
+): Promise<void> {
+  const end = performance.now() + GATHER_MS
+  do await pause()
+  while (
+    events.length < LIVE_BATCH_SIZE &&
+    receiveIntake.isOpening(chatId) &&
+    performance.now() < end
+  )
 }
 
 /** Applies live events under their chat's lock, and has its views show the last of them at once. */

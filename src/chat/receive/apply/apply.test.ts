@@ -174,6 +174,23 @@ describe('a burst of received messages', () => {
     expect(notified()).toEqual([...before, ...after])
   })
 
+  it('is written together although its first message could be written at once', async () => {
+    await send('one', 'two', 'three')
+    const write = vi.spyOn(boris.db, 'persistMessages')
+    const events: VerifiedEvent[] = []
+    for (const envelope of anna.relay.sent.splice(0))
+      events.push((await decodeTransport(boris.service, envelope, 'live'))!)
+    const applied: Promise<void>[] = []
+    for (const event of events) {
+      applied.push(queueLiveEvent(boris.service, event))
+      // The others follow in the same turn of the event loop, as when a worker has verified them all.
+      for (let turn = 0; turn < 20; turn++) await Promise.resolve()
+    }
+    await Promise.all(applied)
+    expect(write.mock.calls.map(([entries]) => entries.length)).toEqual([3])
+    expect(await textsAt(boris)).toEqual(['one', 'two', 'three'])
+  })
+
   it('loses only the message that cannot be written when its batch fails', async () => {
     const [one, bad, three] = await send('one', 'bad', 'three')
     const persistMessages = boris.db.persistMessages.bind(boris.db)
