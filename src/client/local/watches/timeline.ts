@@ -50,10 +50,7 @@ async function timelineViewOf(
   const unaccepted = await unacceptedJoins(db, messages)
   return {
     chatId: chat,
-    messages: messages.map((row) => ({
-      ...timelineRow(row, foundedAt),
-      ...(unaccepted.has(row.id) && { unaccepted: true }),
-    })),
+    messages: messages.map((row) => timelineRow(row, foundedAt, unaccepted)),
     hasOlder,
     hasNewer,
     ...(olderEdge && { olderEdge }),
@@ -75,7 +72,11 @@ function foundingTimeReader(db: ChatDatabase, chat: string): () => Promise<numbe
   }
 }
 
-function timelineRow(row: MessageView, foundedAt: number): TimelineRow {
+function timelineRow(
+  row: MessageView,
+  foundedAt: number,
+  unaccepted: ReadonlySet<string>,
+): TimelineRow {
   const { forwardedFrom, type, ts } = row
   const sentAt = forwardedFrom?.originalTimestamp
   return {
@@ -83,6 +84,7 @@ function timelineRow(row: MessageView, foundedAt: number): TimelineRow {
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
+    ...(unaccepted.has(row.id) && { unaccepted: true }),
   }
 }
 
