@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 
@@ -127,6 +128,30 @@ describe('through another chat', () => {
     expect(await sha256(await filesOf(mallory).downloadFile(copyId, otherChat))).toBe(
       await sha256(file),
     )
+  })
+
+  test('a forwarded film brings the subtitles that were attached to it', async () => {
+    const relay = await testRelay()
+    const named = (name: string) => ChatClient.named(name, relay)
+    const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
+    const [first, second] = [await chatOf([anna, boris]), await chatOf([boris, clara])]
+    const [film, subtitles, secret] = [randomFile(1_000), randomFile(100), randomFile(100)]
+    const id = await filesOf(anna).sendFile(first, film)
+    await filesOf(anna).attachPart(first, id, subtitles, { kind: 'subtitles', lang: 'en' })
+    const secretId = await filesOf(anna).sendFile(first, secret)
+    const links = (await anna.db.fileMetadata.get(id))!.info![0]!.r!
+    const r = [...links, { k: 'subtitles', id: secretId }]
+    await filesOf(anna).publishInfoBlocks(first, id, [{ t: 'chat', v: {}, r }])
+    await until(async () => expect((await boris.db.fileMetadata.get(id))?.info?.[0]?.r).toEqual(r))
+
+    await filesOf(boris).ensureFile(links[0]!.id, first)
+
+    const copyId = await filesOf(boris).reannounceFile(id, first, second)
+    await untilRow(clara, copyId)
+    const { info } = (await clara.db.fileMetadata.get(copyId))!
+    expect(info).toMatchObject([{ t: 'chat', r: [{ k: 'subtitles', lang: 'en' }] }])
+    const part = await filesOf(clara).downloadFile(info![0]!.r![0]!.id, second)
+    expect(await sha256(part)).toBe(await sha256(subtitles))
   })
 
   test('a file that was forwarded twice is served by those who have it from its first chat', async () => {

@@ -4,10 +4,12 @@ import { omitNullish } from '@/base/values'
 import type { FileBody } from '@/protocol/events/file-events'
 import {
   fullFileInfoRef,
+  mergeInfoBlocks,
+  PARTS_INFO_SOURCE,
   retargetFullFileInfoRef,
   stripFullFileInfoRef,
 } from '@/protocol/events/file-info'
-import type { FileDescriptor, InfoBlock } from '@/protocol/types'
+import type { FileDescriptor, InfoBlock, InfoReference } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
 import { type AnnounceDeps, announceHeld, newFileId } from './announce-file'
 import type { Downloads } from '../downloads'
@@ -23,7 +25,7 @@ import {
 
 type Deps = AnnounceDeps & { downloads: Pick<Downloads, 'ensureFile'> }
 
-/** Announces a file in another chat with its cover and side file, and returns its id there. */
+/** Announces a file in another chat with all that belongs to it, and returns its id there. */
 export async function reannounceFile(
   deps: Deps,
   fileId: string,
@@ -37,8 +39,29 @@ export async function reannounceFile(
   const id = await newFileId(deps, toChatId)
   const cover = await findLinkedFile(deps.db, source, source.coverFileId)
   const cov = cover && (await announceCompanion(deps, cover, toChatId, COVER_ROLE, id))
-  const info = await forwardedInfo(deps, source, toChatId, id)
+  const info = await forwardParts(deps, source, toChatId, id)
   return announceCopy(deps, source, toChatId, { id, ...omitNullish({ cov, info }) })
+}
+
+/** Forwards the subtitles and sounds that were attached to a video, and lists the copies. */
+async function forwardParts(
+  deps: Deps,
+  source: FileMetadataRow,
+  chatId: string,
+  ownerId: string,
+): Promise<InfoBlock[] | undefined> {
+  const info = await forwardedInfo(deps, source, chatId, ownerId)
+  const block = info?.find(({ t }) => t === PARTS_INFO_SOURCE)
+  if (!block?.r) return info
+  const r: InfoReference[] = []
+  for (const link of block.r) {
+    const part = await findRowInChat(deps.db, link.id, source.chatId)
+    // The list can name any file of the chat, which the user would pass on without knowing.
+    if (!part || part.isDeleted || part.partOf !== source.id) continue
+    const id = await announceCompanion(deps, part, chatId, PART_ROLE, ownerId)
+    r.push({ ...link, id })
+  }
+  return mergeInfoBlocks(info, [{ ...block, r }])
 }
 
 /** Forwards the side file that holds the full info list, and points the inline list at the copy. */
