@@ -17,23 +17,36 @@ export async function fileRootHash(
   chunkSize = chunkSizeFor(file.size),
 ): Promise<string> {
   const hashes: string[] = []
-  for await (const plain of readPlainChunks(file, chunkSize)) hashes.push(await sha256HexOf(plain))
+  for await (const plain of readPlainChunks(file, chunkSize, { ahead: true }))
+    hashes.push(await sha256HexOf(plain))
   return rootHashOf(hashes)
 }
 
 export const rootHashOf = (plainHashes: readonly string[]): Promise<string> =>
   sha256HexOf(utf8(plainHashes.join('')))
 
-/** Yields a file's plaintext chunks. Each is read on demand, and emptied when the next is read. */
+/**
+ * Yields a file's plaintext chunks. Each is emptied when the next is asked for. With `ahead`, the next
+ * is read while the caller works on this one, so two are in memory.
+ */
 export async function* readPlainChunks(
   file: SliceableFile,
   chunkSize: number,
+  { ahead = false } = {},
 ): AsyncGenerator<Bytes> {
   const { size } = file
-  for (let index = 0; index < chunkCount({ size, chunkSize }); index++) {
+  const count = chunkCount({ size, chunkSize })
+  const read = async (index: number) => {
     const start = index * chunkSize
     const slice = file.slice(start, Math.min(start + chunkSize, size))
-    const plain = new Uint8Array(await slice.arrayBuffer())
+    return new Uint8Array(await slice.arrayBuffer())
+  }
+  let next: Promise<Bytes> | undefined
+  for (let index = 0; index < count; index++) {
+    const plain = await (next ?? read(index))
+    next = ahead && index + 1 < count ? read(index + 1) : undefined
+    // A caller that stops early does not hear of this error.
+    next?.catch(() => {})
     yield plain
     freeBuffers(plain)
   }
