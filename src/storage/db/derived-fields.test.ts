@@ -86,24 +86,12 @@ test("derives a file's search terms from its name, title and artist", async () =
   expect(await db.fileMetadata.get('f')).toMatchObject({ terms: [] })
 })
 
-test('writes search rows together with their messages if the transaction includes both', async () => {
-  const heard = vi.fn()
-  const stop = subscribeFeedChanges(db.name, heard)
-  const write = <Result>(work: () => PromiseLike<Result>) =>
-    db.transaction('rw', db.messagesView, db.messageSearch, work)
-  const indexed = () => db.messageSearch.toCollection().primaryKeys()
-
-  await write(() => db.messagesView.bulkPut([message('a'), message('b')]))
-  expect(await db.messageSearch.get('a')).toEqual({ id: 'a', chatId: CHAT, ts: 2_000_000 })
-  const aborted = write(async () => {
-    await db.messagesView.put(message('c'))
-    throw new Error('no')
-  })
-  await expect(aborted).rejects.toThrow('no')
-  expect(await indexed()).toEqual(['a', 'b'])
-  await write(() => db.messagesView.delete('a'))
-  expect(await indexed()).toEqual(['b'])
-  expect(heard).not.toHaveBeenCalled()
+test('reports nothing to the search feed if the transaction can write to the index itself', async () => {
+  const stop = subscribeFeedChanges(db.name, () => {})
+  await db.transaction('rw', db.messagesView, db.messageSearch, () =>
+    db.messagesView.put(message('m')),
+  )
+  expect(takeFeedChanges(db.name)).toEqual([])
   stop()
 })
 

@@ -50,12 +50,7 @@ export const KivDerivedFields = (databaseName: () => string): Middleware<DBCore>
           return {
             ...table,
             mutate: (request) =>
-              mutateAndIndex(
-                table,
-                withDerivedFields(request, deriveMessage),
-                core.table('messageSearch'),
-                databaseName,
-              ),
+              mutateAndReport(table, withDerivedFields(request, deriveMessage), databaseName),
           }
         default:
           return table
@@ -123,42 +118,37 @@ function needsTerms(
 }
 
 /**
- * Writes timeline rows, and their search rows if the transaction includes that table. Otherwise reports
- * the changes to the search index once they are committed.
+ * Writes timeline rows and reports the changes to the search index once they are committed. A transaction
+ * that includes the index has to write there itself.
  */
-function mutateAndIndex(
+function mutateAndReport(
   table: DBCoreTable,
   request: DBCoreMutateRequest,
-  search: DBCoreTable,
   databaseName: () => string,
 ): Promise<DBCoreMutateResponse> {
   const trans = request.trans as IDBTransaction
-  const write = (ids: readonly string[], rows?: readonly MessageView[]) =>
+  if (trans.objectStoreNames.contains('messageSearch')) return table.mutate(request)
+  const report = (ids: readonly string[], rows?: readonly MessageView[]) =>
     table.mutate(request).then((response) => {
       const changes = ids.flatMap((id, at) =>
         at in response.failures ? [] : [{ id, entry: rows ? searchEntryOf(rows[at]!) : null }],
       )
-      if (!changes.length) return response
-      if (trans.objectStoreNames.contains('messageSearch')) {
-        const values = changes.flatMap(({ entry }) => entry ?? [])
-        const indexing = rows
-          ? search.mutate({ type: 'put', trans, values })
-          : search.mutate({ type: 'delete', trans, keys: changes.map(({ id }) => id) })
-        return indexing.then(() => response)
+      if (changes.length) {
+        // Listen in the capture phase, so that the report runs before code awaiting the write
+        // resumes.
+        trans.addEventListener(
+          'complete',
+          () => changes.forEach(({ id, entry }) => noteFeedChange(databaseName(), id, entry)),
+          { capture: true },
+        )
       }
-      // Listen in the capture phase, so that the report runs before code awaiting the write resumes.
-      trans.addEventListener(
-        'complete',
-        () => changes.forEach(({ id, entry }) => noteFeedChange(databaseName(), id, entry)),
-        { capture: true },
-      )
       return response
     })
 
-  if (request.type === 'delete') return write(request.keys as string[])
+  if (request.type === 'delete') return report(request.keys as string[])
   if (request.type !== 'deleteRange') {
     const rows = request.values as readonly MessageView[]
-    return write(
+    return report(
       rows.map((row) => row.id),
       rows,
     )
@@ -166,5 +156,5 @@ function mutateAndIndex(
   const { range } = request
   return table
     .query({ trans, values: false, query: { index: table.schema.primaryKey, range } })
-    .then(({ result }) => write(result as string[]))
+    .then(({ result }) => report(result as string[]))
 }

@@ -268,6 +268,15 @@ describe('persisting messages', () => {
     stop()
   })
 
+  test('indexes new messages in the transaction that stores them', async () => {
+    const entries = ['a', 'b', 'c'].map((id, at) => logged(message(id, at)))
+    const indexed = () => db.messageSearch.toCollection().primaryKeys()
+    await persistMessages(db, entries.slice(0, 2), { areNew: true })
+    expect(await indexed()).toEqual(['a', 'b'])
+    await expect(persistMessages(db, entries.slice(1), { areNew: true })).rejects.toThrow()
+    expect(await indexed()).toEqual(['a', 'b'])
+  })
+
   test('requests an unread recount after a deletion commits, even if a listener throws', async () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => {})
     const stopBad = onChatsNeedRecount(() => {

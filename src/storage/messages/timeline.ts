@@ -25,6 +25,7 @@ import {
 } from './chat-preview'
 import { requireArrivals } from '../log/arrivals'
 import { addLogRows, keptByRetention, prepareLogWrite } from '../log/events'
+import { searchEntryOf } from '../db/row-rules'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { emitChatsNeedRecount } from './read-cursors'
 import type { ChatRow, RawEventRow } from '../schema'
@@ -142,6 +143,7 @@ export async function persistMessages(
     // IndexedDB runs requests in order, so the chat updates already see the new timeline rows.
     await Promise.all([
       writeRows(db, written, areNew ? 'bulkAdd' : 'bulkPut'),
+      areNew && db.messageSearch.bulkPut(written.map(searchEntryOf)),
       ...Array.from(before.chats.values(), (chat) => {
         const here = written.filter(({ chatId }) => chatId === chat.id)
         const isStale = stale.has(chat.id)
