@@ -31,7 +31,7 @@ import { spaceStorePorts } from '@/stores/space'
 import { loadMessaging } from '@/shell/missing-code'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
-import { inAppNotice } from '@/shell/notices/in-app-notice'
+import { joinOtherTabs, showNotice } from '@/shell/notices/other-tabs'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { currentRecording } from '@/views/messages/composer/record/current-recording'
@@ -142,7 +142,8 @@ function fillChatPorts(): void {
       chatsOnScreen: () => visibleChats.list,
       noteChatOpeningStep,
     },
-    showNotice: (notice) => inAppNotice.show(notice),
+    showNotice,
+    otherTabs: joinOtherTabs(),
     node: hasNode,
   })
 }

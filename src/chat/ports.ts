@@ -138,6 +138,17 @@ export interface InAppNotice {
   key: string
 }
 
+/** The app's other tabs in the same browser. */
+export interface OtherTabsPort {
+  /** Whether any has been open besides this one. */
+  exist(): boolean
+  /**
+   * Returns whether the user looks at another tab. That tab shows a card for the notice if `hasCard`
+   * is set and the chat is not on its screen.
+   */
+  offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean>
+}
+
 export type ChatOpeningStep = 'initializing' | 'connecting' | 'syncing' | 'done'
 
 export interface ScreensPort {
@@ -165,6 +176,8 @@ export interface ChatPorts {
   account: AccountPort | null
 
   showNotice: ((notice: InAppNotice) => void) | null
+  /** Null if the app runs in one page only. */
+  otherTabs: OtherTabsPort | null
   /** Returns the nickname that the avatar has given to a contact. */
   nickname: ((avatarId: string, did: string) => string | undefined) | null
   /**
@@ -185,6 +198,7 @@ export const chatPorts = definePorts<ChatPorts>('chat', {
   keepers: null,
   account: null,
   showNotice: null,
+  otherTabs: null,
   nickname: null,
   refreshOwnJoins: null,
   node: null,

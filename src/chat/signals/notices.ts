@@ -42,7 +42,10 @@ export async function showNotificationForMessage(
   if (call && !call.endedTs && Date.now() - call.startedAt < RING_EXPIRY_MS) return
   // Cheap checks first: most messages stop here, before any database read.
   if (!personAllowsNotices(settings)) return
-  if (isAway ? !mayShowNotifications() : !shouldShowToast(context, message, arrival)) return
+  const canShow = isAway
+    ? mayShowNotifications() || ports.otherTabs?.exist()
+    : shouldShowToast(context, message, arrival)
+  if (!canShow) return
   const chat = await db.chats.get(chatId)
   if (!noticeAllowedForChat(settings, chat?.type)) return
 
@@ -57,6 +60,7 @@ export async function showNotificationForMessage(
   const senderName =
     ports.nickname?.(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8)
   const notice = {
+    key: messageNotificationKey(message),
     chatId,
     // A direct chat carries the name that its creator gave it: that of the other person.
     chatName:
@@ -68,10 +72,10 @@ export async function showNotificationForMessage(
       ports.screens.text(key, values),
     ),
   }
-  const key = messageNotificationKey(message)
-  if (!isAway) return ports.showNotice?.({ ...notice, key })
+  if (!isAway) return ports.showNotice?.(notice)
+  if (await ports.otherTabs?.offerNotice(notice, OWN_MESSAGE_TYPES.has(message.type))) return
   const withSound = noticeSoundAllowed(settings)
-  await showMessageNotification({ ...notice, messageId: key, withSound })
+  await showMessageNotification({ ...notice, messageId: notice.key, withSound })
 }
 
 /** Whether to show an in-app toast for the message while the app has focus. */

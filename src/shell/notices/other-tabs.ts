@@ -1,0 +1,65 @@
+// Every tab receives each message, but only the first to store it tells the user. If nobody looks at
+// that tab, it offers its notice to the others.
+
+import { RecentMap } from '@/base/recent-map'
+import type { InAppNotice, OtherTabsPort } from '@/chat/ports'
+import { personIsLooking } from '@/platform/window/window-visibility'
+import { visibleChats } from '@/stores/panes'
+import { inAppNotice } from './in-app-notice'
+
+export const NOTICES_CHANNEL = 'kiv.notices'
+/** Long enough for a busy tab. Only then does the user get a system notification. */
+const ANSWER_MS = 1000
+
+/** A new tab says "hello", and the others answer "here". */
+export type NoticesMessage =
+  | { type: 'hello' | 'here' }
+  | { type: 'offer'; notice: InAppNotice; hasCard: boolean }
+  | { type: 'taken'; key: string }
+
+let channel: BroadcastChannel | undefined
+let hasHeardOthers = false
+/** The offers that no tab has taken yet, by key. */
+const offers = new Map<string, () => void>()
+/** The keys of the latest cards. Two tabs can store a message at the same time, and both tell of it. */
+const shown = new RecentMap<string, true>(100)
+
+export function showNotice(notice: InAppNotice): void {
+  if (shown.has(notice.key)) return
+  shown.set(notice.key, true)
+  inAppNotice.show(notice)
+}
+
+/** Joins the browser's other tabs. From then on, this one shows their notices while it is looked at. */
+export function joinOtherTabs(): OtherTabsPort | null {
+  if (typeof BroadcastChannel === 'undefined') return null
+  channel ??= new BroadcastChannel(NOTICES_CHANNEL)
+  channel.onmessage = ({ data }: MessageEvent<NoticesMessage>) => hear(data)
+  tell({ type: 'hello' })
+  return { exist: () => hasHeardOthers, offerNotice }
+}
+
+const tell = (message: NoticesMessage): void => channel?.postMessage(message)
+
+function hear(message: NoticesMessage): void {
+  hasHeardOthers = true
+  if (message.type === 'hello') return tell({ type: 'here' })
+  if (message.type === 'taken') return offers.get(message.key)?.()
+  if (message.type !== 'offer' || !personIsLooking()) return
+  const { notice, hasCard } = message
+  tell({ type: 'taken', key: notice.key })
+  if (hasCard && !visibleChats.list.includes(notice.chatId)) showNotice(notice)
+}
+
+async function offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean> {
+  if (!hasHeardOthers) return false
+  const { key } = notice
+  const answer = new Promise<boolean>((resolve) => {
+    offers.set(key, () => resolve(true))
+    setTimeout(() => resolve(false), ANSWER_MS)
+  })
+  tell({ type: 'offer', notice, hasCard })
+  const isTaken = await answer
+  offers.delete(key)
+  return isTaken
+}
