@@ -60,3 +60,15 @@ test('retries a picture that could not be read', async () => {
   await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
   expect(release).toHaveBeenCalledTimes(2)
 })
+
+test('has the screens ask again for a picture that nobody could send yet', async () => {
+  vi.useFakeTimers()
+  const { pictures, acquireForViewer } = picturesWith()
+  acquireForViewer.mockRejectedValueOnce(new Error('No holder'))
+  const before = pictures.trackAvatarPictures()
+  pictures.avatarPicture('chat', 'file')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(pictures.trackAvatarPictures()).toBe(before + 1)
+  vi.useRealTimers()
+  await until(() => expect(pictures.avatarPicture('chat', 'file')).toBe('dGVh'))
+})

@@ -33,6 +33,12 @@ export interface PictureFiles {
   ): Promise<{ url: string; release(): void } | null | undefined>
 }
 
+/**
+ * The pauses before a picture that could not be read is asked for again. Often its sender's other
+ * devices answer first, before they have it themselves.
+ */
+const RETRY_PAUSES_MS = [5000, 10_000, 30_000, 180_000]
+
 const noFiles: PictureFiles = {
   fileMetadata: async () => undefined,
   acquireForViewer: async () => undefined,
@@ -42,6 +48,8 @@ const noFiles: PictureFiles = {
 export class AvatarPictures {
   readonly #pictures = new Map<string, string>()
   readonly #loading = new Set<string>()
+  /** How often each file could not be read. */
+  readonly #failures = new Map<string, number>()
   readonly #version = shallowRef(0)
 
   /** Replaced at start-up with the files of the page or of its local node. */
@@ -59,8 +67,8 @@ export class AvatarPictures {
   }
 
   /**
-   * A reactive version that increases when a picture has loaded. Read it while rendering to
-   * re-render then.
+   * A reactive version that increases when a picture has loaded or should be asked for again. Read
+   * it while rendering to re-render then.
    */
   trackAvatarPictures = (): number => this.#version.value
 
@@ -104,9 +112,17 @@ export class AvatarPictures {
     this.#loading.add(fileId)
     const picture = await this.avatarPictureBytes(chatId, fileId)
     this.#loading.delete(fileId)
-    if (picture === undefined) return
+    if (picture === undefined) return this.#retryLater(fileId)
     this.#pictures.set(fileId, picture)
     this.#version.value++
+  }
+
+  /** Has the screens that still show the picture ask for it again. */
+  #retryLater(fileId: string): void {
+    const failures = this.#failures.get(fileId) ?? 0
+    this.#failures.set(fileId, failures + 1)
+    const pause = RETRY_PAUSES_MS[failures]
+    if (pause) setTimeout(() => this.#version.value++, pause)
   }
 }
 
