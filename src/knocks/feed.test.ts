@@ -8,7 +8,7 @@ import {
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { opaqueId } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
-import type { ChatRow } from '@/storage/schema'
+import type { AvatarRow, ChatRow, SeatRow } from '@/storage/schema'
 import { createKnockFeed } from './feed'
 import { storeKnock } from './inbox/knock-rows'
 
@@ -46,5 +46,21 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   expect(feed.peek().find(({ id }) => id === 'anna')?.text).toHaveLength(280)
   await db.knocks.update('anna', { status: 'declined' }) // in another tab
   await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris', refusal: 'blocked' }]))
+
+  await arrives('dora', {
+    ...request,
+    invite: { ...request.invite, chatId: 'cake' },
+  } as KnockMessage)
+  await until(() => expect(feed.peek()).toHaveLength(2))
+  // Another device of the account accepts the request.
+  await db.avatars.put({ id: 'me', did: 'did:me' } as AvatarRow)
+  await db.chatIntroductions.put({
+    id: 'seat',
+    chatId: 'cake',
+    avatarDid: 'did:me',
+    hotPublicKey: 'hot',
+    isActive: true,
+  } as SeatRow)
+  await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris' }]))
   stop()
 })

@@ -9,6 +9,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
 import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
+import { offeredChat } from './inbox/knock-subjects'
 
 /** A pending knock as the chat list shows it. */
 export interface KnockViewRow {
@@ -48,7 +49,7 @@ export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
   let stop: (() => void) | undefined
 
   const read = async () => {
-    const pending = await pendingKnocks(db)
+    const pending = await withoutEntered(db, await pendingKnocks(db))
     const refusing = await refusingPeers(db, pending)
     return pending.flatMap((knock) => knockViewRow(knock, refusing) ?? [])
   }
@@ -75,6 +76,26 @@ export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
     decline: (id: string) => answerPendingKnock(db, id, 'declined'),
     send,
   }
+}
+
+/** Leaves out the offers of chats that we are in: another device of the account has accepted them. */
+async function withoutEntered(
+  db: ChatDatabase,
+  knocks: readonly KnockRecord[],
+): Promise<KnockRecord[]> {
+  const offered = knocks.flatMap((knock) => offeredChat(knock) ?? [])
+  if (!offered.length) return [...knocks]
+  const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
+  const seats = await db.chatIntroductions.where('chatId').anyOf(offered).toArray()
+  // An invited person's seat has no key until they join.
+  const entered = new Set(
+    seats
+      .filter(
+        ({ avatarDid, isActive, hotPublicKey }) => own.has(avatarDid) && isActive && hotPublicKey,
+      )
+      .map(({ chatId }) => chatId),
+  )
+  return knocks.filter((knock) => !entered.has(offeredChat(knock) ?? ''))
 }
 
 /** Returns the names of those who refused us and with whom we have a direct chat, by DID. */
