@@ -49,6 +49,11 @@ test('places the unread divider above the first unread message from someone else
     1,
   ])
   expect(openSnapshotFromUnread(rowsAt(-1, -2), 1, me)).toBe(undefined)
+
+  const [read, unread, left] = rowsAt(1, 2, 3) as [MessageRow, MessageRow, MessageRow]
+  left.type = 'leave'
+  expect(unreadDividerIndex([read, left], 1, me)).toBe(-1)
+  expect(openSnapshotFromUnread([read, unread, left], 1, me)).toBe(1)
 })
 
 test('unreadAboveView is true only for unread messages above the viewport', () => {

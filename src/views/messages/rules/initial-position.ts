@@ -1,6 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey } from '@/storage/messages/relay-clock'
+import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
 
 // Read positions in this file are order keys, in microseconds. 0 means unknown.
@@ -42,8 +43,12 @@ export const unreadDividerIndex = (
 const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: OwnIds): number =>
   rows.findIndex((row) => {
     const key = orderKeyOf(row)
-    return !ownIds.has(row.senderAvatarId) && key > mark && key <= latestOrderKey(row.chatId)
+    return isMessageOfOthers(row, ownIds) && key > mark && key <= latestOrderKey(row.chatId)
   })
+
+/** False for a system line, such as "Anna joined the chat": it never counts as unread. */
+const isMessageOfOthers = ({ senderAvatarId, type }: MessageRow, ownIds: OwnIds): boolean =>
+  !ownIds.has(senderAvatarId) && messageKindOf(type) === 'chat'
 
 /**
  * Derives a read position from an unread count: just before the last `unreadCount` messages from
@@ -55,7 +60,7 @@ export function openSnapshotFromUnread(
   ownIds: OwnIds,
 ): number | undefined {
   if (!(unreadCount > 0)) return undefined
-  const [first] = rows.filter((row) => !ownIds.has(row.senderAvatarId)).slice(-unreadCount)
+  const [first] = rows.filter((row) => isMessageOfOthers(row, ownIds)).slice(-unreadCount)
   return first && Math.max(1, orderKeyOf(first) - 1)
 }
 
