@@ -1,12 +1,11 @@
 import { translate as t } from '@/locales'
+import { COLOUR_PREFIX } from '@/account/identity/colour-prefix'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { setIdentityName } from './identity-commands'
 
-/** An identity has no colour field: its description holds the colour, after this prefix. */
-const COLOUR_PREFIX = 'Color: '
 const NAME_MAX_CHARS = 50
 
 /** Asks for an identity's new name and colour, stores them and shows the outcome. */

@@ -64,7 +64,9 @@ export function useComposer(
     const { id, senderAvatarId, content = '', type = 'text', quote } = reply
     const { text } = replyText({ content, type, isDeleted: false }, quote, t)
     const senderName = screen.nameOf(composerChat.value, senderAvatarId)
-    return { messageId: id, senderId: senderAvatarId, senderName, text }
+    // A message without text has files.
+    const line = text || t('message.reply.file')
+    return { messageId: id, senderId: senderAvatarId, senderName, text: line }
   })
 
   const standing = useOwnStanding(() => composerChat.value)
