@@ -35,7 +35,6 @@ export function setUpParticipants(contract: ContractClient) {
   // While no relay serves the chat or the local node is away, the last known presence is out of date.
   const isRouteDown = shallowRef(false)
   const isNodeAway = useNodeAway()
-  const isPresenceKnown = computed(() => !isRouteDown.value && !isNodeAway.value)
   let stops: StopWatch[] = []
 
   function loadParticipants(chat: string): void {
@@ -60,7 +59,7 @@ export function setUpParticipants(contract: ContractClient) {
   const myDid = () => currentIdentity()?.did
 
   const presenceOf = (did: string): PresenceEntry['state'] =>
-    (isPresenceKnown.value && presence.value.get(did)?.state) || 'unknown'
+    (!isRouteDown.value && !isNodeAway.value && presence.value.get(did)?.state) || 'unknown'
 
   function lastSeenOf(did: string): Date | undefined {
     const time = presence.value.get(did)?.lastHeard
@@ -119,8 +118,6 @@ export function setUpParticipants(contract: ContractClient) {
     heardParticipants: heard,
     heardCount: computed(() => heard.value.length),
     keyRotation,
-    /** False while there is no connection, so that nobody can be heard. */
-    isPresenceKnown,
     myDid,
     presenceOf,
     lastSeenOf,

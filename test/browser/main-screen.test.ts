@@ -131,7 +131,7 @@ it('shows the offline banner after five seconds without a connection', async () 
   expect(seen('offline-banner').query()).not.toBeNull()
 })
 
-it("holds a group's title still while its members load, and says nothing of them while offline", async () => {
+it("holds a group's title still while its members load", async () => {
   const { contract } = stores
   const { did, name } = currentIdentity()!
   contract.push('members', ({ chat }) => ({ chatId: chat, active: [], former: [], loaded: false }))
@@ -154,10 +154,6 @@ it("holds a group's title still while its members load, and says nothing of them
   }))
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 1')
   await expect.element(seen('chat-invite')).toBeEnabled()
-  expect(place()).toEqual(before)
-
-  contract.push('connection', { online: false, relays: [] })
-  await expect.element(seen('chat-subtitle')).not.toBeInTheDocument()
   expect(place()).toEqual(before)
 })
 

@@ -131,7 +131,7 @@ test('the timeline is one Tab stop, and nobody counts as connected without a rel
   expect(await focused.getAttribute('data-testid')).toBe('message-input')
 
   await relay.stop()
-  for (const person of both) await person.see('chat-subtitle').waitFor({ state: 'detached' })
+  for (const person of both) await person.see('chat-subtitle').getByText('1 of 2').waitFor()
 })
 
 test("a phone's start draws the welcome card only below the chat list", async ({ visitor }) => {

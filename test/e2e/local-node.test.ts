@@ -48,7 +48,7 @@ test('a text sent while the node is away arrives once, and the timeline keeps it
   await node.stop()
   await anna.see('message-input').fill('Hello?')
   await anna.see('offline-banner').waitFor({ state: 'attached' })
-  await anna.see('chat-subtitle').waitFor({ state: 'detached' })
+  await anna.see('chat-subtitle').getByText('1 of 2').waitFor()
   await anna.see('send-button').click()
   await anna.see('send-hold-notice').waitFor()
   await anna.page.reload()

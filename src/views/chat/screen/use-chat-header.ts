@@ -44,13 +44,9 @@ export function useChatHeader(screen: MainScreenContext) {
   const areMembersLoaded = computed(
     () => participants.currentChatId === ready.value?.id && participants.membersLoaded,
   )
-  /** Without a connection nobody is heard, and the user is not connected either. */
-  const isListening = computed(
-    () => areMembersLoaded.value && store.isConnected && participants.isPresenceKnown,
-  )
   const presence = computed(() => {
     const chat = ready.value
-    if (!chat || !isListening.value) return undefined
+    if (!chat || !areMembersLoaded.value) return undefined
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
     return presenceSummary(participants.participants, store.currentUserDid, form)
   })
@@ -61,7 +57,7 @@ export function useChatHeader(screen: MainScreenContext) {
       return undefined
     if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
     // A group soon has a subtitle, which would move the title if its line were not kept free.
-    return type === 'direct' || isListening.value ? undefined : ''
+    return type === 'direct' || areMembersLoaded.value ? undefined : ''
   })
   /** Until the members have loaded, the user's rights are not known. */
   const mayYetInvite = computed(
