@@ -12,6 +12,7 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { helpOutdatedMember } from '../rotation/help-outdated-member'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
+import { resendRemoval } from '../rotation/resend-removal'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -84,10 +85,14 @@ export async function routeUnlogged(
       repeatOwnRotations(context, transport, sender).catch(
         logError('[ChatService] Rotation not repeated:'),
       )
-    if (type === 'CRQ')
+    if (type === 'CRQ') {
       helpOutdatedMember(context, transport, event).catch(
         logError('[ChatService] A member without the current key was not helped:'),
       )
+      resendRemoval(context, chatId, event).catch(
+        logError('[ChatService] A removed member was not told:'),
+      )
+    }
     await pauseForHistory(transport)
     return handleEphemeralEvent(context, event, chatId)
   }

@@ -200,3 +200,21 @@ it('seats a guest whose link was made before the inviter changed her hot key', a
   await vera.say(chat, 'one')
   await untilAllRead(chat, [...all, vera], ['one'])
 })
+
+it.each([
+  ['a closed', {}],
+  ['an open', OPEN],
+])('tells a member of %s chat that she was removed in her absence', async (_, mode) => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
+  const [anna, , vera] = all
+  await missedBy(relay, ['vera'], () => anna.service.removeParticipant(chat, vera.did))
+
+  reconnect(relay, 'vera')
+  await until(async () =>
+    expect(await vera.db.getIntroductionByDid(chat, vera.did)).toMatchObject({
+      isActive: false,
+      leftReason: 'removed',
+    }),
+  )
+})
