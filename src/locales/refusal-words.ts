@@ -32,6 +32,7 @@ const INTERNAL_CODES = ['internal', 'bad-params']
 /** Codes whose texts are not in the group `refusal`. */
 const OTHER_KEYS = new Map([
   ['chat-gone', 'folders.chat_gone'],
+  ['keys-locked', 'profile.coldkey.unlock_skipped'],
   ['lobby-silent', 'buddy.lobby_not_answering'],
   ['lobby-unavailable', 'buddy.lobby_unavailable'],
   ['lockhold-foreign', 'profile.coldkey.wipe_not_held'],

@@ -79,6 +79,7 @@ export type RefusalCode =
   | 'knock_underpaid'
   | 'identity-present'
   | 'storage-full'
+  | 'keys-locked'
   // The lobby that gives out history bots.
   | 'lobby-unavailable'
   | 'lobby-silent'

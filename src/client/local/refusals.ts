@@ -31,7 +31,10 @@ export const refusedWith =
   }
 
 export function refusalFromError(error: unknown, codeOf?: RefusalCodeMapper): Refusal {
-  const code = error instanceof CommandError ? error.code : codeOf?.(error)
+  // Any command can need the user's keys.
+  const isLocked = errorCodeOf(error) === 'keys-locked'
+  const code =
+    error instanceof CommandError ? error.code : isLocked ? 'keys-locked' : codeOf?.(error)
   return refusal(code ?? 'internal', error instanceof Error ? error.message : String(error))
 }
 

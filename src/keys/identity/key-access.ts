@@ -122,6 +122,7 @@ export class ColdKeyDidMismatchError extends Error {
 
 export class ColdKeyLockedError extends Error {
   override readonly name = 'ColdKeyLockedError'
+  readonly code = 'keys-locked'
   constructor(readonly avatarId: string) {
     super(`Холодный ключ аватара ${avatarId} заперт паролем: откройте его, прежде чем подписывать`)
   }
@@ -145,6 +146,7 @@ export class HotKeyUnavailableError extends Error {
 
 export class HotKeyLockedError extends Error {
   override readonly name = 'HotKeyLockedError'
+  readonly code = 'keys-locked'
   constructor(readonly avatarId: string) {
     super(`Горячий ключ аватара ${avatarId} заперт паролем: откройте хранилище`)
   }
