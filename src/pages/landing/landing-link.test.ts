@@ -18,6 +18,7 @@ it('passes the query of an invite on exactly as written', () => {
     route: `/join/${invite}`,
   })
   expect(readInviteLink('/invite/locked?enc=x')).toMatchObject({ isLocked: true })
+  expect(readInviteLink('/invite/news?encMode=none')).toMatchObject({ isPublic: true })
   expect(readInviteLink('/invite/')).toBeUndefined()
 })
 

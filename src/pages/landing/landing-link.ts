@@ -11,6 +11,8 @@ export interface LandingLink {
   name?: string
   /** Only a password reveals the chat's name. */
   isLocked?: boolean
+  /** Whether the chat is not encrypted. */
+  isPublic?: boolean
   /** The inviter's DID. */
   inviter?: string
   /** The same link for the native app. */
@@ -34,6 +36,7 @@ export function readInviteLink(path: string): LandingLink | undefined {
     route: `/join/${invite}`,
     ...(name ? { name } : query.get('enc') && { isLocked: true }),
     ...(inviter && { inviter }),
+    ...(query.get('encMode') === 'none' && { isPublic: true }),
   }
 }
 
