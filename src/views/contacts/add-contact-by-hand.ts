@@ -80,12 +80,15 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
   const typedName = inNameField?.ok ? '' : field('name')
   const nickname = field('nickname')
   try {
-    await getContactsService().addContactByKey(ownerId, {
+    const service = getContactsService()
+    const { avatarDid } = await service.addContactByKey(ownerId, {
       coldPublicKey,
       name: typedName || card.name || coldPublicKey.slice(-8),
       ...(expectedDid && { expectedDid }),
       ...(nickname && { nickname }),
     })
+    const ownDid = currentIdentity()?.did
+    if (ownDid) await service.syncCommonChats(ownerId, avatarDid, ownDid)
     return undefined
   } catch (error) {
     if (error instanceof ContactKeyError) return wordsFor(error.code)
