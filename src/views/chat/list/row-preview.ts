@@ -58,7 +58,9 @@ export function rowPreview(
   const { lastMessage, lastMessagePreview } = chat
   const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview
   if (!text) return { text: t('chat.sidebar.no_messages'), isState: true }
-  const sender = chat.type === 'group' ? chat.lastMessageSenderName : undefined
+  // "Anna left the chat" names her itself.
+  const isNamed = lastMessage?.system === 'leave'
+  const sender = chat.type === 'group' && !isNamed ? chat.lastMessageSenderName : undefined
   const isForwarded = text.startsWith(FORWARDED)
   return { sender, text: isForwarded ? text.slice(FORWARDED.length) : text, isForwarded }
 }

@@ -81,11 +81,14 @@ export function systemLineSegments(
   }
 }
 
-function accessChangeWords(facts: MessageRow['technicalData'], t: Translate): string {
-  const modes = [facts?.access, facts?.inviteMode]
-  const mode = modes.find((each) => each === 'open' || each === 'closed') ?? 'changed'
-  return t(`chat.system.access_${mode}`)
-}
+const accessChangeWords = (facts: MessageRow['technicalData'], t: Translate): string =>
+  t(`chat.system.access_${accessModeOf(facts) ?? 'changed'}`)
+
+/** Returns whether a change of access has opened or closed the chat, if it says so. */
+export const accessModeOf = (facts: MessageRow['technicalData']): 'open' | 'closed' | undefined =>
+  [facts?.access, facts?.inviteMode].find(
+    (each): each is 'open' | 'closed' => each === 'open' || each === 'closed',
+  )
 
 function shortDid(did: string | undefined, t: Translate): string {
   if (!did) return t('message_details.unknown')

@@ -5,7 +5,10 @@ import type { OwnIds } from './timeline-slots'
 
 /** Whether we send a read receipt for a row: it is somebody else's message, and not deleted. */
 export const takesReceipt = (row: MessageRow, ownIds: OwnIds): boolean =>
-  !ownIds.has(row.senderAvatarId) && !row.isDeleted && messageKindOf(row.type) === 'chat'
+  !ownIds.has(row.senderAvatarId) &&
+  !row.isDeleted &&
+  !row.undecrypted &&
+  messageKindOf(row.type) === 'chat'
 
 export interface UnreadTargetInput {
   ownIds: OwnIds
