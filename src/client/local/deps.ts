@@ -221,6 +221,8 @@ export interface RouteSource extends ChangeSource {
   /** Returns the URLs of the relays that serve the chat. */
   serving(chat: string): string[]
   pending(chat: string): string[]
+  /** Whether the stored pools have been loaded. Until then, no chat has a pool. */
+  knowsPools(): boolean
   poolOf(chat: string): string | undefined
   clocksDiffer(chat: string): boolean
 }

@@ -160,6 +160,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     route: {
       serving: router.servingForChat,
       pending: router.pendingForChat,
+      knowsPools: () => router.isInitialized,
       poolOf: router.getPoolIdForChat,
       clocksDiffer: clockOffsets.isDisputed,
       onChanged: (listener) =>

@@ -107,5 +107,6 @@ export function routeViewOf(source: RouteSource, chat: string): RouteValue {
   const [serving, pending] = [source.serving(chat), source.pending(chat)]
   if (serving.length || pending.length)
     return { chat, serving, pending, ...(source.clocksDiffer(chat) && { clocksDiffer: true }) }
+  if (!source.knowsPools()) return { chat, serving, pending }
   return { chat, serving, pending, reason: source.poolOf(chat) ? 'no-server' : 'no-pool' }
 }

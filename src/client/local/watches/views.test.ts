@@ -285,11 +285,16 @@ test('builds the connection, pools and route views', async () => {
     ...fakeSource(),
     serving: () => [],
     pending: () => [],
+    knowsPools: () => true,
     poolOf: () => 'p',
     clocksDiffer: () => false,
   }
   expect(watch({ route }, 'route', { chat: 'c' }).values).toEqual([
     { chat: 'c', serving: [], pending: [], reason: 'no-server' },
+  ])
+  const starting = { ...route, knowsPools: () => false, poolOf: () => undefined }
+  expect(watch({ route: starting }, 'route', { chat: 'c' }).values).toEqual([
+    { chat: 'c', serving: [], pending: [] },
   ])
 })
 
