@@ -25,6 +25,14 @@ test('a missing or deleted file offers no action', () => {
     expect(shownFileOf('f', record)).toMatchObject({ isUsable: false, isFetchOffered: false })
 })
 
+test('a stalled download shows what has arrived, and can be started again', () => {
+  const stalled = fileRow({ id: 'f', chatId: 'tea', chunks: ['a', 'b'] })
+  stalled.downloadStalled = 'waiting-sender'
+  const file = (downloadedChunks: number) => shownFileOf('f', { ...stalled, downloadedChunks })
+  expect(file(1)).toMatchObject({ hasProgress: true, percent: 50, isFetchOffered: true })
+  expect(file(0).hasProgress).toBe(false)
+})
+
 test.each([
   ['a.jpg', 'image/jpeg', true, false, 'picture', 'file-download'],
   ['a.jpg', 'image/jpeg', true, true, 'picture', 'preview-image'],

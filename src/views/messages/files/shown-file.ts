@@ -16,6 +16,8 @@ export interface ShownFile {
   stateText: string
   isComplete: boolean
   isPartial: boolean
+  /** Whether a part of the file is here, and the rest is arriving or awaited. */
+  hasProgress: boolean
   percent: number
   /** False for a deleted file and for one whose record is missing. No press acts on those. */
   isUsable: boolean
@@ -39,15 +41,18 @@ export function shownFileOf(
   const percent = record?.chunks.length ? (downloadPercent(record) ?? 100) : 0
   const isNodes = nodeFiles() !== null
   const isRunning = isNodes ? record?.downloadActive : isPartial
-  const state = isComplete ? 'here' : isPartial ? 'coming' : 'not_here'
+  const isAwaited = Boolean(record?.downloadStalled && record.downloadedChunks)
+  const hasProgress = isPartial || (isAwaited && !isComplete)
+  const state = isComplete ? 'here' : hasProgress ? 'coming' : 'not_here'
   return {
     id,
     name: record ? record.name : translate(missingKey),
     mime: record?.mime || UNKNOWN_MIME,
-    sizeText: fileSizeText(record?.size ?? 0),
-    stateText: translate(`file_message.${state}`, { percent }),
+    sizeText: record ? fileSizeText(record.size) : '',
+    stateText: record ? translate(`file_message.${state}`, { percent }) : '',
     isComplete,
     isPartial,
+    hasProgress,
     percent,
     isUsable,
     isFetchOffered: isUsable && !isComplete && !isRunning,
