@@ -17,7 +17,6 @@ import { relayPorts } from '@/relay/ports'
 import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
-import { packNameOf } from '@/stickers/pack-chats'
 import { storagePorts } from '@/storage/ports'
 import { calls, callStorePorts } from '@/stores/calls'
 import { pageCalls } from '@/stores/calls/page-calls'
@@ -76,7 +75,7 @@ export function fillPorts(): void {
   setKeySharingAsker(async (purpose, chatId) => {
     const { role } = await confirmDialog.present({
       title: translate('key_sharing.ask.title'),
-      subtitle: shortLabel(packNameOf(useChatStore().rowOf(chatId)?.title ?? ''), NAME_MAX_CHARS),
+      subtitle: shortLabel(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS),
       message: translate(`key_sharing.ask.${purpose}`),
       buttons: [
         { text: translate('common.cancel'), role: 'cancel' },

@@ -5,7 +5,7 @@ import { currentLocale, translate } from '@/locales'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { updateBadgeCount } from '@/platform/native/badge'
 import { writeLocalStorage } from '@/platform/local-storage'
-import { isPackChat } from '@/stickers/pack-chats'
+import { isPackChat, packNameOf } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'
 import { withNicknames } from './contact-nicknames'
 import { isMemberOf } from './open-chat-row'
@@ -92,8 +92,13 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   }
 }
 
-/** Names the account's storage chat in the user's language, unless the user has renamed it. */
-const withLocalName = (row: ChatRow): ChatRow =>
-  row.isSystem && row.title === STORAGE_CHAT_NAME
+/**
+ * Names the account's storage chat in the user's language, unless the user has renamed it, and the
+ * chat of a sticker pack like the pack.
+ */
+function withLocalName(row: ChatRow): ChatRow {
+  if (row.isStickerPack) return { ...row, title: packNameOf(row.title) }
+  return row.isSystem && row.title === STORAGE_CHAT_NAME
     ? { ...row, title: translate('folder.system.sync') }
     : row
+}

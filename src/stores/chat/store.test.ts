@@ -82,6 +82,11 @@ describe('chat list', () => {
     expect(titles()).toEqual(['Mine', 'work'])
   })
 
+  it('names the chat of a sticker pack like the pack', () => {
+    const { store } = openStore([chatRow(TEA, { title: 'SP: Cats', isStickerPack: true })])
+    expect(store.allChats[0]!.title).toBe('Cats')
+  })
+
   it('updates the open chat from the list, and closes it only if it was listed before', async () => {
     const { store, contract, open } = openStore()
     await open(TEA)
