@@ -13,7 +13,8 @@ const MAX_PAINT_WAIT_MS = 1000
  * Whether the code of messaging did not load, and no reload follows. The chat list then offers one.
  */
 export const isMessagingMissing = shallowRef(false)
-let hasMessagingFailed = false
+/** The parts of messaging that did not load. Some may fail while others load. */
+const failedParts = new Set<() => Promise<unknown>>()
 let isToastShown = false
 let firstPaint: Promise<unknown> | undefined
 
@@ -30,11 +31,12 @@ export async function loadMessaging<Module>(load: () => Promise<Module>): Promis
     try {
       return await load()
     } catch (error) {
-      hasMessagingFailed = true
+      failedParts.add(load)
       throw error
     }
   })
-  isMessagingMissing.value = hasMessagingFailed = false
+  failedParts.delete(load)
+  if (!failedParts.size) isMessagingMissing.value = false
   return loaded
 }
 
@@ -42,7 +44,7 @@ export async function loadMessaging<Module>(load: () => Promise<Module>): Promis
 export function reportMissingCode(): void {
   onCodeMissing(async () => {
     await sleep() // Whoever asked for the code learns of the failure only after this event.
-    if (hasMessagingFailed) isMessagingMissing.value = true
+    if (failedParts.size) isMessagingMissing.value = true
     else if (!isToastShown) await showMissingCode()
   })
 }

@@ -42,7 +42,7 @@ test('says that messaging did not load while offline, and recovers once the netw
     await route.abort()
   })
   await anna.page.goto('/')
-  await anna.see('messaging-reload').waitFor()
+  await anna.see('messaging-reload').click()
   expect(await anna.see('pool-welcome').count()).toBe(0)
   await anna.context.unroute(messaging)
   await anna.context.setOffline(false)
