@@ -31,7 +31,7 @@ export class Stage {
     // Avoid the system's temp folder: it may be in memory, and the databases must be on disk.
     const folder = await mkdtemp(join(process.cwd(), 'node_modules/.cache/bench-'))
     const built = join(folder, 'page')
-    buildPages(built)
+    await buildPages(built)
     const relay = await startRelay(relayOptions)
     return new Stage(relay, await servePage(built, devConfig(relay.url), port), folder)
   }

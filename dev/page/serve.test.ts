@@ -76,11 +76,12 @@ describe('servePage', () => {
     expect(answer.header('referrer-policy')).toBe('no-referrer')
   })
 
-  it('serves static files, and disables caching for config.js and sw.js', async () => {
+  it('serves static files, and lets only assets be cached', async () => {
     const code = await ask('/assets/app.js')
     expect(code).toMatchObject({ status: 200, body: 'code' })
     expect(code.header('content-type')).toBe('text/javascript')
     expect(code.header('referrer-policy')).toBe('no-referrer')
+    expect(code.header('cache-control')).toContain('immutable')
     expect((await ask('/sw.js')).header('cache-control')).toBe('no-store')
     const config = await ask('/config.js')
     expect(config.body).toContain('ws://relay')

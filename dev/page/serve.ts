@@ -93,8 +93,9 @@ export async function servePage(
     response.setHeader('referrer-policy', 'no-referrer')
     response.setHeader('content-security-policy', policy)
     response.setHeader('content-type', MEDIA_TYPES[extname(file)] ?? 'application/octet-stream')
-    // All other files change without getting a new name, so the browser must not cache them.
-    if (!file.startsWith('/assets/')) response.setHeader('cache-control', 'no-store')
+    // As in a deployment: only the names of assets change with their content.
+    const isAsset = file.startsWith('/assets/')
+    response.setHeader('cache-control', isAsset ? 'max-age=31536000, immutable' : 'no-store')
     // Shells and pages of other hosts read these.
     if (file.startsWith('/updates/') || answers.has(file))
       response.setHeader('access-control-allow-origin', '*')

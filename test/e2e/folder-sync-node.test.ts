@@ -24,10 +24,11 @@ async function startShell() {
 test('a local node keeps a linked folder in step, and both screens show its state', async ({
   visitor,
   relay,
+  site,
 }) => {
   const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', DESKTOP)])
   const shell = await startShell()
-  const node = await startNodeAccount(anna.context, 'Node', relay.url, (engine) =>
+  const node = await startNodeAccount(anna.context, 'Node', relay.url, site, (engine) =>
     giveFolders(engine, shell),
   )
 

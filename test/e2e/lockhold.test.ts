@@ -5,7 +5,6 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect } from 'vitest'
 import { buildLockhold } from '@dev/lockhold/build'
 import type { ColdKeyRow, HotKeyRow } from '@/storage/schema'
-import { configScript, devConfig } from '../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../scripts/setup.mjs'
 import { until } from '../support/until'
 import { readTable } from './support/people'
@@ -20,17 +19,10 @@ beforeAll(async () => {
 })
 afterAll(() => rm(extension, { recursive: true }))
 
-const wholeBrowser = chromiumOptions({ isWhole: true })
-
-/** A desktop whose browser has the key-vault extension. */
+/** A browser that has the key-vault extension. */
 const withLockhold = () => ({
-  ...DESKTOP,
-  ...wholeBrowser,
-  args: [
-    ...wholeBrowser.args,
-    `--load-extension=${extension}`,
-    `--disable-extensions-except=${extension}`,
-  ],
+  executablePath: chromiumOptions({ isWhole: true }).executablePath,
+  args: [`--load-extension=${extension}`, `--disable-extensions-except=${extension}`],
   ignoreDefaultArgs: ['--disable-extensions'],
 })
 
@@ -63,11 +55,10 @@ async function openTea(page: Page): Promise<void> {
 }
 
 test('the extension signs after the local keys are erased, and carries the account to another site', async ({
-  relay,
   visitor,
 }) => {
   const [anna, boris] = await Promise.all([
-    visitor('Anna', withLockhold()),
+    visitor('Anna', DESKTOP, withLockhold()),
     visitor('Boris', DESKTOP),
   ])
   await anna.page.goto('/')
@@ -100,9 +91,6 @@ test('the extension signs after the local keys are erased, and carries the accou
   await waitForTexts([anna, boris], ['Signed elsewhere', 'Written too early'])
 
   const secondSite = await anna.context.newPage()
-  await secondSite.route('**/config.js', (route) =>
-    route.fulfill({ contentType: 'text/javascript', body: configScript(devConfig(relay.url)) }),
-  )
   const address = new URL('/profile/security', anna.page.url())
   address.hostname = 'localhost'
   await secondSite.goto(address.href)

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { BrowserContext, Page } from 'playwright'
-import { expect, inject } from 'vitest'
+import { expect } from 'vitest'
 import {
   type DevelopmentNode,
   SHELL_SCRIPT,
@@ -36,25 +36,23 @@ export interface NodeAccount extends DevelopmentNode {
 }
 
 /**
- * Puts a browser's pages into a shell that carries a local node. The relay knows it by `name`.
- * `prepare` can add to the browser in which the node's engine runs.
+ * Puts a browser's pages into a shell that carries a local node. The relay knows it by `name`, and
+ * `site` is where the app is served. `prepare` can add to the browser in which the node's engine
+ * runs.
  */
 export async function startNodeAccount(
   context: BrowserContext,
   name: string,
   relayUrl: string,
+  site: string,
   prepare?: (engine: BrowserContext) => Promise<void>,
 ): Promise<NodeAccount> {
-  const config = configScript(devConfig(relayUrl))
   const folder = await mkdtemp(join(tmpdir(), 'kiv-node-'))
-  const node = await startDevelopmentNode(folder, inject('page') + NODE_ENGINE_PATH, {
+  const node = await startDevelopmentNode(folder, site + NODE_ENGINE_PATH, {
     browser: { userAgent: name, locale: 'en', bypassCSP: true },
-    async prepare(browser) {
-      await answerConfig(browser, config)
-      await prepare?.(browser)
-    },
+    ...(prepare && { prepare }),
   })
-  await answerConfig(context, config + SHELL_SCRIPT)
+  await answerConfig(context, configScript(devConfig(relayUrl)) + SHELL_SCRIPT)
   await context.route('**/local-node/*', async (route) => {
     const request = route.request()
     const call = node.calls[new URL(request.url()).pathname.split('/').at(-1)!]

@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { BrowserContextOptions, Page } from 'playwright'
+import type { BrowserContextOptions, LaunchOptions, Page } from 'playwright'
 import { expect } from 'vitest'
 import { until } from '../../support/until'
 import type { Visitor } from './screens'
@@ -16,7 +16,7 @@ declare global {
 type OpenBrowser = (
   name: string,
   device: BrowserContextOptions,
-  options: string[],
+  options: LaunchOptions,
 ) => Promise<Visitor>
 
 /** Opens a browser whose microphone plays a tone of this frequency. */
@@ -26,10 +26,12 @@ export async function openCaller(
   device: BrowserContextOptions,
   tone: number,
 ): Promise<Visitor> {
-  const visitor = await open(name, device, [
-    `--use-file-for-fake-audio-capture=${writeTone(tone)}`,
-    '--autoplay-policy=no-user-gesture-required',
-  ])
+  const visitor = await open(name, device, {
+    args: [
+      `--use-file-for-fake-audio-capture=${writeTone(tone)}`,
+      '--autoplay-policy=no-user-gesture-required',
+    ],
+  })
   await visitor.context.addInitScript(watchMedia)
   return visitor
 }

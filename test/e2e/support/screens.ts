@@ -5,22 +5,20 @@ import {
   type BrowserContext,
   type BrowserContextOptions,
   chromium,
+  type LaunchOptions,
   type Locator,
   type Page,
 } from 'playwright'
-import { expect, inject, test as base } from 'vitest'
+import { expect, inject } from 'vitest'
+import { servePage } from '@dev/page/serve'
 import { type Relay, startRelay } from '@dev/relay/relay'
-import { configScript, devConfig } from '../../../scripts/config-script.mjs'
+import { devConfig } from '../../../scripts/config-script.mjs'
 import { chromiumOptions } from '../../../scripts/setup.mjs'
 import { until } from '../../support/until'
 import { WAIT_LIMIT_MS } from '../../support/wait-limit.mjs'
-import {
-  answerConfig,
-  isBehindNode,
-  LOCK_PASSWORD,
-  type NodeAccount,
-  startNodeAccount,
-} from './behind-node'
+import { isBehindNode, LOCK_PASSWORD, type NodeAccount, startNodeAccount } from './behind-node'
+import { ENGINE_PATH } from './build'
+import { test as people } from './people'
 
 export const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
@@ -197,7 +195,7 @@ export class Visitor {
   ): Promise<Result> {
     const chat = new URL(this.page.url()).searchParams.get('chatId')!
     const tab = await this.account.context().newPage()
-    await tab.goto(inject('engine'))
+    await tab.goto(new URL(`/${ENGINE_PATH}`, this.account.url()).href)
     // The tab may lie behind another, where no frames are drawn.
     await tab.waitForFunction(() => 'engine' in globalThis, undefined, { polling: 100 })
     await tab.evaluate((name) => engine.start(name), this.name)
@@ -262,12 +260,24 @@ interface Screens {
   isWholeBrowser: boolean
   /** A relay used only by this test. */
   relay: Relay
-  /** `options` are further options of the browser's command line. */
-  visitor: (name: string, device: BrowserContextOptions, options?: string[]) => Promise<Visitor>
+  /**
+   * The address of the app for this relay. Answering the requests for config.js would do the same,
+   * but a browser whose requests are answered by the test caches nothing and takes longer for each.
+   */
+  site: string
+  /**
+   * Opens a user's browser. Users share one process, each with storage of their own, except those
+   * who need `options` of their own or a whole browser.
+   */
+  visitor: (
+    name: string,
+    device: BrowserContextOptions,
+    options?: LaunchOptions,
+  ) => Promise<Visitor>
 }
 
 /** `test` with fixtures for users who drive the UI on separate devices, over a dedicated relay. */
-export const test = base.extend<Screens>({
+export const test = people.extend<Screens>({
   isWholeBrowser: false,
   // oxlint-disable-next-line no-empty-pattern -- Vitest requires a destructuring pattern
   relay: async ({}, use) => {
@@ -275,32 +285,38 @@ export const test = base.extend<Screens>({
     await use(relay)
     await relay.stop()
   },
-  visitor: async ({ relay, isWholeBrowser, task }, use) => {
+  site: async ({ relay }, use) => {
+    const server = await servePage(inject('folder'), devConfig(relay.url))
+    await use(server.url)
+    await server.close()
+  },
+  visitor: async ({ browser, relay, site, isWholeBrowser, task }, use) => {
     const ends: (() => Promise<void>)[] = []
     const visitors: Visitor[] = []
-    await use(async (name, device, options = []) => {
-      const browser = chromiumOptions({ isWhole: isWholeBrowser })
-      const profile = await mkdtemp(join(tmpdir(), 'kiv-profile-'))
-      const context = await chromium.launchPersistentContext(profile, {
-        ...browser,
-        args: [...browser.args, ...options],
+    await use(async (name, device, options) => {
+      const settings: BrowserContextOptions = {
         ...device,
-        baseURL: inject('page'),
+        baseURL: site,
         locale: 'en',
         userAgent: name,
         // A shell brings the page itself, and lets it play files from the node's address.
         bypassCSP: isBehindNode(name),
         permissions: ['clipboard-read', 'clipboard-write'],
-      })
+      }
+      const hasOwnBrowser = isWholeBrowser || options
+      const profile = hasOwnBrowser && (await mkdtemp(join(tmpdir(), 'kiv-profile-')))
+      const context = profile
+        ? await launchProfile(profile, isWholeBrowser, { ...options, ...settings })
+        : await browser.newContext(settings)
       const node = isBehindNode(name)
-        ? await startNodeAccount(context, name, relay.url)
-        : await answerConfig(context, configScript(devConfig(relay.url)))
+        ? await startNodeAccount(context, name, relay.url, site)
+        : undefined
       ends.push(async () => {
         try {
           await node?.close()
         } finally {
           await context.close()
-          await rm(profile, { recursive: true, force: true })
+          if (profile) await rm(profile, { recursive: true, force: true })
         }
       })
       // Shorter than the test timeout, so that a failure names what it was waiting for.
@@ -317,6 +333,16 @@ export const test = base.extend<Screens>({
     await Promise.all(ends.map((end) => end()))
   },
 })
+
+function launchProfile(
+  folder: string,
+  isWhole: boolean,
+  options: LaunchOptions & BrowserContextOptions,
+): Promise<BrowserContext> {
+  const usual = chromiumOptions({ isWhole })
+  const args = [...usual.args, ...(options.args ?? [])]
+  return chromium.launchPersistentContext(folder, { ...usual, ...options, args })
+}
 
 /** Like `test`, in browsers that show system notifications. */
 export const testInWholeBrowser = test.extend({ isWholeBrowser: true })

@@ -9,6 +9,8 @@ import { buildPages, ENGINE_PATH } from './build'
 
 declare module 'vitest' {
   interface ProvidedContext {
+    /** The folder that holds the built pages, for tests that serve them with other settings. */
+    folder: string
     page: string
     /** URL of the test page that runs the engine without a UI. */
     engine: string
@@ -20,9 +22,10 @@ declare module 'vitest' {
  */
 export default async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'kiv-page-'))
-  buildPages(folder)
+  await buildPages(folder)
   const relay = await startRelay()
   const page = await servePage(folder, devConfig(relay.url))
+  project.provide('folder', folder)
   project.provide('page', page.url)
   project.provide('engine', page.url + ENGINE_PATH)
   return async () => {
