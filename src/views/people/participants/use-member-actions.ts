@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
 import { translate as t } from '@/locales'
-import { caughtWords, reasonWords, refusalWords } from '@/locales/refusal-words'
+import { reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { chatContract } from '@/stores/chat/chat-contract'
@@ -72,7 +72,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       closeIfShowing(id)
     } catch (error) {
       console.error('[ParticipantCard] Could not remove the participant:', error)
-      showOutcome('danger', caughtWords(error, t, 'participants.remove_failed'))
+      showOutcome('danger', t('participants.remove_failed'))
     }
   }
 
