@@ -2,7 +2,6 @@ import type { MessageView } from '@/protocol/types'
 import { db, type ChatDatabase } from '@/storage/database'
 import { searchableTextOf } from '@/storage/db/row-rules'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
-import { sentAtOf } from '@/storage/messages/order'
 import type { FileMetadataRow, MessageSearchRow } from '@/storage/schema'
 import { clauseRanges, matchesText } from './match'
 import { parseQuery, type SearchQuery } from './query'
@@ -231,7 +230,7 @@ const hitOf = ({ place, message, text, score }: Found, query: SearchQuery): Sear
   messageId: place.id,
   chatId: place.chatId,
   ts: place.ts,
-  createdAt: sentAtOf(message),
+  createdAt: message.createdAt,
   senderAvatarId: message.senderAvatarId,
   type: message.type,
   snippet: buildSnippet(text, query),

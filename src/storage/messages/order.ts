@@ -27,18 +27,6 @@ export function orderKeyOf(row: Omit<OrderFields, 'id'>): number {
   return applyClockOffset(sent, row.clockOffset)
 }
 
-/** Returns when a message was sent, also if its sender's clock is wrong. */
-export const sentAtOf = ({
-  ts,
-  createdAt,
-  clockOffset,
-}: {
-  ts?: number
-  createdAt: Date
-  clockOffset?: number | undefined
-}): Date =>
-  ts !== undefined && clockOffset ? new Date(applyClockOffset(ts, clockOffset) / 1000) : createdAt
-
 export function compareByOrderKey(a: OrderFields, b: OrderFields): number {
   return orderKeyOf(a) - orderKeyOf(b) || (a.id < b.id ? -1 : Number(a.id > b.id))
 }

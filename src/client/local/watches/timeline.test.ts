@@ -179,13 +179,6 @@ test('marks the own join as unaccepted until its event has been applied', async 
   await areUnaccepted(undefined, undefined)
 })
 
-test('dates a message by the relay’s clock if its sender’s is wrong', async () => {
-  const late = { ts: 9_000_000, createdAt: new Date(9000), clockOffset: 2_000_000 }
-  await db.messagesView.put(message(1, late))
-  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
-  await expectSoon((value) => expect(value?.messages[0]?.createdAt).toEqual(new Date(7000)))
-})
-
 test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({

@@ -1,6 +1,5 @@
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { sentAtOf } from '@/storage/messages/order'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
@@ -82,8 +81,6 @@ function timelineRow(
   const sentAt = forwardedFrom?.originalTimestamp
   return {
     ...row,
-    // A call's events are compared with the times inside them, which nobody corrects.
-    ...(!row.call && { createdAt: sentAtOf(row) }),
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
