@@ -228,6 +228,8 @@ test('sign-up, chat creation, inviting, sending and editing work by keyboard alo
   await isIn('Tea')
   await until(async () => expect(await focused()).toBe('message-input'))
 
+  // Tab passes over the button while the members are loading.
+  await see('chat-invite').and(page.locator(':enabled')).waitFor()
   await reach('chat-invite')
   await keyboard.press('Enter')
   await see('generate-invite-button').waitFor()

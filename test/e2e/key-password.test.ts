@@ -46,6 +46,8 @@ test('a key password is asked in every tab, and the backup made with it restores
   await otherTab.getByTestId('keys-locked').waitFor({ state: 'hidden' })
   await otherTab.getByTestId('message-input').fill('Signed again')
   await otherTab.keyboard.press('Enter')
+  // A reload would return a text that is still being sent to the draft.
+  await otherTab.getByTestId('msg-text').getByText('Signed again').waitFor()
 
   // A question for a password that is gone closes by itself.
   await otherTab.reload()
