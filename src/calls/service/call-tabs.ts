@@ -1,4 +1,4 @@
-import { Listeners } from '@/base/listeners'
+import { createTabChannel, type TabChannel } from '@/platform/tabs/tab-channel'
 import type { KeptChoices } from './types'
 
 /** What the tabs of one browser tell each other about calls. */
@@ -20,36 +20,13 @@ export type CallTabMessage =
   /** The user has declined the call. */
   | { kind: 'declined'; chatId: string; cid: string }
 
-export interface CallTabs {
-  announce(message: CallTabMessage): void
-  /** Returns a function that removes the listener. */
-  subscribe(listener: (message: CallTabMessage) => void): () => void
-  reset(): void
-}
+export type CallTabs = TabChannel<CallTabMessage>
 
-/** Connects the tabs of this browser. Without broadcast channels, it does nothing. */
+/** Connects the calls of this browser's tabs. */
 export function createCallTabs(name = 'kiv.calls.tabs'): CallTabs {
-  const listeners = new Listeners<[CallTabMessage]>('[CallService] Tab message:')
-  let channel: BroadcastChannel | undefined
-
-  function open(): BroadcastChannel | undefined {
-    if (channel || !globalThis.BroadcastChannel) return channel
-    channel = new BroadcastChannel(name)
-    channel.onmessage = ({ data }: MessageEvent<CallTabMessage | undefined>) => {
-      if (data?.kind) listeners.emit(data)
-    }
-    return channel
-  }
-
+  const tabs = createTabChannel<CallTabMessage | undefined>(name, '[CallService] Tab message:')
   return {
-    announce: (message) => open()?.postMessage(message),
-    subscribe(listener) {
-      open()
-      return listeners.add(listener)
-    },
-    reset() {
-      channel?.close()
-      channel = undefined
-    },
+    ...tabs,
+    subscribe: (listener) => tabs.subscribe((message) => message?.kind && listener(message)),
   }
 }

@@ -3,6 +3,7 @@
 
 import { RecentMap } from '@/base/recent-map'
 import type { InAppNotice, OtherTabsPort } from '@/chat/ports'
+import { createTabChannel } from '@/platform/tabs/tab-channel'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import { visibleChats } from '@/stores/panes'
 import { inAppNotice } from './in-app-notice'
@@ -17,7 +18,7 @@ export type NoticesMessage =
   | { type: 'offer'; notice: InAppNotice; hasCard: boolean }
   | { type: 'taken'; key: string }
 
-let channel: BroadcastChannel | undefined
+const tabs = createTabChannel<NoticesMessage>(NOTICES_CHANNEL, '[Notices] Another tab:')
 let hasHeardOthers = false
 /** The offers that no tab has taken yet, by key. */
 const offers = new Map<string, () => void>()
@@ -33,21 +34,18 @@ export function showNotice(notice: InAppNotice): void {
 /** Joins the browser's other tabs. From then on, this one shows their notices while it is looked at. */
 export function joinOtherTabs(): OtherTabsPort | null {
   if (typeof BroadcastChannel === 'undefined') return null
-  channel ??= new BroadcastChannel(NOTICES_CHANNEL)
-  channel.onmessage = ({ data }: MessageEvent<NoticesMessage>) => hear(data)
-  tell({ type: 'hello' })
+  tabs.subscribe(hear)
+  tabs.announce({ type: 'hello' })
   return { exist: () => hasHeardOthers, offerNotice }
 }
 
-const tell = (message: NoticesMessage): void => channel?.postMessage(message)
-
 function hear(message: NoticesMessage): void {
   hasHeardOthers = true
-  if (message.type === 'hello') return tell({ type: 'here' })
+  if (message.type === 'hello') return tabs.announce({ type: 'here' })
   if (message.type === 'taken') return offers.get(message.key)?.()
   if (message.type !== 'offer' || !personIsLooking()) return
   const { notice, hasCard } = message
-  tell({ type: 'taken', key: notice.key })
+  tabs.announce({ type: 'taken', key: notice.key })
   if (hasCard && !visibleChats.list.includes(notice.chatId)) showNotice(notice)
 }
 
@@ -58,7 +56,7 @@ async function offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boole
     offers.set(key, () => resolve(true))
     setTimeout(() => resolve(false), ANSWER_MS)
   })
-  tell({ type: 'offer', notice, hasCard })
+  tabs.announce({ type: 'offer', notice, hasCard })
   const isTaken = await answer
   offers.delete(key)
   return isTaken
