@@ -78,7 +78,7 @@ test("a song goes on where it was paused, after a reload and on the account's ot
 
   await card(phone, 'tune.opus').getByTestId('audio-play').click()
   await phone.see('mini-player-toggle').waitFor()
-  // The player makes room for the controls that have opened in the song's card.
+  // Starting the song shows its controls in the message. The floating player must not cover them.
   await until(async () => {
     const player = (await phone.see('mini-player').boundingBox())!
     const song = (await card(phone, 'tune.opus').boundingBox())!

@@ -31,19 +31,18 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
   return row === 'accepted before' ? null : row
 }
 
-/** How many strangers' knocks one look finds. Each new knock replaces one of them. */
+/** How many strangers' knocks a search finds. Each new knock replaces one of them. */
 const STRANGERS_TO_FIND = 20
-/** For how long the knocks of a flood share one look. */
-const LOOK_SERVES_MS = 1000
+/** How long a search's result is reused, so that a flood of knocks does not repeat the search. */
+const RESULT_VALID_MS = 1000
 
-interface Look {
-  /** The knocks of acquaintances that are older than the strangers' knocks which were found. */
+interface SearchResult {
   spared: Promise<readonly string[]>
-  knocksServed: number
-  at: number
+  uses: number
+  foundAt: number
 }
 
-const lastLooks = new WeakMap<ChatDatabase, Look>()
+const lastResults = new WeakMap<ChatDatabase, SearchResult>()
 
 /**
  * Returns the knocks of people the user knows that are older than the first few of strangers, which make
@@ -51,16 +50,16 @@ const lastLooks = new WeakMap<ChatDatabase, Look>()
  */
 function oldestOfAcquaintances(db: ChatDatabase): Promise<readonly string[]> {
   const now = performance.now()
-  let look = lastLooks.get(db)
-  if (!look || look.knocksServed === STRANGERS_TO_FIND || now - look.at > LOOK_SERVES_MS) {
-    look = { spared: lookForStrangers(db), knocksServed: 0, at: now }
-    lastLooks.set(db, look)
+  let result = lastResults.get(db)
+  if (!result || result.uses === STRANGERS_TO_FIND || now - result.foundAt > RESULT_VALID_MS) {
+    result = { spared: findOldestOfAcquaintances(db), uses: 0, foundAt: now }
+    lastResults.set(db, result)
   }
-  look.knocksServed++
-  return look.spared
+  result.uses++
+  return result.spared
 }
 
-const lookForStrangers = (db: ChatDatabase): Promise<string[]> =>
+const findOldestOfAcquaintances = (db: ChatDatabase): Promise<string[]> =>
   db.transaction('r', db.knocks, db.contacts, db.chatIntroductions, async () => {
     const byAge = await db.knocks.orderBy('receivedAt').primaryKeys()
     const spared: string[] = []

@@ -74,7 +74,7 @@ export function usePlayerPlacement(
     if (!card || !player) return
     startedCard.value = null
     await nextTick(keepInside)
-    // A docked player takes its room from the chat, which may push the card out of sight.
+    // A docked player makes the chat smaller, so the card may no longer be in view.
     card.scrollIntoView({ block: 'nearest' })
     if (!dock.value) uncover(card)
   })
