@@ -106,8 +106,6 @@ export interface PageVideoShowing {
   /** The seconds at which the video goes on. */
   readonly startAt: number
   isPaused: boolean
-  /** Whether the first picture is there. */
-  hasPicture: boolean
   /** In seconds, once the element knows it. */
   duration: number | undefined
   /** The ids of the subtitle and the sound file that play with it. */
@@ -139,8 +137,6 @@ export interface ViewerVideo {
   readonly isPaused: boolean
   /** A video that nobody pressed is about to start. */
   readonly isAutoStarting: boolean
-  /** The video has been started, and shows no picture yet. */
-  readonly isStarting: boolean
   /** The start takes so long that it needs a spinner. */
   readonly isStartSlow: boolean
   readonly onPage: PageVideoShowing | undefined

@@ -63,7 +63,6 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
     if (!video.videoWidth) deps.onUnsupported()
   })
   on('durationchange', readDuration)
-  on('loadeddata', () => (showing.hasPicture = true))
   on('canplay', (video) => {
     const { startAt, duration = Infinity } = showing
     if (!hasResumed && startAt > 0 && startAt < duration) video.currentTime = startAt

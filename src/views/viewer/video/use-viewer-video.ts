@@ -85,7 +85,7 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     }
     endStart()
     const parts = shallowReactive<PageVideoShowing['parts']>({})
-    const state = { isPaused: false, hasPicture: false, duration: undefined }
+    const state = { isPaused: false, duration: undefined }
     onPage.value = shallowReactive({ fileId, url, startAt, parts, ...state })
   }
 
@@ -144,9 +144,6 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     },
     get isAutoStarting() {
       return pending.value?.isAutoplay ?? false
-    },
-    get isStarting() {
-      return pending.value !== undefined || onPage.value?.hasPicture === false
     },
     get isStartSlow() {
       return isStartSlow.value

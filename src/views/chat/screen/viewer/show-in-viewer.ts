@@ -20,8 +20,6 @@ import { ViewerLeases } from './viewer-leases'
 
 /** How long a press in the other pane of a split view may take to make its chat the open one. */
 const PANE_SWITCH_MS = 2000
-/** How long the chat's other media wait for the pressed one, which may have to be downloaded first. */
-const FIRST_PICTURE_MS = 1000
 
 let latest = 0
 
@@ -56,7 +54,6 @@ export async function showInViewer(file: FileRecord): Promise<void> {
   }
   // Reading thousands of rows must not delay the picture.
   await nextPaint()
-  await until(viewerOpeningFile.fileId).not.toBe(fileId, { timeout: FIRST_PICTURE_MS })
   if (first.kind !== 'other') items.value = await listGallery(file, first)
 }
 
