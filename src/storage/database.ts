@@ -1,5 +1,5 @@
 import type { MessageView } from '@/protocol/types'
-import { refreshChatPreview } from './messages/chat-preview'
+import { describeFileInPreview, refreshChatPreview } from './messages/chat-preview'
 import * as arrivals from './log/arrivals'
 import * as chunks from './log/chunks'
 import * as dayCounts from './log/day-counts'
@@ -94,6 +94,7 @@ export class ChatDatabase extends ChatTables {
   readonly persistMessage = method(timeline.persistMessage)
   readonly saveMessage = method(timeline.saveMessage)
   readonly refreshChatPreview = method(refreshChatPreview)
+  readonly describeFileInPreview = method(describeFileInPreview)
   readonly getMessageView = method(windows.getMessageView)
   readonly getChatMessageViews = method(windows.getChatMessageViews)
   readonly getChatMessages = method(windows.getChatMessages)

@@ -48,6 +48,7 @@ export async function handleFileAdded(
       eventId,
       ...(announcedAtMs > 0 && { announcedAtMs }),
     })
+    await db.describeFileInPreview(row)
   }
   // Repeating somebody else's id must not restart an automatic download of their file.
   if (row.chatId !== chatId || row.senderDid !== senderDid || row.isDeleted) return undefined

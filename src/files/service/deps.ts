@@ -14,6 +14,7 @@ export type FileDatabase = Pick<
   | 'isOpen'
   | 'mediaPositions'
   | 'refreshChatPreview'
+  | 'describeFileInPreview'
 >
 
 /** Identifies a logged event and orders it among others. */

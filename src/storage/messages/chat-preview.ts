@@ -46,6 +46,18 @@ export async function refreshChatPreview(db: ChatTables, chatId: string): Promis
   })
 }
 
+/** Completes a preview whose message arrived before the announcement of its first file. */
+export async function describeFileInPreview(
+  db: ChatTables,
+  { id, chatId }: Pick<FileMetadataRow, 'id' | 'chatId'>,
+): Promise<void> {
+  const { lastMessageId, lastMessage } = (await db.chats.get(chatId)) ?? {}
+  const [file] = lastMessage?.files ?? []
+  if (!lastMessageId || !file || file.name !== undefined) return
+  const message = await db.messagesView.get(lastMessageId)
+  if (message?.fileRefs?.[0] === id) await refreshChatPreview(db, chatId)
+}
+
 export async function withNewestPreview(
   db: ChatTables,
   avatars: LocalAvatars,

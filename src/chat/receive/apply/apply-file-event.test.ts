@@ -4,6 +4,7 @@ import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/fil
 import { until } from '@test/support/until'
 import { fileRootHash } from '@/files/chunks/hashes'
 import { bodyOf } from '@/files/service/file-rows'
+import { buildMessageEnvelope } from '@/protocol/events/builders'
 import { nowMicroseconds } from '@/protocol/time'
 
 /** A chat created by Anna, in which Boris has sent a file that everybody knows. */
@@ -174,6 +175,15 @@ test('edits wait for their file; per info block the newest wins, and empty delet
 
   await inject(anna, await edit(mallory, 'f', [{ t: 'user', v: {} }], now + 3))
   await untilRow(anna, 'f', { info: [notes] })
+})
+
+test('a chat list row names a file that is announced after its message', async () => {
+  const { anna, mallory, chat } = await chatWithHostile()
+  const files = async () => (await anna.db.chats.get(chat))?.lastMessage?.files
+  await inject(anna, await mallory.seal(buildMessageEnvelope(mallory.did, '', { fileRefs: ['f'] })))
+  await until(async () => expect(await files()).toEqual([{}]))
+  await inject(anna, await announce(mallory, { id: 'f', name: 'song.mp3' }))
+  await until(async () => expect(await files()).toMatchObject([{ name: 'song.mp3' }]))
 })
 
 test('an edit that waits in one tab is applied by the tab that gets the announcement', async () => {
