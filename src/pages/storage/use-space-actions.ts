@@ -31,9 +31,13 @@ export function useSpaceActions(onChanged: () => void) {
   const freeUp = () =>
     attempt('storage.clear_failed', async () => {
       const { bytes, short } = await space.reclaim(space.view?.recoverable ?? 0)
+      // What is in use or kept by a chat's rule could not be freed either, and others do have it.
+      const isRestOnlyHere = short > 0 && !space.view?.recoverable
       const size = formatBytes(bytes)
-      if (short > 0) showOutcome('warning', t('space.freed_partly', { size }))
-      else showOutcome('success', t('space.freed', { size }))
+      showOutcome(
+        short > 0 ? 'warning' : 'success',
+        t(isRestOnlyHere ? 'space.freed_partly' : 'space.freed', { size }),
+      )
     })
 
   async function removeOnlyHere({ chat, count, bytes }: ChatSpaceUsage): Promise<void> {
