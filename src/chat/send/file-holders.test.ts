@@ -27,6 +27,20 @@ test('another member serves a file while its sender is away', async () => {
   expect(await sha256(await filesOf(boris).downloadFile(id, chat))).toBe(await sha256(file))
 })
 
+test('a sent file exists only here until another member has fetched it', async () => {
+  const relay = await testRelay()
+  const named = (name: string) => ChatClient.named(name, relay)
+  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
+  const chat = await chatOf([anna, boris, clara])
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_500_000))
+  await untilRow(boris, id)
+  expect(await anna.service.space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }])
+  await filesOf(boris).ensureFile(id, chat)
+  await untilRow(anna, id, { isHeldElsewhere: true })
+  expect(await anna.service.space.onlyHereByChat()).toEqual([])
+  expect(await boris.service.space.onlyHereByChat()).toEqual([])
+})
+
 test('a file arrives intact although chunks are damaged, dropped and doubled', async () => {
   const { relay, boris, chat, file, id } = await twoHolders()
   for (const mishap of [{ damage: 'b' }, 'drop', 'twice'] as const)

@@ -7,6 +7,7 @@ import {
   storagePersisted,
 } from '@/platform/native/storage'
 import type { ChatDatabase } from '@/storage/database'
+import { isAnnouncedHere } from '@/files/service/file-rows'
 import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'
@@ -26,10 +27,7 @@ import {
 } from '@/files/space/eviction'
 
 export interface ChatSpaceDeps {
-  db: Pick<
-    ChatDatabase,
-    'fileMetadata' | 'chats' | 'fileChunks' | 'localAvatars' | 'dropUnverifiedEvents'
-  >
+  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks' | 'dropUnverifiedEvents'>
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
@@ -185,20 +183,19 @@ export class ChatSpace {
 
   async #readFacts(): Promise<SpaceFacts> {
     const { db } = this.deps
-    const [files, chunks, chats, avatars] = await Promise.all([
+    const [files, chunks, chats] = await Promise.all([
       readAllFiles(db),
       db.fileChunks.facts?.() ?? [],
       db.chats.toArray(),
-      db.localAvatars(),
       this.deps.loadMembers?.(),
     ])
-    const ownDids = new Set(Array.from(avatars.values(), ({ did }) => did))
-    const ownChunks = new Set<string>()
+    const unfetched = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
-    await visitInSteps(files, ({ id: file, chatId: chat, chunks: hashes, senderDid }) => {
-      const isOwn = ownDids.has(senderDid)
+    await visitInSteps(files, (row) => {
+      const { id: file, chatId: chat, chunks: hashes } = row
+      const isUnfetched = isAnnouncedHere(row) && !row.isHeldElsewhere
       for (const hash of chat ? hashes : []) {
-        if (isOwn) ownChunks.add(hash)
+        if (isUnfetched) unfetched.add(hash)
         const known = owners.get(hash)
         if (known) known.push({ file, chat })
         else owners.set(hash, [{ file, chat }])
@@ -209,7 +206,7 @@ export class ChatSpace {
     const rows: ChunkInChats[] = []
     await visitInSteps(chunks, (chunk) => {
       const { hash } = chunk
-      rows.push({ ...chunk, chats: [...chatsOf(hash)], isOwn: ownChunks.has(hash) })
+      rows.push({ ...chunk, chats: [...chatsOf(hash)], isUnfetched: unfetched.has(hash) })
     })
     return { rows, policy: (chat) => policies.get(chat), owners }
   }

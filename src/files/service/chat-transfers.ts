@@ -1,7 +1,8 @@
+import { logError } from '@/base/errors'
 import { reportChatClass, reportChatRetention } from '../space/eviction'
 import { BlobTransfer } from '../transfer/blob-transfer'
 import type { FileServiceDeps } from './deps'
-import { findRowInChat } from './file-rows'
+import { changeRow, findRowInChat, isAnnouncedHere } from './file-rows'
 import { passableChunks } from './passable-chunks'
 
 type Deps = Pick<
@@ -51,6 +52,10 @@ export class ChatTransfers {
       blobStore: db.fileChunks,
       lockScope: db.name,
       servable: (fileId, hashes) => this.#servable(chatId, fileId, hashes),
+      onServed: (fileId, sent) =>
+        void this.#noteHeldElsewhere(fileId, sent).catch(
+          logError('[FileService] A holder of a sent file was not recorded:'),
+        ),
       sendFn: (event) => sendEnvelope(event, chatId),
       waitForRoom: () => waitForRoom(chatId),
     })
@@ -71,5 +76,17 @@ export class ChatTransfers {
   ): Promise<readonly string[]> {
     const row = await findRowInChat(this.deps.db, fileId, chatId)
     return row && !row.isDeleted ? passableChunks(this.deps, row, hashes) : []
+  }
+
+  /** A requester who is done has either all chunks or cancelled, which only the chunks can tell. */
+  #noteHeldElsewhere(fileId: string, sent: ReadonlySet<string>): Promise<boolean> {
+    return changeRow(
+      this.deps.db,
+      fileId,
+      (row) =>
+        isAnnouncedHere(row) &&
+        !row.isHeldElsewhere &&
+        row.chunks.every((hash) => sent.has(hash)) && { isHeldElsewhere: true },
+    )
   }
 }

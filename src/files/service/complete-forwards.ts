@@ -1,6 +1,6 @@
 import type { ChatTransfers } from './chat-transfers'
 import type { FileDatabase } from './deps'
-import { changeRow, completeState, findLiveRow, NO_DOWNLOAD } from './file-rows'
+import { changeRow, completeState, findLiveRow, isAnnouncedHere, NO_DOWNLOAD } from './file-rows'
 
 /**
  * Completes the copies that we forwarded before their source had arrived, and wakes the members who
@@ -14,8 +14,7 @@ export async function completeForwards(
   if (source?.downloadStatus !== 'complete') return
   const chunks = source.chunks.join()
   for (const copy of await db.fileMetadata.where({ hash: source.hash }).toArray()) {
-    const isOwn = Boolean(copy.senderDid) && !copy.eventId
-    if (!isOwn || copy.chunks.join() !== chunks) continue
+    if (!isAnnouncedHere(copy) || copy.chunks.join() !== chunks) continue
     const isCompleted = await changeRow(
       db,
       copy.id,

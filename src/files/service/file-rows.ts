@@ -26,6 +26,12 @@ export const completeState = ({ chunks }: Pick<FileBody, 'chunks'>) =>
 export const isInterrupted = (row: FileMetadataRow): boolean =>
   !row.isDeleted && (row.downloadStatus === 'partial' || Boolean(row.downloadStalled))
 
+/** Whether this device has announced the file, as opposed to another device of the user. */
+export const isAnnouncedHere = ({
+  senderDid,
+  eventId,
+}: Pick<FileMetadataRow, 'senderDid' | 'eventId'>): boolean => Boolean(senderDid) && !eventId
+
 export const bodyOf = ({ chunks, chunkSize, ek, iv, hash }: FileBody): FileBody => ({
   chunks,
   chunkSize,

@@ -1,6 +1,6 @@
 import type { FileMetadataRow } from '@/storage/schema'
 import type { FileServiceDeps } from './deps'
-import { STICKER_NAME } from './file-rows'
+import { isAnnouncedHere, STICKER_NAME } from './file-rows'
 
 type Deps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'>
 
@@ -65,10 +65,10 @@ async function isSharedFrom(
   // Grows while it is read.
   const reached = new Set(chats)
   for (const source of reached)
-    for (const { chatId, senderDid, eventId } of [file, ...copies]) {
+    for (const copy of [file, ...copies]) {
+      const { chatId, senderDid } = copy
       if (reached.has(chatId)) continue
-      const isOwn = Boolean(senderDid) && !eventId
-      if (isOwn || (await mayRead(senderDid, source))) reached.add(chatId)
+      if (isAnnouncedHere(copy) || (await mayRead(senderDid, source))) reached.add(chatId)
       if (reached.has(file.chatId)) return true
     }
   return false

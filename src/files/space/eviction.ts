@@ -16,8 +16,8 @@ export type ChatClass =
 export interface ChunkInChats extends ChunkFact {
   /** The chats whose files use the chunk. */
   chats: readonly string[]
-  /** Whether the user sent a file with this chunk. Nobody may have downloaded it yet. */
-  isOwn?: boolean
+  /** Whether this device sent a file with this chunk, and nobody is known to have fetched it. */
+  isUnfetched?: boolean
 }
 
 export interface ChatPolicy {
@@ -77,15 +77,15 @@ export function pickEvictionCandidates(need: EvictionNeed): Eviction {
 }
 
 /**
- * Returns a chunk's class. The user's own files count as a direct chat's even in groups, because
- * this device may hold the only copy.
+ * Returns a chunk's class. Sent files that nobody has fetched yet count as a direct chat's even in
+ * groups, because this device may hold the only copy.
  */
 export function chunkSpaceClass(
-  { chats, isOwn }: Pick<ChunkInChats, 'chats' | 'isOwn'>,
+  { chats, isUnfetched }: Pick<ChunkInChats, 'chats' | 'isUnfetched'>,
   policy: ChatPolicyLookup,
 ): ChatClass {
   const highest = highestSpaceClass(chats, policy)
-  return isOwn && highest === CHAT_CLASS_GROUP ? CHAT_CLASS_DIRECT : highest
+  return isUnfetched && highest === CHAT_CLASS_GROUP ? CHAT_CLASS_DIRECT : highest
 }
 
 /** Returns the class, among the chats that use a chunk, that is evicted last. */

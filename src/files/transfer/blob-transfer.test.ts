@@ -58,7 +58,8 @@ describe('among honest members', () => {
 
   test('two downloads of one file share a transfer, and cancelling stops both and the sender', async () => {
     const swarm = new Swarm(100)
-    swarm.join('anna', swarm.hashes)
+    const onServed = vi.fn()
+    swarm.join('anna', swarm.hashes, { onServed })
     const boris = swarm.join('boris')
     const first = boris.transfer.startDownload(FILE_ID, swarm.hashes).catch((error) => error)
     const second = await boris.fetch({
@@ -70,6 +71,8 @@ describe('among honest members', () => {
     expect(swarm.sent('request')).toHaveLength(1)
     expect(swarm.sent('chunk').length).toBeLessThan(6)
     expect(boris.chunks.size).toBe(3)
+    const sent = new Set(swarm.sent('chunk').map(({ hash }) => hash))
+    expect(onServed.mock.calls).toEqual([[FILE_ID, sent]])
   })
 
   test('a prioritized chunk overtakes the rest, even if a member without it answers first', async () => {

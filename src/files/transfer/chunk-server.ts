@@ -33,6 +33,8 @@ const sessionKey = (fileId: string, requester: BlobPeer) => `${fileId}:${peerKey
 /** Replies to other members' requests for chunks, and streams the chunks that are dealt to us. */
 export class ChunkServer {
   readonly #responders = new Map<string, Session>()
+  /** The chunks sent of each file. All who request the file receive them, whoever they were for. */
+  readonly #sent = new Map<string, Set<string>>()
   #isDisposed = false
 
   constructor(private readonly deps: ChunkServerDeps) {}
@@ -72,7 +74,9 @@ export class ChunkServer {
 
   handleBlobComplete({ fileId, sender }: BlobFrame<'complete'>): void {
     const session = this.#responders.get(sessionKey(fileId, sender))
-    if (session) this.#end(session)
+    if (!session) return
+    this.#end(session)
+    this.deps.onServed?.(fileId, this.#sent.get(fileId) ?? new Set())
   }
 
   endAllSessions(): void {
@@ -142,6 +146,7 @@ export class ChunkServer {
     const bytes = await this.deps.blobStore.get(hash)
     if (!bytes) return queue.forget(hash)
     await sendFrame(this.deps, fileId, { kind: 'chunk', hash, data: uint8ArrayToBase64(bytes) })
+    this.#sent.set(fileId, (this.#sent.get(fileId) ?? new Set()).add(hash))
   }
 
   #sweepIdleSessions(): void {

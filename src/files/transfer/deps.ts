@@ -11,6 +11,8 @@ export interface BlobTransferDeps {
   servable?(fileId: string, hashes: readonly string[]): Promise<readonly string[]>
   /** Sends a frame into the chat, once. Rejects if a chunk could not be sent. */
   sendFn(event: ProtocolEvent): Promise<void>
+  /** Called when a requester is done with a file, with those of its chunks that we have sent. */
+  onServed?(fileId: string, sent: ReadonlySet<string>): void
   /** Resolves when the relay's socket can take another chunk. Rejects if it is closed. */
   waitForRoom(): Promise<void>
   /** Names the storage that this device's tabs share. Only one of them serves each requester. */
