@@ -61,7 +61,9 @@ test('draws safe pictures, gives other files a card, and lists them in the drawe
   expect(boris.complaints).toEqual([])
 })
 
-test('keeps the rows in place when a photo is announced after its message', async ({ visitor }) => {
+test('keeps the rows in place when a photo or the code that draws it arrives after its message', async ({
+  visitor,
+}) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   await anna.sendNumbers(1, 20)
   await boris.see('back-to-latest').click()
@@ -89,4 +91,15 @@ test('keeps the rows in place when a photo is announced after its message', asyn
   await boris.scroll(-5000)
   await boris.scroll(5000)
   await photo.getByTestId('file-thumbnail').waitFor()
+
+  const drawn = await places()
+  let sendCode = () => {}
+  const codeArrives = new Promise<void>((resolve) => (sendCode = resolve))
+  await boris.page.route(/FileSlots/, (route) => codeArrives.then(() => route.continue()))
+  await boris.page.reload()
+  await boris.message('Look').getByTestId('awaited-files').waitFor()
+  await until(async () => expect(await places()).toEqual(drawn))
+  sendCode()
+  await photo.getByTestId('file-thumbnail').waitFor()
+  expect(await places()).toEqual(drawn)
 })
