@@ -98,6 +98,8 @@ export class ReceiveIntake {
         await this.#turns.run(transport.c, decoded.metadata.S, costOf(decoded), work)
       else await work()
     } catch (error) {
+      // Another tab that erases the device makes this one close its database at any moment.
+      if (error instanceof Error && error.name === 'DatabaseClosedError') return
       console.error('[ReceiveIntake] route error:', error)
     }
   }
