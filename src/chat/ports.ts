@@ -143,8 +143,8 @@ export interface OtherTabsPort {
   /** Whether any has been open besides this one. */
   exist(): boolean
   /**
-   * Returns whether the user looks at another tab. That tab shows a card for the notice if `hasCard`
-   * is set and the chat is not on its screen.
+   * Returns whether another tab tells the user. One that the user looks at shows a card for the notice
+   * if `hasCard` is set and the chat is not on its screen.
    */
   offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean>
 }

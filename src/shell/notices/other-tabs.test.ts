@@ -43,5 +43,13 @@ it('shows the notices of tabs that nobody looks at, each once, while the user lo
   expect(await tabs.offerNotice(noticeOf('seen there'), true)).toBe(true)
   expect(await tabs.offerNotice(noticeOf('seen nowhere'), true)).toBe(false)
   expect(cards()).toEqual(['first 1'])
+
+  // Two tabs store a message at the same time.
+  const stored = noticeOf('stored by both')
+  const areTold = await Promise.all([
+    tabs.offerNotice(stored, true),
+    tabs.offerNotice(stored, true),
+  ])
+  expect(areTold).toEqual([false, true])
   otherTab.close()
 })

@@ -4,6 +4,7 @@
 import { RecentMap } from '@/base/recent-map'
 import type { InAppNotice, OtherTabsPort } from '@/chat/ports'
 import { createTabChannel } from '@/platform/tabs/tab-channel'
+import { tryTabLock } from '@/platform/tabs/tab-locks'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import { visibleChats } from '@/stores/panes'
 import { inAppNotice } from './in-app-notice'
@@ -11,6 +12,8 @@ import { inAppNotice } from './in-app-notice'
 export const NOTICES_CHANNEL = 'kiv.notices'
 /** Long enough for a busy tab. Only then does the user get a system notification. */
 const ANSWER_MS = 1000
+/** Two tabs can store a message at the same time. A busy one comes this much later with its notice. */
+const RIVAL_MS = 10_000
 
 /** A new tab says "hello", and the others answer "here". */
 export type NoticesMessage =
@@ -51,7 +54,11 @@ function hear(message: NoticesMessage): void {
 
 async function offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean> {
   if (!hasHeardOthers) return false
-  const { key } = notice
+  const { key, preview } = notice
+  // The notices of one call share a key, but each has its own text.
+  const release = await tryTabLock(`${NOTICES_CHANNEL}:${key}:${preview}`)
+  if (!release) return true
+  setTimeout(release, RIVAL_MS)
   const answer = new Promise<boolean>((resolve) => {
     offers.set(key, () => resolve(true))
     setTimeout(() => resolve(false), ANSWER_MS)
