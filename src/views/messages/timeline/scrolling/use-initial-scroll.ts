@@ -30,6 +30,10 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
   /** The generation of the scroll that placed the divider. Any later scroll ends the hold. */
   let heldBy = 0
 
+  /** Whether nothing is known yet that would make the chat open above its newest row. */
+  const mayOpenAtNewest = (): boolean =>
+    !inputs.openAtMessageId && !pendingJumpFor(chatId) && !loadScrollMemory(chatId)
+
   async function open(): Promise<void> {
     const startedAt = Date.now()
     const facts = () => ({
@@ -158,5 +162,5 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     if (target) void jumps.jumpTo(target)
   })
 
-  return { open, toDivider }
+  return { open, toDivider, mayOpenAtNewest }
 }
