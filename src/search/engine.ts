@@ -2,6 +2,7 @@ import type { MessageView } from '@/protocol/types'
 import { db, type ChatDatabase } from '@/storage/database'
 import { searchableTextOf } from '@/storage/db/row-rules'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
+import { sentAtOf } from '@/storage/messages/order'
 import type { FileMetadataRow, MessageSearchRow } from '@/storage/schema'
 import { clauseRanges, matchesText } from './match'
 import { parseQuery, type SearchQuery } from './query'
@@ -230,7 +231,7 @@ const hitOf = ({ place, message, text, score }: Found, query: SearchQuery): Sear
   messageId: place.id,
   chatId: place.chatId,
   ts: place.ts,
-  createdAt: message.createdAt,
+  createdAt: sentAtOf(message),
   senderAvatarId: message.senderAvatarId,
   type: message.type,
   snippet: buildSnippet(text, query),

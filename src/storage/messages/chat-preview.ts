@@ -7,6 +7,7 @@ import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
 import { isAttachedTo } from './is-attached-to'
 import { findNewestMessages } from './message-queries'
+import { sentAtOf } from './order'
 import { latestOrderKey } from './relay-clock'
 
 /** Message types that are never shown as a chat's preview. */
@@ -166,11 +167,12 @@ async function previewOf(
 ): Promise<Partial<ChatRow>> {
   const nameOf = (person: string | undefined) => nameInChat(db, avatars, row.chatId, person)
   const senderName = await nameOf(row.senderAvatarId)
+  const sentAt = sentAtOf(row)
   return {
     lastMessageId: row.id,
     lastMessagePos: rowOrderKey(row),
-    lastActivity: row.createdAt,
-    lastMessageAt: row.createdAt,
+    lastActivity: sentAt,
+    lastMessageAt: sentAt,
     lastMessage: await extractLastMessage(db, row, senderName, nameOf),
     lastMessageType: row.type,
     lastMessageSenderId: row.senderAvatarId,

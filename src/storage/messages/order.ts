@@ -13,6 +13,12 @@ export interface OrderFields {
   replyToId?: string | undefined
 }
 
+export interface SentAtFields {
+  /** Send time according to the sender's clock. */
+  createdAt: Date
+  clockOffset?: number | undefined
+}
+
 export const applyClockOffset = (ts: number, offset: number | undefined): number =>
   Number.isFinite(offset) ? ts - offset! : ts
 
@@ -26,6 +32,10 @@ export function orderKeyOf(row: Omit<OrderFields, 'id'>): number {
   const sent = typeof row.ts === 'number' ? row.ts : Number(row.createdAt?.getTime()) * 1000
   return applyClockOffset(sent, row.clockOffset)
 }
+
+/** Returns the time to show for a message: when it was sent, even if its sender's clock is wrong. */
+export const sentAtOf = ({ createdAt, clockOffset }: SentAtFields): Date =>
+  clockOffset ? new Date(applyClockOffset(Number(createdAt) * 1000, clockOffset) / 1000) : createdAt
 
 export function compareByOrderKey(a: OrderFields, b: OrderFields): number {
   return orderKeyOf(a) - orderKeyOf(b) || (a.id < b.id ? -1 : Number(a.id > b.id))

@@ -352,6 +352,11 @@ describe('the chat preview', () => {
     expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
   })
 
+  test("dates the chat by the relay's clock if the sender's is wrong", async () => {
+    await persistMessage(db, message('an hour fast', 3600, { clockOffset: 3_600_000_000 }))
+    expect((await db.chats.get(CHAT))?.lastActivity).toEqual(new Date(START))
+  })
+
   test('says that a member has left until they are back', async () => {
     const technicalData = { participantDid: BORIS }
     const shown: unknown[] = []

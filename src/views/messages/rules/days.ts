@@ -1,4 +1,5 @@
 import { dateFormat } from '@/locales/dates'
+import { sentAtOf, type SentAtFields } from '@/storage/messages/order'
 
 const DAY = { day: 'numeric', month: 'long' } as const
 const DAY_OF_YEAR = { ...DAY, year: 'numeric' } as const
@@ -28,8 +29,8 @@ export function dayLabel(
  * Returns the index of the first row of the nearest day before that of the row at `index`, or -1 if
  * there is no earlier day.
  */
-export function previousDayStart(rows: readonly { createdAt: Date }[], index: number): number {
-  const days = rows.slice(0, index + 1).map(({ createdAt }) => dayKey(createdAt))
+export function previousDayStart(rows: readonly SentAtFields[], index: number): number {
+  const days = rows.slice(0, index + 1).map((row) => dayKey(sentAtOf(row)))
   const last = days.findLastIndex((day) => day !== days[index])
   return last < 0 ? -1 : days.findLastIndex((day, at) => at < last && day !== days[last]) + 1
 }

@@ -28,6 +28,7 @@ const join = (id: string, avatarName: string): MessageRow =>
 
 test.each<[string, Partial<MessageRow>, Partial<MessageRow>, string, boolean]>([
   ['within 3 minutes', {}, { createdAt: at(2.99) }, 'msg-grouped-tight', false],
+  ['by a fast clock', {}, { createdAt: at(60), clockOffset: 3.6e9 }, 'msg-grouped-tight', false],
   ['within 10 minutes', {}, { createdAt: at(9) }, 'msg-grouped-medium', false],
   ['10 minutes later', {}, { createdAt: at(10) }, '', true],
   ['by somebody else', {}, { senderAvatarId: 'boris' }, '', true],

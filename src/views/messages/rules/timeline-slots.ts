@@ -1,11 +1,12 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { sentAtOf, type SentAtFields } from '@/storage/messages/order'
 import type { CallWidget } from '../calls/fold-calls'
 import type { JoinedPerson, SpacingClass } from '../component-types'
 import { dayKey } from './days'
 import { isGroupable } from './message-kinds'
 
-type Neighbour = Pick<MessageRow, 'type' | 'isDeleted' | 'senderAvatarId' | 'createdAt'>
+type Neighbour = Pick<MessageRow, 'type' | 'isDeleted' | 'senderAvatarId' | keyof SentAtFields>
 
 /** The sender ids that mark a message as ours: our avatar id and our DID. */
 export type OwnIds = ReadonlySet<string | undefined>
@@ -13,10 +14,10 @@ export type OwnIds = ReadonlySet<string | undefined>
 const MINUTE_MS = 60_000
 
 const getTimeDiffMinutes = (a: Neighbour, b: Neighbour): number =>
-  Math.abs(a.createdAt.getTime() - b.createdAt.getTime()) / MINUTE_MS
+  Math.abs(sentAtOf(a).getTime() - sentAtOf(b).getTime()) / MINUTE_MS
 
 export const startsNewDay = (row: Neighbour, previous: Neighbour | undefined): boolean =>
-  !previous || dayKey(row.createdAt) !== dayKey(previous.createdAt)
+  !previous || dayKey(sentAtOf(row)) !== dayKey(sentAtOf(previous))
 
 /** Returns the CSS class for the gap between a row and the previous one. */
 export function getMessageSpacing(row: Neighbour, previous: Neighbour | undefined): SpacingClass {

@@ -1,4 +1,5 @@
 import type { MessageView } from '@/protocol/types'
+import { sentAtOf } from '@/storage/messages/order'
 import type { Translate } from '@/text/previews'
 
 const DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
@@ -14,8 +15,10 @@ export function messagesAsPlainText(
   const day = new Intl.DateTimeFormat(undefined, DAY)
   const time = new Intl.DateTimeFormat(undefined, TIME)
   return messages
-    .map(({ id, senderAvatarId, createdAt, type, fileRefs = [], content }) => {
-      const header = `${senderName(senderAvatarId)}, ${day.format(createdAt)} ${time.format(createdAt)}`
+    .map((message) => {
+      const { id, senderAvatarId, type, fileRefs = [], content } = message
+      const sentAt = sentAtOf(message)
+      const header = `${senderName(senderAvatarId)}, ${day.format(sentAt)} ${time.format(sentAt)}`
       const body = [
         type === 'sticker' && `[${t('message.preview.sticker')}]`,
         ...[...new Set(fileRefs)].map(

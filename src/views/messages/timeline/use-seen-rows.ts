@@ -2,7 +2,7 @@ import { useEventListener, whenever } from '@vueuse/core'
 import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
-import { orderKeyOf } from '@/storage/messages/order'
+import { orderKeyOf, sentAtOf } from '@/storage/messages/order'
 import { screenState } from '@/stores/screen-state'
 import { takesReceipt } from '../rules/unread-target'
 import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
@@ -84,13 +84,12 @@ export function useSeenRows(
     for (const row of rows.value) {
       if (checked.has(row.id)) continue
       checked.add(row.id)
-      const { createdAt } = row
       const facts = {
         own: isOwn(row),
         snapshot,
         orderKey: orderKeyOf(row),
         openedAt,
-        createdAt,
+        createdAt: sentAtOf(row),
         isLive,
       }
       if (qualifiesForUnreadHighlight(facts)) found.push(row.id)

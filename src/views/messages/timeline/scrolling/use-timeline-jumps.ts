@@ -4,6 +4,7 @@ import type { JumpTarget } from '@/stores/jump-requests'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { finishChatOpenTiming } from '@/stores/timing'
+import { sentAtOf } from '@/storage/messages/order'
 import {
   type FeedIntent,
   type FeedOutcome,
@@ -231,8 +232,8 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
   }
 
   /** Loads the rows around the start of a row's day, and returns the first row of that day. */
-  async function loadDayOf({ createdAt }: MessageRow): Promise<MessageRow | undefined> {
-    const firstId = await loader.jumpToTime(new Date(createdAt).setHours(0, 0, 0, 0) * 1000)
+  async function loadDayOf(row: MessageRow): Promise<MessageRow | undefined> {
+    const firstId = await loader.jumpToTime(new Date(sentAtOf(row)).setHours(0, 0, 0, 0) * 1000)
     return rows.value[indexOf(firstId)]
   }
 
