@@ -146,7 +146,7 @@ test('lets in a guest whose link is from before a removal, but not by the link o
   await vera.createIdentity()
   await waitForTexts([vera], ['Among us'])
   // What let her in has also told him who the members are, but not their key.
-  await gleb.see('assembly-banner').getByText('ask for a new link').waitFor({ timeout: 60_000 })
+  await gleb.see('assembly-banner').getByText('ask for a new link').waitFor()
   await gleb.openInvite(await anna.copyLink())
   await waitForTexts([gleb], ['Among us'])
 })

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
@@ -6,6 +6,8 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import {
   type FolderRecord,
   type FolderSource,
@@ -14,6 +16,8 @@ import {
 } from '@/collections/personal/shared-folders'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { unblockJoinedChat } from './chat-list-sync'
+
+beforeEach(useVirtualTime)
 
 /** Waits until the check passes, sending the devices' batch windows meanwhile. */
 const settled = (devices: AccountDevice[], check: () => unknown) =>
@@ -182,6 +186,15 @@ async function disconnect(relay: Relay, name: string, { client }: Pick<AccountDe
   return () => relay.client(name).cut()
 }
 
+/** Changes the hot key on each device, the latest on the last. */
+async function rotateInTurn(devices: readonly AccountDevice[]): Promise<void> {
+  for (const device of devices) {
+    expect(await device.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    // The clock stands still while a device is at work.
+    await sleep(1000)
+  }
+}
+
 it('gives the laptop a hot key that the phone made while offline', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const reconnect = await disconnect(relay, 'phone', phone)
@@ -240,8 +253,7 @@ it.each(['phone', 'laptop'] as const)(
 
     const reconnect = await disconnect(relay, 'phone', phone)
     const order = last === 'phone' ? [laptop, phone] : [phone, laptop]
-    for (const device of order)
-      expect(await device.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    await rotateInTurn(order)
     const key = await keyOf(order[1]!)
     reconnect()
     const seats = boris.db.chatIntroductions.where({ avatarDid: phone.client.did })
@@ -260,8 +272,7 @@ it('agrees on one hot key although the laptop was restarted before the other one
     inviteMode: 'open',
   })
   const connectLaptop = await disconnect(relay, 'laptop', laptop)
-  for (const device of [phone, laptop])
-    expect(await device.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  await rotateInTurn([phone, laptop])
   const key = await keyOf(laptop)
   const seat = () => boris.db.chatIntroductions.where({ avatarDid: phone.client.did }).first()
   await until(async () => expect(await seat()).toMatchObject({ hotPublicKey: await keyOf(phone) }))

@@ -4,7 +4,7 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
 import { testRelay } from '@test/support/relay/relay-client'
-import { useVirtualTime } from '@test/support/scenario/virtual-time'
+import { useVirtualTime } from '@test/support/virtual-time'
 
 /** Longer than every timeout of the sync. On the virtual clock it takes no time. */
 const settle = () => sleep(120_000)

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
@@ -6,7 +6,10 @@ import { withhold } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { updateAvatar } from '@/account/identity/profile-changes'
+
+beforeEach(useVirtualTime)
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 

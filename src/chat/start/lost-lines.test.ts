@@ -1,11 +1,14 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { QUARANTINE_PER_SENDER_LIMIT } from '../receive/quarantine'
+
+beforeEach(useVirtualTime)
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 

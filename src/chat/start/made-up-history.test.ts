@@ -1,10 +1,11 @@
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { HostileMember } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { opaqueId } from '@/protocol/encoding'
 import { buildMessageEnvelope } from '@/protocol/events/builders'
 import { encodePayload } from '@/protocol/events/envelope'
@@ -12,6 +13,8 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { TransportEnvelope } from '@/protocol/types'
 import { MAX_UNVERIFIED_EVENTS } from '@/sync/exchange/answer-trust'
 import type { SyncEvent } from '@/sync/wire/frames'
+
+beforeEach(useVirtualTime)
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 

@@ -1,4 +1,4 @@
-import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
@@ -7,9 +7,12 @@ import { makeIdentity } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
 import { newChatRow } from '@/storage/new-chat-row'
+
+beforeEach(useVirtualTime)
 
 /** Waits until all clients show the same `count` messages. */
 const agree = (chat: string, clients: readonly ChatClient[], count: number) =>
@@ -212,7 +215,6 @@ it('stores no messages older than the retention horizon, even if members offer t
   await boris.say(chat, 'a hundred days ago')
   await agree(chat, all, 2)
   const now = Date.now() + 100 * DAY
-  onTestFinished(() => void vi.useRealTimers())
   vi.setSystemTime(now)
   await anna.say(chat, 'today')
   await agree(chat, all, 3)

@@ -6,7 +6,7 @@ import { admit, type Operations, send } from './operations'
 import { Round, type RoundOptions } from './round'
 import { fetchFiles } from './shared-data'
 import { describeSnapshot, takeSnapshot } from './snapshot'
-import { useVirtualTime } from './virtual-time'
+import { useVirtualTime } from '../virtual-time'
 
 const STEPS = 24
 /** The pauses between looks at a healed round. Together they outlast the sync's longest backoff. */

@@ -1,4 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
+import { clock } from './until'
 
 const { setImmediate } = globalThis
 const CRYPTO_CALLS = [
@@ -32,6 +33,7 @@ export function useVirtualTime(): void {
   })
   const work = watchWork()
   let isRunning = true
+  clock.isVirtual = true
   const running = (async () => {
     for (let quiet = 0; isRunning;) {
       const before = work.started
@@ -49,6 +51,7 @@ export function useVirtualTime(): void {
     latest = Date.now()
     work.stop()
     vi.useRealTimers()
+    clock.isVirtual = false
   })
 }
 
