@@ -323,6 +323,22 @@ describe('scroll position', () => {
     },
   )
 
+  it('goes to the newest message also if the device takes long to read a burst', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    await chat.arrive(30)
+    await expect.element(latest).toBeVisible()
+    const read = chat.db.getMessagesBefore.bind(chat.db)
+    vi.spyOn(chat.db, 'getMessagesBefore').mockImplementation(async (...range) => {
+      await sleep(1200)
+      return read(...range)
+    })
+    await chat.arrive(600)
+    await latest.click()
+    await until(() => expect(chat.inView()).toContain(729))
+  })
+
   it('marks a burst as read immediately if it fits in the viewport', async () => {
     await page.viewport(390, 1300)
     const chat = await openTimelinePage({ messages: 2, height: 1200 })

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { once } from '@/client/contract/once'
 import type { ChatWindow, WindowMoveOrigin, TimelineWindow } from '@/stores/chat'
 import { isAnchored } from '@/stores/chat/timeline/timeline-window'
 import { orderKeyOf } from '@/storage/messages/order'
@@ -117,6 +118,21 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     return (rows.value.find((row) => orderKeyOf(row) >= micros) ?? rows.value.at(-1))?.id
   }
 
+  /**
+   * Returns whether the newest stored message is loaded. A slow device shows new messages seconds after
+   * they were stored.
+   */
+  async function isNewestHeld(): Promise<boolean> {
+    try {
+      const newest = { chat: chatId, limit: 1 }
+      const { messages } = await once(store.facade, 'timeline', newest, ANSWER_MS)
+      return messages.every(({ id }) => isHeld(id))
+    } catch (error) {
+      console.warn(`[Лента] ${chatId}: the newest message could not be read:`, error)
+      return true
+    }
+  }
+
   const jumpToLatest = (): Promise<boolean> =>
     jump(
       (window) => window.resetTimelineWindow(),
@@ -153,6 +169,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
     loadNewer,
     jumpToMessage,
     jumpToTime,
+    isNewestHeld,
     jumpToLatest,
     grow,
     /** The id of the last jump's window request. Undefined if the target was already loaded. */

@@ -87,7 +87,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     if (!rest.isPending.value || jumpCount.value) return
     // More has arrived than the window holds, so that it ends before the newest row.
     if (hasNewer.value) void toNewest()
-    else rest.start()
+    else if (!loader.loadingOlder.value) rest.start()
   })
 
   /** Ends all earlier movements, and returns the generation of the one that begins. */
@@ -297,11 +297,18 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     try {
       const own = beginScroll()
       goingToBottom.value = true
-      if (hasNewer.value) {
+      let isCut = hasNewer.value
+      if (!isCut) {
+        const isNewestHeld = loader.isNewestHeld()
+        await glide(() => -anchor.offset())
+        isCut = hasNewer.value || !(await isNewestHeld)
+      }
+      if (own !== generation) return
+      if (isCut) {
         const isThere = await loader.jumpToLatest()
         await nextTick()
         if (isThere) log({ kind: 'bottom' }, { kind: 'done' })
-      } else await glide(() => -anchor.offset())
+      }
       if (own === generation) restAtNewest()
     } finally {
       jumpCount.value--
