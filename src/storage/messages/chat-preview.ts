@@ -191,7 +191,8 @@ async function extractLastMessage(
   if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
   if (type === 'participant_removed') {
-    const target = await nameOf(technicalData?.participantDid)
+    const did = technicalData?.participantDid
+    const target = db.blockedPeople.has(did ?? '') ? undefined : await nameOf(did)
     return { kind: 'system', system: 'removed', ...by, ...(target && { targetName: target }) }
   }
   return {

@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
+import { fakeStores } from '@test/support/fakes/stores'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { i18n } from '@/locales'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import { useBlockedList } from '../../people/blocked-list'
 import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
 
 const { t } = i18n.global
@@ -40,6 +42,22 @@ it.each<[string, MessageRow['technicalData'], string]>([
 ])('builds the system line for a %s row with %j', (type, technicalData, expected) => {
   const row = { type, content: 'as written', ...(technicalData && { technicalData }) }
   expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toBe(expected)
+})
+
+it('never names a blocked person', () => {
+  const { contract } = fakeStores()
+  useBlockedList()
+  contract.push('blocked', { blocked: [{ did, ts: 1 }] })
+  const names = { participantName: 'Eve', avatarName: 'Eve' }
+  const technicalData: MessageRow['technicalData'] = {
+    participantDid: did,
+    avatarDid: did,
+    ...names,
+  }
+  const lines = ['leave', 'participant_removed', 'invite'].map((type) =>
+    read(systemLineSegments({ type, technicalData } as MessageRow, 'Anna', t)),
+  )
+  expect(lines.map((line) => line.split('>')[0])).toEqual(lines.map(() => '<Blocked-xxxxxx'))
 })
 
 it.each([

@@ -1,13 +1,16 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { nameInSeat } from '@/protocol/crypto/did'
-import { abbreviateDid } from '@/protocol/crypto/did'
+import { asString } from '@/base/values'
+import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
 import { screenState } from '@/stores/screen-state'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
+import { isPersonBlocked, useBlockedPersonName } from '../../people/blocked-list'
 import { nameFromAnyChat, useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
 
 /** The segments of a system line: plain strings, and names to emphasize. */
 export type LineSegments = readonly (string | { name: string; avatarId?: string })[]
+
+const blockedName = useBlockedPersonName()
 
 const ALL_NAMED = 3
 const NAMED_OF_MANY = 2
@@ -32,9 +35,14 @@ export function systemLineSegments(
   t: Translate,
 ): LineSegments {
   const sender = { name: senderName }
-  const nameOf = (did = '') => {
-    const avatarName = useDisplayName().displayName(did, chatId, '')
-    return nameInSeat({ avatarDid: did, avatarName }) || nameFromAnyChat(did, shortDid(did, t))
+  const nameOf = (did = '', inEvent = '') => {
+    if (isPersonBlocked(did)) return blockedName(did)
+    const named = (avatarName: string) => nameInSeat({ avatarDid: did, avatarName })
+    return (
+      named(inEvent) ||
+      named(useDisplayName().displayName(did, chatId, '')) ||
+      nameFromAnyChat(did, shortDid(did, t))
+    )
   }
   switch (type) {
     case 'chat_metadata':
@@ -48,16 +56,17 @@ export function systemLineSegments(
   }
   if (!facts) return [content]
   switch (type) {
-    case 'leave':
-      return [{ name: facts.avatarName || senderName }, ` ${t('chat.system.left_the_chat')}`]
+    case 'leave': {
+      const name = nameOf(facts.participantDid, facts.avatarName || senderName)
+      return [{ name }, ` ${t('chat.system.left_the_chat')}`]
+    }
     case 'participant_removed': {
-      const { participantName, participantDid } = facts
-      const name = typeof participantName === 'string' && participantName
-      return [{ name: name || nameOf(participantDid) }, ` ${t('chat.system.was_removed')}`]
+      const name = nameOf(facts.participantDid, asString(facts.participantName))
+      return [{ name }, ` ${t('chat.system.was_removed')}`]
     }
     case 'invite': {
-      const { avatarDid = '', avatarName = '', role } = facts
-      const name = nameInSeat({ avatarDid, avatarName }) || nameOf(avatarDid)
+      const { avatarDid = '', avatarName, role } = facts
+      const name = nameOf(avatarDid, avatarName)
       if (role === 'admin') return [{ name }, ` ${t('chat.system.became_coauthor')}`]
       // The same event gives a member the default role again.
       const joinedAt = screenState().membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
