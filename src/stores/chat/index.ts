@@ -175,8 +175,11 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     openChatPassive: opening.openChatPassive,
     reopenChat,
     /** Joins the chat unless the identity already has a seat in it. */
-    ensureIntroduced: async (avatar: AvatarRow, chatId: string, invite?: JoinInvite) =>
-      (await engine()).introduce(avatar, chatId, invite),
+    async ensureIntroduced(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void> {
+      const { ready, introduce } = await engine()
+      await ready(avatar.id)
+      await introduce(avatar, chatId, invite)
+    },
     /** Announces the current identity again in a chat, so that its new picture reaches the members. */
     async updateAvatarImageInChat(chatId: string): Promise<void> {
       const identity = currentIdentity()

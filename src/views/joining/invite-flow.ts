@@ -174,20 +174,24 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     avatar: AvatarRow,
     password: string,
   ): Promise<string> {
-    const { joinByInvite, connectToChat } = deps()
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
-    const chatId = valueOrThrow(await joinByInvite(params)).chatId || described.chatId
+    const chatId = valueOrThrow(await deps().joinByInvite(params)).chatId || described.chatId
     if (!chatId) throw new Error('The join went through, but no chat was named')
     await bindAvatarToChat(avatar.id, chatId)
-    try {
-      await connectToChat(avatar.id, chatId, avatar.name)
-    } catch (error) {
-      console.warn('[InviteContext] The chat is joined, but not open yet:', error)
-    }
+    // Not awaited: opening can wait long for a silent relay, and the chat's own screen says so.
+    void open(avatar, chatId)
     if (avatar.did && described.encryptionMode !== 'none')
       await introduce(avatar, chatId, described.inviterDid)
     return chatId
+  }
+
+  async function open({ id, name }: AvatarRow, chatId: string): Promise<void> {
+    try {
+      await deps().connectToChat(id, chatId, name)
+    } catch (error) {
+      console.warn('[InviteContext] The chat is joined, but not open yet:', error)
+    }
   }
 
   async function introduce(avatar: AvatarRow, chatId: string, inviterDid?: string): Promise<void> {
