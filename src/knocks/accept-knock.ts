@@ -30,18 +30,38 @@ export const OWN_SEAT_WAIT_MS = 15_000
 export async function acceptKnock(context: ChatContext, id: string): Promise<string> {
   const knock = await context.db.knocks.get(id)
   if (knock?.status !== 'pending') throw new Error('There is no knock to answer')
+  return accept(context, knock)
+}
+
+/**
+ * Joins the direct chat that somebody has offered us last, also if we declined it. Returns its id, or
+ * undefined if there is no such offer.
+ */
+export async function acceptLastOfferOf(
+  context: ChatContext,
+  senderDid: string,
+): Promise<string | undefined> {
+  const knocks = await context.db.knocks.where({ senderDid }).sortBy('receivedAt')
+  const offer = knocks.findLast(
+    ({ status, content }) =>
+      (status === 'pending' || status === 'declined') && isDirectRequestKnock(content),
+  )
+  return offer && accept(context, offer)
+}
+
+async function accept(context: ChatContext, knock: KnockRecord): Promise<string> {
   let chatId = ''
   if (isDirectRequestKnock(knock.content)) {
     const { senderDid, senderHotPublicKey, content: request } = knock
     const avatar = await addresseeOf(context, knock)
     chatId = await acceptDirectRequest(context, { request, senderDid, senderHotPublicKey, avatar })
   }
-  await answerPendingKnock(context.db, id, 'accepted')
+  await answerPendingKnock(context.db, knock.id, 'accepted')
   return chatId
 }
 
 /** The identity that was knocked at, which need not be the current one. */
-async function addresseeOf(
+export async function addresseeOf(
   { db, ports }: ChatContext,
   { recipientHotPublicKey: key }: KnockRecord,
 ): Promise<OwnIdentity> {

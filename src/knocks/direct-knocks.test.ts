@@ -6,7 +6,8 @@ import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { until } from '@test/support/until'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
-import { acceptKnock } from './accept-knock'
+import { acceptKnock, acceptLastOfferOf } from './accept-knock'
+import { declineKnock } from './decline-knock'
 import {
   cardOfMember,
   type DirectKnockParams,
@@ -90,6 +91,17 @@ it('announces the peer without waiting for history, which is sent only to member
   vi.spyOn(boris.service.opening, 'openChat').mockReturnValue(new Promise(() => {}))
   await acceptKnock(boris.service, id)
   expect(await joined).toBe(true)
+})
+
+it('joins the chat of a declined request when the user wants to write to its sender', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const params = await offer(anna, boris, common)
+  const joined = knockUntilJoined(anna.service, params)
+  const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
+  await declineKnock(boris.service, id)
+  expect(await acceptLastOfferOf(boris.service, anna.did)).toBe(params.chatId)
+  expect(await joined).toBe(true)
+  expect(await acceptLastOfferOf(boris.service, anna.did)).toBeUndefined()
 })
 
 it('brings the peer into a chat whose pool they do not have', async () => {

@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { until } from '@test/support/until'
+import { CHATS_COLLECTION, chatRecordKey } from '@/chat/devices/chat-record'
+import { valueId } from '@/collections/rules/records'
 import {
   buildChatKeyAsk,
   buildDirectRefused,
@@ -8,13 +10,13 @@ import {
 import type { KnockMessage } from '@/protocol/contact/knocks'
 import { opaqueId } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
-import type { AvatarRow, ChatRow, SeatRow } from '@/storage/schema'
+import type { AvatarRow, ChatRow, LocalUserRow, SeatRow } from '@/storage/schema'
 import { createKnockFeed } from './feed'
 import { storeKnock } from './inbox/knock-rows'
 
 it('lists requests and the refusals of people we wrote to, and follows the table', async () => {
   const db = new ChatDatabase(opaqueId())
-  const feed = createKnockFeed({ db, accept: vi.fn(), send: vi.fn() })
+  const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send: vi.fn() })
   const arrives = (senderDid: string, content: KnockMessage) =>
     storeKnock(db, {
       id: senderDid,
@@ -62,5 +64,29 @@ it('lists requests and the refusals of people we wrote to, and follows the table
     isActive: true,
   } as SeatRow)
   await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris' }]))
+
+  // It declines another one, whose next copy reaches this device only later.
+  await db.localUsers.put({ id: 'user', syncChatId: 'storage' } as LocalUserRow)
+  const place = { chatId: 'storage', owner: 'did:me', name: CHATS_COLLECTION }
+  const key = chatRecordKey('pie')
+  await db.collectionValues.put({
+    ...place,
+    id: valueId(place.chatId, place.owner, place.name, key),
+    key,
+    pointer: { y: 'chat', i: 'pie' },
+    state: { p: 'dev', jt: 0 },
+    ts: 0,
+    author: place.owner,
+    recordId: 'declined',
+  })
+  const pie = { ...request, invite: { ...request.invite, chatId: 'pie' } }
+  await arrives('emil', pie as KnockMessage)
+  await until(async () =>
+    expect(await db.knocks.bulkGet(['dora', 'emil'])).toMatchObject([
+      { status: 'accepted' },
+      { status: 'declined' },
+    ]),
+  )
+  expect(feed.peek()).toMatchObject([{ id: 'boris' }])
   stop()
 })

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import {
   DIRECT_REQUEST_NOTE_LIMIT,
@@ -8,8 +9,8 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
+import { answersElsewhere } from './inbox/answers-elsewhere'
 import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
-import { offeredChat } from './inbox/knock-subjects'
 
 /** A pending knock as the chat list shows it. */
 export interface KnockViewRow {
@@ -38,24 +39,29 @@ export interface KnockFeedDeps {
   db: ChatDatabase
   /** Accepts a knock and returns the id of the joined chat. */
   accept: (id: string) => Promise<string>
+  decline: (id: string) => Promise<void>
   /** Knocks for a direct chat and returns its id. */
   send: (params: KnockSendParams) => Promise<string>
 }
 
 /** The pending knocks for the screens, kept up to date with the table, whichever tab changes it. */
-export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
+export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
   const listeners = new Listeners<[]>('[knocks] Feed:')
   let rows: KnockViewRow[] = []
   let stop: (() => void) | undefined
 
   const read = async () => {
-    const pending = await withoutEntered(db, await pendingKnocks(db))
-    const refusing = await refusingPeers(db, pending)
-    return pending.flatMap((knock) => knockViewRow(knock, refusing) ?? [])
+    const pending = await pendingKnocks(db)
+    const answers = await answersElsewhere(db, pending)
+    const open = pending.filter(({ id }) => !answers.has(id))
+    const refusing = await refusingPeers(db, open)
+    return { answers, next: open.flatMap((knock) => knockViewRow(knock, refusing) ?? []) }
   }
-  const show = (next: KnockViewRow[]) => {
+  const show = ({ answers, next }: Awaited<ReturnType<typeof read>>) => {
     rows = next
     listeners.emit()
+    for (const [id, answer] of answers)
+      answerPendingKnock(db, id, answer).catch(logError('[knocks] Answer not taken over:'))
   }
   const warn = (error: unknown) => console.warn('[knocks] Not read:', error)
 
@@ -73,29 +79,9 @@ export function createKnockFeed({ db, accept, send }: KnockFeedDeps) {
       }
     },
     accept,
-    decline: (id: string) => answerPendingKnock(db, id, 'declined'),
+    decline,
     send,
   }
-}
-
-/** Leaves out the offers of chats that we are in: another device of the account has accepted them. */
-async function withoutEntered(
-  db: ChatDatabase,
-  knocks: readonly KnockRecord[],
-): Promise<KnockRecord[]> {
-  const offered = knocks.flatMap((knock) => offeredChat(knock) ?? [])
-  if (!offered.length) return [...knocks]
-  const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
-  const seats = await db.chatIntroductions.where('chatId').anyOf(offered).toArray()
-  // An invited person's seat has no key until they join.
-  const entered = new Set(
-    seats
-      .filter(
-        ({ avatarDid, isActive, hotPublicKey }) => own.has(avatarDid) && isActive && hotPublicKey,
-      )
-      .map(({ chatId }) => chatId),
-  )
-  return knocks.filter((knock) => !entered.has(offeredChat(knock) ?? ''))
 }
 
 /** Returns the names of those who refused us and with whom we have a direct chat, by DID. */

@@ -16,6 +16,7 @@ import {
   chatMembershipRecordBody,
   chatRecordKey,
   CHATS_COLLECTION,
+  declinedChatRecordBody,
   parseChatMembershipRecord,
   poolSlugOf,
   type RecordedEpoch,
@@ -54,6 +55,17 @@ export async function dropChatMembership(
   const chat = await context.db.chats.get(chatId)
   const place = await findChatList(context, chat ?? { id: chatId })
   if (place) await account.write(place, chatRecordKey(chatId), {})
+}
+
+/** Tells the account's other devices that an identity was asked into a chat and has declined. */
+export async function announceDeclinedChat(
+  context: Pick<ChatContext, 'db' | 'ports'>,
+  chatId: string,
+  avatarId: string,
+): Promise<void> {
+  const { account } = context.ports
+  const place = await findChatList(context, { id: chatId, participantAvatarId: avatarId })
+  if (place) await account?.write(place, chatRecordKey(chatId), declinedChatRecordBody(chatId))
 }
 
 /**

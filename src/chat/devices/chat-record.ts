@@ -48,7 +48,16 @@ export const chatMembershipRecordBody = (record: ChatMembershipRecord): object =
   }
 }
 
-/** Parses a chat record. Returns undefined if it is malformed. */
+/**
+ * The record of a chat that the user was asked into and has declined. It has no joining time, so the
+ * account's devices do not join for it.
+ */
+export const declinedChatRecordBody = (chatId: string): object =>
+  chatMembershipRecordBody({ chatId, pool: poolSlugOf(chatId), joinedAtMicros: 0, epochs: [] })
+
+export const isDeclinedChatRecord = (state: unknown): boolean => isRecord(state) && state.jt === 0
+
+/** Parses a chat record. Returns undefined if it is malformed, or tells of a declined chat. */
 export function parseChatMembershipRecord(
   key: string,
   state: unknown,

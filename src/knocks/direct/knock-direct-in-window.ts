@@ -4,9 +4,13 @@ import type { OwnIdentity } from '@/chat/ports'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
-import { chatIsLeft } from '@/storage/database'
 import { KnockRefused } from '../beacon'
-import { type DirectKnockParams, knockForDirect, knockUntilJoined } from '../direct-knocks'
+import {
+  type DirectKnockParams,
+  knockForDirect,
+  knockUntilJoined,
+  peerJoined,
+} from '../direct-knocks'
 import type { KnockSendParams } from '../feed'
 import { waitForCard } from './wait-for-card'
 
@@ -34,8 +38,8 @@ export async function knockDirectInWindow(
   console.log('[DirectChatInvite] The card is there, knocking')
   const offer = await directOffer(context, identity, card, { ...params, chat: chatId })
 
-  // In a chat that we have left, the person still has a seat, so there is no join to wait for.
-  if (!chatIsLeft(await context.db.chats.get(chatId))) return knockUntilSent(context, offer)
+  // If the person has a seat already, there is no join to wait for.
+  if (!(await peerJoined(context.db, chatId, to))) return knockUntilSent(context, offer)
   const result = await knockForDirect(context, offer)
   if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
   return chatId
@@ -58,7 +62,8 @@ async function directOffer(
   const confirmed = params.confirmed || (await keySharingConfirmed(purpose, chatId))
   if (!confirmed) throw new KeySharingNotConfirmedError(purpose)
   const chatKeys = await keys.chatKeys.exportDualKeys(chatId, { purpose, confirmed })
-  const encryptionMode = (await db.chats.get(chatId))?.encryptionMode
+  const { encryptionMode: mode, classHint } = (await db.chats.get(chatId)) ?? {}
+  const encryptionMode = mode ?? classHint?.encryption
   if (encryptionMode !== 'basic' && encryptionMode !== 'enhanced')
     throw new Error('Knock cancelled: a chat of this class cannot be offered')
   const chat = { chatId, chatName: name, ...chatKeys, encryptionMode }

@@ -90,6 +90,8 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     async requireColdKey(did) {
       await resolveColdPublicKey(db, did)
     },
+    acceptOfferOf: async (did) =>
+      (await import('@/knocks/accept-knock')).acceptLastOfferOf(chats, did),
     async updateContacts({ id, did }) {
       await getContactsService().syncWithSeats(id, did)
       return true

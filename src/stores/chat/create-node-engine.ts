@@ -76,6 +76,8 @@ export function createNodeEngine({ contract, state, calls }: NodeEngineDeps): Ch
     reissueJoinProof: async () => undefined,
     // The node knows its contacts' keys.
     requireColdKey: nothing,
+    // The node does not tell of declined offers.
+    acceptOfferOf: async () => undefined,
     updateContacts: async () => false,
     // A node holds one identity.
     switchAvatar: nothing,

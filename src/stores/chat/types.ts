@@ -33,6 +33,11 @@ export interface ChatEngine {
   /** Rejects if no invite can be encrypted for this person, because their cold key is unknown. */
   requireColdKey(did: string): Promise<void>
   /**
+   * Joins the direct chat that this person has offered, even if the user declined it. Returns its id,
+   * or undefined if there is no such offer.
+   */
+  acceptOfferOf(did: string): Promise<string | undefined>
+  /**
    * Updates the contacts' names and common chats from their seats. Returns false if the seats are
    * unknown here, as behind a local node.
    */

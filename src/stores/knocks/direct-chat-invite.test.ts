@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
-import { fakeStores } from '@test/support/fakes/stores'
+import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
@@ -48,6 +48,17 @@ it('creates a chat once, and invites by knock and by link after a single questio
     text: 'Tea?',
     confirmed: true,
   })
+})
+
+it('joins the chat that the person has offered, and sends the note there', async () => {
+  contract.answer('send', () => ({ messageId: 'note' }))
+  fakeStores(contract, { ...fakeEngine(), acceptOfferOf: async () => 'theirs' })
+  const outcome = await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+  expect(outcome).toEqual({ chatId: 'theirs', delivered: false, alreadyExisted: true })
+  expect(contract.asked).toMatchObject([
+    { name: 'knock.send', params: { chat: 'theirs', to: BORIS } },
+    { name: 'send', params: { chat: 'theirs', text: 'Tea?' } },
+  ])
 })
 
 it('leaves the link if the knock is refused, and nothing if the user declines', async () => {

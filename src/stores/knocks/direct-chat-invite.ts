@@ -36,6 +36,8 @@ export interface DirectChatOrder {
 export interface DirectChat {
   chatId: string
   existed: boolean
+  /** Whether the person has made the chat, and so needs no invite. */
+  isTheirs?: boolean
   /** Whether the user has agreed to share the chat's keys. If undefined, they are asked. */
   confirmed?: boolean
 }
@@ -56,6 +58,8 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
   return creations.share(creations, order.targetDid, async () => {
     const found = await findDirectChat(order.targetDid)
     if (found) return { chatId: found, existed: true }
+    const offered = await acceptOffer(order)
+    if (offered) return { chatId: offered, existed: true, isTheirs: true }
     if (!order.card) await requireRecipient(order.targetDid)
     return createDirectChat(order)
   })
@@ -64,6 +68,22 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 async function findDirectChat(did: string): Promise<string | undefined> {
   const chats = await once(chatContract(), 'chats', {})
   return chats.find(({ peer, type }) => type === 'direct' && peer === did)?.id
+}
+
+/**
+ * Joins the direct chat that the person has offered, even if the user declined it. With another one,
+ * the two would have two chats.
+ */
+async function acceptOffer(order: DirectChatOrder): Promise<string | undefined> {
+  const { targetDid: to, targetName: name, card } = order
+  const { pageEngine } = await chatStorePorts.get().loadEngine()
+  const chat = await pageEngine.acceptOfferOf(to).catch((error: unknown) => {
+    console.warn('[DirectChatInvite] Their offer cannot be accepted:', error)
+    return undefined
+  })
+  // If they have deleted that chat since, this asks them into it. Otherwise they see nothing of it.
+  if (chat) void sendDirectKnock({ to, chat, name, ...(card && { card }) })
+  return chat
 }
 
 /** An invite is encrypted with the person's cold key, which a DID alone does not reveal. */
@@ -98,6 +118,7 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
 export async function deliverDirectInvite({
   chatId,
   existed,
+  isTheirs,
   confirmed,
   targetDid,
   targetName,
@@ -107,8 +128,9 @@ export async function deliverDirectInvite({
   Pick<DirectChatOrder, 'targetDid' | 'targetName' | 'card'> & {
     note?: string | undefined
   }): Promise<DirectInviteOutcome> {
-  if (existed && (await peerIsActiveMember(chatId, targetDid))) {
+  if (isTheirs || (existed && (await peerIsActiveMember(chatId, targetDid)))) {
     console.log('[DirectChatInvite] The direct chat exists, so no invite is sent')
+    if (note) valueOrThrow(await chatContract().command('send', { chat: chatId, text: note }))
     return { chatId, delivered: false, alreadyExisted: true }
   }
   if (!confirmed) await confirmSharing(chatId)

@@ -16,6 +16,7 @@ export const fakeEngine = (): ChatEngine => ({
   close() {},
   forget: async () => {},
   requireColdKey: async () => {},
+  acceptOfferOf: async () => undefined,
   updateContacts: async () => true,
   reissueJoinProof: async () => undefined,
   switchAvatar: async () => {},

@@ -176,6 +176,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     knocks: createKnockFeed({
       db,
       accept: async (id) => (await import('@/knocks/accept-knock')).acceptKnock(chats, id),
+      decline: async (id) => (await import('@/knocks/decline-knock')).declineKnock(chats, id),
       async send(params) {
         const { knockDirectInWindow } = await import('@/knocks/direct/knock-direct-in-window')
         return knockDirectInWindow(chats, params)

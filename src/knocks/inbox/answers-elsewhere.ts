@@ -1,0 +1,68 @@
+import { knownSyncChat } from '@/account/sync-chat'
+import { CHATS_COLLECTION, chatRecordKey, isDeclinedChatRecord } from '@/chat/devices/chat-record'
+import { valueId } from '@/collections/rules/records'
+import type { ChatDatabase } from '@/storage/database'
+import type { KnockRecord } from '@/storage/schema'
+import { KNOCK_ANSWERED_TTL_MS } from './knock-rows'
+import { offeredChat } from './knock-subjects'
+
+export type KnockAnswer = 'accepted' | 'declined'
+
+/** Returns what other devices of the account have answered to these pending knocks, by knock id. */
+export async function answersElsewhere(
+  db: ChatDatabase,
+  knocks: readonly KnockRecord[],
+): Promise<ReadonlyMap<string, KnockAnswer>> {
+  const answers = new Map<string, KnockAnswer>()
+  const offered = new Set(knocks.flatMap((knock) => offeredChat(knock) ?? []))
+  if (!offered.size) return answers
+  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  const entered = await enteredChats(db, offered, dids)
+  const declined = await declinedChats(db, offered, dids)
+  for (const knock of knocks) {
+    const chatId = offeredChat(knock) ?? ''
+    const declinedAt = declined.get(chatId) ?? -Infinity
+    if (entered.has(chatId)) answers.set(knock.id, 'accepted')
+    // A day later, the same person may ask again.
+    else if (knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS)
+      answers.set(knock.id, 'declined')
+  }
+  return answers
+}
+
+/** Returns those of the chats that one of the identities has joined. */
+async function enteredChats(
+  db: ChatDatabase,
+  chatIds: ReadonlySet<string>,
+  dids: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const seats = await db.chatIntroductions
+    .where('chatId')
+    .anyOf([...chatIds])
+    .toArray()
+  // An invited person's seat has no key until they join.
+  const joined = seats.filter(
+    ({ avatarDid, isActive, hotPublicKey }) => isActive && hotPublicKey && dids.includes(avatarDid),
+  )
+  return new Set(joined.map(({ chatId }) => chatId))
+}
+
+/** Maps those of the chats that the account's chat list names as declined to the time of that (ms). */
+async function declinedChats(
+  db: ChatDatabase,
+  chatIds: ReadonlySet<string>,
+  dids: readonly string[],
+): Promise<ReadonlyMap<string, number>> {
+  const storageChat = await knownSyncChat(db)
+  if (!storageChat) return new Map()
+  const idsOf = (chatId: string) =>
+    dids.map((did) => valueId(storageChat, did, CHATS_COLLECTION, chatRecordKey(chatId)))
+  const values = await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))
+  return new Map(
+    values.flatMap((value) =>
+      value?.pointer && isDeclinedChatRecord(value.state)
+        ? [[value.pointer.i, value.ts / 1000] as const]
+        : [],
+    ),
+  )
+}
