@@ -176,9 +176,9 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     reopenChat,
     /** Joins the chat unless the identity already has a seat in it. */
     async ensureIntroduced(avatar: AvatarRow, chatId: string, invite?: JoinInvite): Promise<void> {
-      const { ready, introduce } = await engine()
-      await ready(avatar.id)
-      await introduce(avatar, chatId, invite)
+      const loaded = await engine()
+      await loaded.ready(avatar.id)
+      await loaded.introduce(avatar, chatId, invite)
     },
     /** Announces the current identity again in a chat, so that its new picture reaches the members. */
     async updateAvatarImageInChat(chatId: string): Promise<void> {
