@@ -13,6 +13,7 @@ import { settingsSectionOf } from '@/shell/navigation/rules'
 import { loadToasts } from '@/shell/dialogs/toast'
 import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'
 import ChatView from '@/views/chat/ChatView.vue'
+import { loadDialogsAhead } from './load-dialogs-ahead'
 
 export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
 
@@ -98,7 +99,9 @@ const WARMING_DELAY_MS = 3000
  */
 export function warmScreens(): void {
   const loadAll = () =>
-    Promise.all([loadLandingView(), loadNetworkView(), loadToasts()]).catch(() => {})
+    Promise.all([loadLandingView(), loadNetworkView(), loadToasts()])
+      .then(loadDialogsAhead)
+      .catch(() => {})
   const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)
   if (document.readyState === 'complete') warm()
   else addEventListener('load', warm, { once: true })

@@ -1,13 +1,57 @@
-import { type AsyncComponentLoader, type Component, defineAsyncComponent } from 'vue'
+import {
+  type AsyncComponentLoader,
+  type Component,
+  defineAsyncComponent,
+  defineComponent,
+  h,
+  onMounted,
+  onUpdated,
+  shallowRef,
+} from 'vue'
+import { logError } from '@/base/errors'
 import { isServerReachable, untilServerReachable } from './stale-chunks'
 
 /**
  * Like `defineAsyncComponent`, but a component that was asked for during an outage appears once the
- * server can be reached again. Otherwise its button would stay dead until the page is reloaded.
+ * server can be reached again. For what a press opens, use `lazyDialog`.
  */
 export const lazyComponent = <Loaded extends Component>(
   load: AsyncComponentLoader<Loaded>,
 ): Loaded => defineAsyncComponent<Loaded>(() => loadAfterOutage(load))
+
+/**
+ * A dialog or menu that is loaded on demand. If its code does not load, it closes at once, so that it
+ * does not open by surprise after the outage. The next press tries again.
+ */
+export function lazyDialog<Loaded extends Component>(
+  load: () => Promise<{ default: Loaded }>,
+): Loaded {
+  const loaded = shallowRef<Loaded>()
+  const dialog = defineComponent({
+    inheritAttrs: false,
+    setup(_, { attrs, slots }) {
+      let isLoading = false
+      async function loadIfOpen(): Promise<void> {
+        if (loaded.value || isLoading || attrs['is-open'] === false) return
+        isLoading = true
+        try {
+          loaded.value = (await load()).default
+        } catch (error) {
+          logError('[lazyDialog] Not loaded:')(error)
+          const close = attrs.onClose ?? attrs.onDismiss ?? attrs.onCancel
+          if (typeof close === 'function') close()
+        } finally {
+          isLoading = false
+        }
+      }
+      onMounted(loadIfOpen)
+      onUpdated(loadIfOpen)
+      return () => loaded.value && h(loaded.value, attrs, slots)
+    },
+  })
+  // It takes the same props, slots and listeners.
+  return dialog as Component as Loaded
+}
 
 /** Loads code. During an outage, this waits until the server can be reached. */
 export async function loadAfterOutage<Module>(load: () => Promise<Module>): Promise<Module> {

@@ -29,6 +29,7 @@ export interface StaleChunkReloadDeps extends StaleChunkContext {
 
 const staleMessages = new Set<string>()
 const failures = new Listeners('[staleChunkReload] A listener failed:')
+const ignoredErrors = new WeakSet<Error>()
 
 /** Whether the text contains the error message of a load that failed because of a new release. */
 export const isStaleChunkMessage = (text: string): boolean =>
@@ -36,6 +37,22 @@ export const isStaleChunkMessage = (text: string): boolean =>
 
 /** Calls the listener when code did not load and the page will not reload because of it. */
 export const onCodeMissing = (listener: () => void): (() => void) => failures.add(listener)
+
+/**
+ * Loads code that nobody has asked for yet. Throws if that fails, but the page neither reloads nor
+ * says so.
+ */
+export async function loadAhead(...loads: (() => Promise<unknown>)[]): Promise<void> {
+  const loading = loads.map(async (load) => {
+    try {
+      await load()
+    } catch (error) {
+      if (error instanceof Error) ignoredErrors.add(error)
+      throw error
+    }
+  })
+  await Promise.all(loading)
+}
 
 /** Reloads the page when code of an older build is missing. Call it before anything is imported. */
 export function installStaleChunkReload(): void {
@@ -61,7 +78,10 @@ export async function handleMissingChunk(error: Error, deps: StaleChunkReloadDep
   const hasJustReloaded = now() - readStamp(storage) < STALE_CHUNK_WINDOW_MS
   if (isOnline() && !hasJustReloaded && error.message) staleMessages.add(error.message)
 
-  if (!isOnline()) return failures.emit()
+  const wasOnline = isOnline()
+  await sleep() // Whoever asked for the code learns of the failure only after the event.
+  if (ignoredErrors.has(error)) return
+  if (!wasOnline) return failures.emit()
   if (hasJustReloaded) {
     // One missing chunk can fail several imports while the page starts. If the first of them removed
     // the stamp, the second would reload again, for ever.

@@ -48,3 +48,34 @@ test('says that messaging did not load while offline, and recovers once the netw
   await anna.context.setOffline(false)
   await anna.choose('Tea')
 })
+
+test('during an outage a dialog opens, or says that it cannot and stays closed afterwards', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const code = /assets\/ChatInfoModal-.*\.js/
+  const isLoaded = anna.page.waitForResponse(code)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await isLoaded
+  await anna.context.setOffline(true)
+  await anna.see('chat-title').click()
+  await anna.see('chat-info-modal').waitFor()
+
+  await anna.context.setOffline(false)
+  await anna.context.route(code, (route) => route.abort())
+  const canWarn = anna.page.waitForResponse(/assets\/toast-overlay-/)
+  await anna.page.reload()
+  await anna.see('message-input').waitFor()
+  await canWarn
+  await anna.context.setOffline(true)
+  const isRefused = anna.page.waitForEvent('console', (line) => /lazyDialog/.test(line.text()))
+  await anna.see('chat-title').click()
+  await anna.page.locator('ion-toast').getByText('Part of the app could not be loaded.').waitFor()
+  await isRefused
+  await anna.context.unroute(code)
+  await anna.context.setOffline(false)
+  await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
+  expect(await anna.see('chat-info-modal').count()).toBe(0)
+})

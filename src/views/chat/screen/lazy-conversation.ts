@@ -7,6 +7,7 @@ const PRELOAD_DELAY_MS = 200
 
 const load = () => import('./conversation-components')
 
+export const ChatDialogsHost = lazyComponent(async () => (await load()).ChatDialogsHost)
 export const ChatPaneArea = lazyComponent(async () => (await load()).ChatPaneArea)
 export const MessageInput = lazyComponent(async () => (await load()).MessageInput)
 

@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
+import { loadAhead } from '@/shell/stale-chunks'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import type { MessageInputProps } from '../../component-types'
@@ -190,12 +191,12 @@ type Listener = (event: PointerEvent) => PressEvent
 
 /** Also loads what sending needs, so that a first recording can be made and sent offline. */
 const loadAll = () =>
-  Promise.all([
-    loadRecorder(),
-    import('./RecordingOverlay.vue'),
-    import('@/stores/chat/recording-sending'),
-    import('@/files/describe/describe-media'),
-  ])
+  loadAhead(
+    loadRecorder,
+    () => import('./RecordingOverlay.vue'),
+    () => import('@/stores/chat/recording-sending'),
+    () => import('@/files/describe/describe-media'),
+  )
 
 function preloadWhenIdle(): void {
   const preload = () => void loadAll().catch(logError('[Recorder] Not preloaded:'))

@@ -1,0 +1,54 @@
+import { sleep } from '@/base/sleep'
+import { loadAfterOutage } from '@/shell/lazy-component'
+import { loadAhead } from '@/shell/stale-chunks'
+
+/** Leaves the page time for its own work between two modules. */
+const PAUSE_MS = 50
+
+/** What a press in the chat list or in a chat opens, most used first. */
+const DIALOGS = [
+  () => import('@/views/chat/ChatMenu.vue'),
+  () => import('@/views/chat/list/ChatItemContextMenu.vue'),
+  () => import('@/views/chat/info/ChatInfoModal.vue'),
+  () => import('@/views/chat/create/CreateChatModal.vue'),
+  () => import('@/views/invites/InviteModal.vue'),
+  () => import('@/views/stickers/picker/StickerSheet.vue'),
+  () => import('@/views/search/SidebarSearch.vue'),
+  () => import('@/views/contacts/ContactsList.vue'),
+  () => import('@/views/people/participants/ParticipantsList.vue'),
+  () => import('@/views/people/participants/ParticipantCard.vue'),
+  () => import('@/views/chat/files/drawer/ChatMediaDrawer.vue'),
+  () => import('@/views/chat/screen/viewer/ViewerHost.vue'),
+  () => import('@/views/viewer/video/VideoSlide.vue'),
+  () => import('@/views/viewer/audio/AudioSlide.vue'),
+  () => import('@/views/viewer/documents/DocumentSlide.vue'),
+  () => import('@/views/messages/reader/LongMessageReaderModal.vue'),
+  () => import('@/views/messages/overlays/MessageDetailsModal.vue'),
+  () => import('@/views/menus/EmojiPanel.vue'),
+  () => import('@/views/chat/selection/SelectionBar.vue'),
+  () => import('@/views/chat/selection/ChatSelectorModal.vue'),
+  () => import('@/views/chat/screen/hosts/SearchPanelHost.vue'),
+  () => import('@/views/chat/screen/hosts/LeftChatHost.vue'),
+  () => import('@/views/chat/screen/hosts/AvatarSelectorHost.vue'),
+  () => import('@/views/chat/info/EncryptionModal.vue'),
+  () => import('@/views/chat/info/FolderPickerModal.vue'),
+  () => import('@/views/chat/folders/FolderEditModal.vue'),
+  () => import('@/views/chat/files/queue/DownloadQueuePage.vue'),
+  () => import('@/views/contacts/JoinByLinkModal.vue'),
+  () => import('@/views/people/tree/InviteTreeModal.vue'),
+  () => import('@/views/playlists/PlaylistsList.vue'),
+  () => import('@/views/playlists/PlaylistView.vue'),
+  () => import('@/views/keepers/InviteBuddyModal.vue'),
+  () => import('@/views/stickers/packs/CreateStickerPackModal.vue'),
+]
+
+/**
+ * Loads the dialogs one after the other, so that they open at once, and also during an outage. Throws
+ * if a new release has replaced the code: the page reloads only once the user asks for it.
+ */
+export async function loadDialogsAhead(): Promise<void> {
+  for (const load of DIALOGS) {
+    await sleep(PAUSE_MS)
+    await loadAfterOutage(() => loadAhead(load))
+  }
+}
