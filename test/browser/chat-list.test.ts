@@ -217,6 +217,20 @@ it('shows all chats again when the last chat leaves the chosen trash folder', as
   await expect.element(page.getByTestId('filter-all')).not.toBeInTheDocument()
 })
 
+it('shows all chats again when the user opens a new chat that the chosen folder hides', async () => {
+  await page.viewport(1280, 800)
+  setLocalUser({ id: 'user', settings: {} } as LocalUserRow)
+  list.chats = [row(0), row(1, { leftAt: new Date() })]
+  contract.push('chats', list.chats)
+  await page.getByTestId('filter-folder-system-trash').click()
+  await expect.element(rowOf(1)).toBeVisible()
+  list.currentChatId = row(0).id
+  await expect.element(rowOf(0)).not.toBeInTheDocument()
+  list.currentChatId = row(2).id
+  list.chats = [row(2), ...list.chats]
+  await expect.element(rowOf(2)).toBeVisible()
+})
+
 it('creates a chat using only the keyboard, and keeps the form after a failure', async () => {
   const pool = {
     id: 'p',

@@ -1,4 +1,4 @@
-import { computed, watchEffect } from 'vue'
+import { computed, watch, watchEffect } from 'vue'
 import { localUser } from '@/account/current-user'
 import { useSetting } from '@/account/use-setting'
 import type { ChatRow, PoolEntry } from '@/client/contract/types'
@@ -8,11 +8,19 @@ import { chatsOfClass, trashFolderShown } from '@/stores/folders/folder-rules'
 import { useChatFilter } from '@/stores/use-chat-filter'
 import { usePlaylists } from '../../playlists/use-playlists'
 
-/** Decides what the filter rail offers, and resets a filter that it no longer offers. */
-export function useFilterRail(chats: () => readonly ChatRow[], pools: () => readonly PoolEntry[]) {
+/**
+ * Decides what the filter rail offers. Resets a filter that it no longer offers, or that would hide a
+ * chat that the user has just created or joined.
+ */
+export function useFilterRail(
+  chats: () => readonly ChatRow[],
+  pools: () => readonly PoolEntry[],
+  openChat: () => string | undefined,
+) {
   const store = useChatStore()
   const folders = useFolderStore()
-  const { filterState, setAll, validateFilter, shouldShowFilterSidebar } = useChatFilter()
+  const { filterState, filterChats, setAll, validateFilter, shouldShowFilterSidebar } =
+    useChatFilter()
 
   const isTrashForced = useSetting('showTrashFolder')
   const switches = new Map([
@@ -40,6 +48,21 @@ export function useFilterRail(chats: () => readonly ChatRow[], pools: () => read
     const areGone = arePlaylistsLoaded.value && !arePlaylistsOffered.value
     if (filterState.value.type === 'playlists' && areGone) setAll()
   })
+
+  /** The chats that the list began with, and those opened since. */
+  let known: Set<string> | undefined
+  watch(
+    [() => store.chatsSnapshotSeen && chats(), openChat],
+    ([rows, chatId]) => {
+      if (!rows) return
+      known ??= new Set(rows.map(({ id }) => id))
+      const isIn = (list: readonly ChatRow[]) => list.some(({ id }) => id === chatId)
+      if (!chatId || known.has(chatId) || !isIn(rows)) return
+      known.add(chatId)
+      if (!isIn(filterChats(rows, folders.folders, store.currentUser?.id))) setAll()
+    },
+    { immediate: true },
+  )
 
   return {
     arePlaylistsOffered,
