@@ -3,6 +3,7 @@ import { fileRow } from '@test/support/files/file-row'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
+import { createDefaultLocalUser } from '@/storage/user/local-user'
 import { MessageSearchEngine, type SearchOptions } from './engine'
 import { MessageSearchIndex } from './message-index'
 
@@ -65,6 +66,13 @@ test.each<[query: string, found: string, options?: SearchOptions]>([
     f: { content: 'Tea joined', type: 'join' },
   })
   expect(await found(query, options)).toBe(ids)
+})
+
+test("finds nothing in the account's storage chat, which cannot be opened", async () => {
+  const user = await createDefaultLocalUser(db)
+  await db.localUsers.update(user.id, { syncChatId: '__v1:sync:1' })
+  await fill({ a: 'vault', b: { content: 'vault', chatId: '__v1:sync:1' } })
+  expect(await found('vault')).toBe('a')
 })
 
 test('returns one page of hits along with the total count', async () => {

@@ -4,6 +4,7 @@ import { searchableTextOf } from '@/storage/db/row-rules'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { sentAtOf } from '@/storage/messages/order'
 import type { FileMetadataRow, MessageSearchRow } from '@/storage/schema'
+import { firstLocalUser } from '@/storage/user/local-user'
 import { clauseRanges, matchesText } from './match'
 import { parseQuery, type SearchQuery } from './query'
 import { buildSnippet, type Snippet } from './snippet'
@@ -149,7 +150,11 @@ export class MessageSearchEngine {
 
   private async newestFirst(ids: string[], { chatId, chatIds }: SearchOptions) {
     const chats = chatIds?.length ? new Set(chatIds) : undefined
-    return (await this.loadSearchRows(ids))
+    const places = await this.loadSearchRows(ids)
+    // The storage chat holds the account's data and cannot be opened.
+    const storageChat = places.length && (await firstLocalUser(this.db))?.syncChatId
+    return places
+      .filter(({ chatId: id }) => id !== storageChat)
       .filter((place) => (!chatId || place.chatId === chatId) && (chats?.has(place.chatId) ?? true))
       .sort(byTime)
   }

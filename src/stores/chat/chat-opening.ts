@@ -71,7 +71,8 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
     const row = rowOf(chatId) ?? (await findUnlisted(chatId))
     if (!isLatest()) return
-    if (!row || !isGenesisChatId(chatId)) throw new RefusedError({ code: 'chat-gone' })
+    if (!row || !isGenesisChatId(chatId))
+      throw new RefusedError({ code: row?.isSystem ? 'storage-chat' : 'chat-gone' })
     show(toOpenChat(chatId, row))
     markChatOpenPhase(chatId, 'focus')
     try {
