@@ -1,5 +1,5 @@
 import { translate as t } from '@/locales'
-import { COLOUR_PREFIX } from '@/account/identity/colour-prefix'
+import { chosenColour, COLOUR_PREFIX } from '@/account/identity/chosen-colour'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
@@ -40,7 +40,7 @@ const askNameAndColour = (avatar: AvatarRow) =>
         name: 'avatarColor',
         type: 'color',
         label: t('profile.avatar.color_label'),
-        value: colourOf(avatar),
+        value: initialColour(avatar),
       },
     ],
     buttons: [
@@ -49,7 +49,6 @@ const askNameAndColour = (avatar: AvatarRow) =>
     ],
   })
 
-const colourOf = ({ description }: AvatarRow): string =>
-  description?.startsWith(COLOUR_PREFIX)
-    ? description.slice(COLOUR_PREFIX.length)
-    : getComputedStyle(document.documentElement).getPropertyValue('--kiv-brand').trim()
+const initialColour = (avatar: AvatarRow): string =>
+  chosenColour(avatar) ??
+  getComputedStyle(document.documentElement).getPropertyValue('--kiv-brand').trim()
