@@ -44,6 +44,17 @@ export function formatByteCount(
   return `${numberFormat(locale, hasDecimal ? 1 : 0).format(value)} ${unitWord(unit)}`
 }
 
+/** Expresses a byte count in a given unit, in the app's current language. */
+export function sizeIn(unit: ByteUnit, bytes: number, digits: number): string {
+  const value = bytes / 1024 ** UNITS.indexOf(unit)
+  const number = value.toLocaleString(currentLocale(), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  })
+  return `${number} ${translate(`units.${unit}`)}`
+}
+
 const formatBytes = (bytes: number | null | undefined, options?: ByteFormatOptions): string =>
   formatByteCount(bytes, (unit) => translate(`units.${unit}`), currentLocale(), options)
 

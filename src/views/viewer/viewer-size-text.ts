@@ -1,8 +1,7 @@
-const UNITS = ['KB', 'MB', 'GB'] as const
+import { byteUnitOf, sizeIn } from '@/locales/byte-format'
 
-/** Formats a file's size, as in "1.5 MB". */
+/** Formats a file's size, as in "1.5 MB". Gigabytes are the largest unit. */
 export function viewerSizeText(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  const power = Math.min(UNITS.length, Math.floor(Math.log2(bytes) / 10))
-  return `${(bytes / 1024 ** power).toFixed(1)} ${UNITS[power - 1]}`
+  const { unit } = byteUnitOf(bytes)
+  return sizeIn(unit === 'tb' ? 'gb' : unit, bytes, unit === 'b' ? 0 : 1)
 }
