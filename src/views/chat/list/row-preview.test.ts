@@ -14,6 +14,12 @@ const said = { lastMessage: { kind: 'text', text: 'Tea?' }, lastMessageSenderNam
 it.each<[string, Facts, busy: Busy, shown: string]>([
   ['a chat without messages', {}, [], 'No messages'],
   ['a group', { ...said, type: 'group' }, [], 'Anna: Tea?'],
+  [
+    'a call, which its last event may name wrongly',
+    { ...said, lastMessage: { kind: 'call' } },
+    [],
+    'Call',
+  ],
   ['a direct chat', { ...said, type: 'direct' }, [], 'Tea?'],
   ['a row stored by an older version', { lastMessagePreview: 'Tea?' }, [], 'Tea?'],
   ['a forward', { lastMessage: { ...said.lastMessage, forwarded: true } }, [], '↩ Tea?'],

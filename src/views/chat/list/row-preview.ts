@@ -58,9 +58,9 @@ export function rowPreview(
   const { lastMessage, lastMessagePreview } = chat
   const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview
   if (!text) return { text: t('chat.sidebar.no_messages'), isState: true }
-  // "Anna left the chat" names her itself.
-  const isNamed = lastMessage?.system === 'leave'
-  const sender = chat.type === 'group' && !isNamed ? chat.lastMessageSenderName : undefined
+  // "Anna left the chat" names her itself, and a call's last event need not be the caller's.
+  const isNameless = lastMessage?.system === 'leave' || lastMessage?.kind === 'call'
+  const sender = chat.type === 'group' && !isNameless ? chat.lastMessageSenderName : undefined
   const isForwarded = text.startsWith(FORWARDED)
   return { sender, text: isForwarded ? text.slice(FORWARDED.length) : text, isForwarded }
 }
