@@ -85,6 +85,16 @@ it.each([
   },
 )
 
+it('"Jump to unread" leads to a message that came late, among others that have been read', () => {
+  const rows = ['before joining', 'read', 'late', 'read too', 'unconfirmed'].map((id, at) =>
+    row(id, { ts: at }),
+  )
+  const lacksReceipt = (id: string) => !id.startsWith('read')
+  const input = { ownIds: new Set(['me']), dividerIndex: -1, readMark: 9, lacksReceipt }
+  expect(unreadTargetIndex(rows, input)).toBe(2)
+  expect(unreadTargetIndex(rows.toSpliced(2, 1), input)).toBe(-1)
+})
+
 describe('timelineSlots', () => {
   const list = [join('a', 'Anna'), join('b', 'Boris'), row('c'), join('d', 'Dora'), row('e')]
   const names = {

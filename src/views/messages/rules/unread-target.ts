@@ -14,7 +14,7 @@ export interface UnreadTargetInput {
   ownIds: OwnIds
   /** The index of the row below the "New messages" divider, or -1. */
   dividerIndex: number
-  /** The order key up to which the chat is read. */
+  /** The order key up to which the chat is read, except for messages that have come late. */
   readMark: number
   /** Whether a message still waits for our read receipt. */
   lacksReceipt: (messageId: string) => boolean
@@ -23,8 +23,15 @@ export interface UnreadTargetInput {
 /** Returns the index of the row that "Jump to unread" leads to, or -1. */
 export function unreadTargetIndex(rows: readonly MessageRow[], input: UnreadTargetInput): number {
   const { ownIds, dividerIndex, readMark, lacksReceipt } = input
+  const isSeen = (row: MessageRow) => takesReceipt(row, ownIds) && !lacksReceipt(row.id)
+  const [firstSeen, lastSeen] = [rows.findIndex(isSeen), rows.findLastIndex(isSeen)]
+  // A message written offline comes late, and takes its place among those that have been read since.
+  const isAmongSeen = (at: number) => firstSeen >= 0 && firstSeen < at && at < lastSeen
   const missed = rows.findIndex(
-    (row) => orderKeyOf(row) > readMark && takesReceipt(row, ownIds) && lacksReceipt(row.id),
+    (row, at) =>
+      (orderKeyOf(row) > readMark || isAmongSeen(at)) &&
+      takesReceipt(row, ownIds) &&
+      lacksReceipt(row.id),
   )
   return dividerIndex >= 0 && (missed < 0 || dividerIndex <= missed) ? dividerIndex : missed
 }
