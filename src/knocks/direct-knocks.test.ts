@@ -15,6 +15,7 @@ import {
   knockUntilJoined,
   sealKnockToPeer,
 } from './direct-knocks'
+import { knockDirectInWindow } from './direct/knock-direct-in-window'
 import { pendingKnocks } from './inbox/knock-rows'
 
 const PICTURE = `data:image/png;base64,${'A'.repeat(9000)}`
@@ -93,15 +94,21 @@ it('announces the peer without waiting for history, which is sent only to member
   expect(await joined).toBe(true)
 })
 
-it('joins the chat of a declined request when the user wants to write to its sender', async () => {
+it('brings both into the chat of a declined request, which its sender has left since', async () => {
   const { anna, boris, common } = await acquaintances(await testRelay())
   const params = await offer(anna, boris, common)
-  const joined = knockUntilJoined(anna.service, params)
-  const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
-  await declineKnock(boris.service, id)
-  expect(await acceptLastOfferOf(boris.service, anna.did)).toBe(params.chatId)
-  expect(await joined).toBe(true)
-  expect(await acceptLastOfferOf(boris.service, anna.did)).toBeUndefined()
+  const { chatId: chat } = params
+  const nextKnock = async ({ db }: ChatClient) =>
+    until(async () => (await pendingKnocks(db))[0]!.id)
+  await knockForDirect(anna.service, params)
+  await declineKnock(boris.service, await nextKnock(boris))
+  await anna.service.leaveChat(chat)
+
+  expect(await acceptLastOfferOf(boris.service, anna.did)).toBe(chat)
+  await boris.say(chat, 'Hello')
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, confirmed: true })
+  await acceptKnock(anna.service, await nextKnock(anna))
+  await untilAllRead(chat, [anna, boris], ['Hello'])
 })
 
 it('brings the peer into a chat whose pool they do not have', async () => {

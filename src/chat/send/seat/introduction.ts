@@ -10,6 +10,7 @@ import {
 import type { AvatarRow, SeatRow } from '@/keys/rows'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
@@ -51,7 +52,7 @@ const PERMANENT_ERRORS = [
 export interface IntroductionOptions {
   /** Sends a join event even if the identity already has a seat or a pending join. */
   force?: boolean
-  inviteToken?: string
+  inviteToken?: string | undefined
   /** Earlier hot keys for which the join event should also carry ownership proofs. */
   keyProofsFor?: readonly string[]
   /** A new end of the mute, in milliseconds. By default the seat keeps its mute. */
@@ -75,13 +76,23 @@ export async function ensureIntroduced(
   const chat = await db.chats.get(chatId)
   if (!options.force && !chatIsLeft(chat) && (await seatOf(context, avatar, chatId))) return
 
-  const inviteToken =
-    options.inviteToken ?? chat?.inviteToken ?? (await membership.ownJoinToken(chatId, avatar.did))
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
     ...options,
-    ...omitNullish({ inviteToken }),
+    inviteToken: isFounder(chat, avatar.did)
+      ? undefined
+      : (options.inviteToken ??
+        chat?.inviteToken ??
+        (await membership.ownJoinToken(chatId, avatar.did))),
   })
 }
+
+/**
+ * Whether the identity is one of the two people of a direct chat, who join without a token. With one,
+ * the join would wait for the seat of the token's signer. If that person joins again too, they would
+ * wait for each other.
+ */
+const isFounder = (chat: ChatRow | undefined, did: string): boolean =>
+  chat?.type === 'direct' && (chat.creatorDid === did || chat.targetDid === did)
 
 const joinsInFlightOf = perOwner<ChatContext, Set<string>>(() => new Set())
 /** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
