@@ -1,7 +1,10 @@
 import { sleep } from '@/base/sleep'
+import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { loadAfterOutage } from '@/shell/lazy-component'
 import { loadAhead } from '@/shell/stale-chunks'
+import { appVersionInfo } from '@/storage/journal/version'
 
+const LOADED_RELEASE_KEY = 'kiv.dialogs-loaded'
 /** Leaves the page time for its own work between two modules. */
 const PAUSE_MS = 50
 
@@ -43,12 +46,16 @@ const DIALOGS = [
 ]
 
 /**
- * Loads the dialogs one after the other, so that they open at once, and also during an outage. Throws
- * if a new release has replaced the code: the page reloads only once the user asks for it.
+ * Loads the dialogs one after the other, so that they also open during an outage. The browser keeps the
+ * code of a release, so once is enough. Throws if a new release has replaced it: the page reloads only
+ * once the user asks for it.
  */
 export async function loadDialogsAhead(): Promise<void> {
+  const release = appVersionInfo().build_time
+  if (readLocalStorage(LOADED_RELEASE_KEY) === release) return
   for (const load of DIALOGS) {
     await sleep(PAUSE_MS)
     await loadAfterOutage(() => loadAhead(load))
   }
+  writeLocalStorage(LOADED_RELEASE_KEY, release)
 }
