@@ -56,7 +56,7 @@ export function parseInline(
 
 /** Appends plain text, turning bare URLs into links unless the text is already inside a link. */
 export function appendTextWithLinks(nodes: MarkupNode[], text: string, inLink: boolean): void {
-  if (inLink) {
+  if (inLink || !text.includes('://')) {
     if (text) nodes.push({ type: 'text', value: text })
     return
   }
