@@ -8,8 +8,11 @@ import { type AvatarPictures, avatarPictures } from './pictures'
 import { ChatRoster, type RosterEntry, type RosterExit, type RosterMember } from './roster'
 import { introductionRecord } from '../membership/introduction-record'
 
-/** How many chats to read per batch: enough to keep the database busy without blocking the page. */
-const READ_AT_ONCE = 10
+/**
+ * How many chats to read per batch: enough to keep the database busy. With more, their rows would arrive
+ * together and block the page.
+ */
+const READ_AT_ONCE = 3
 
 /** Cached, because each start of the services asks, and the index is read key by key. */
 const chatsWithSeats = cacheUntilTablesChange(
