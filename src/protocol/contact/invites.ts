@@ -234,5 +234,5 @@ export const joinNeedsToken = (facts: {
   Boolean(facts.genesis) && !facts.hasActiveSeat && !isFounder(facts.genesis, facts.senderDid)
 
 /** Whether the DID is the chat's creator or a direct chat's target. An empty DID never matches. */
-const isFounder = (genesis: JoinGenesis | null | undefined, did: string): boolean =>
+export const isFounder = (genesis: JoinGenesis | null | undefined, did: string): boolean =>
   Boolean(did) && (genesis?.creatorDid === did || genesis?.targetDid === did)

@@ -8,9 +8,9 @@ import {
   ColdKeyUnavailableError,
 } from '@/keys/identity/key-access'
 import type { AvatarRow, SeatRow } from '@/keys/rows'
+import { isFounder } from '@/protocol/contact/invites'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
@@ -76,23 +76,18 @@ export async function ensureIntroduced(
   const chat = await db.chats.get(chatId)
   if (!options.force && !chatIsLeft(chat) && (await seatOf(context, avatar, chatId))) return
 
+  // The two people of a direct chat need no token. With one, a join waits for the seat of the token's
+  // signer, so that both would wait for each other if both join again.
+  const needsNoToken = chat?.type === 'direct' && isFounder(chat, avatar.did)
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
     ...options,
-    inviteToken: isFounder(chat, avatar.did)
+    inviteToken: needsNoToken
       ? undefined
       : (options.inviteToken ??
         chat?.inviteToken ??
         (await membership.ownJoinToken(chatId, avatar.did))),
   })
 }
-
-/**
- * Whether the identity is one of the two people of a direct chat, who join without a token. With one,
- * the join would wait for the seat of the token's signer. If that person joins again too, they would
- * wait for each other.
- */
-const isFounder = (chat: ChatRow | undefined, did: string): boolean =>
-  chat?.type === 'direct' && (chat.creatorDid === did || chat.targetDid === did)
 
 const joinsInFlightOf = perOwner<ChatContext, Set<string>>(() => new Set())
 /** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
