@@ -53,7 +53,7 @@ export async function handleBlobFrame(
   const isLate = downloads.isStalledIn(chatId, fileId) && !transfer.isDownloading(fileId)
   if (kind === 'chunk' && isLate) await takeLateChunk(deps, frame, chatId)
   if (kind === 'complete') downloads.noteNewHolder(chatId, fileId)
-  if (kind === 'chunk') downloads.wakeStalled(chatId, fileId)
+  if (kind === 'chunk') downloads.wakeStalled(chatId, fileId, frame.sender)
   if (kind === 'claim' && !transfer.isDownloading(fileId))
     downloads.noteLateClaim(chatId, fileId, frame.sender)
   await transfer.handleFrame(frame)
@@ -62,7 +62,7 @@ export async function handleBlobFrame(
 /** Keeps a chunk that arrives for a stalled download, so that it need not be sent again. */
 async function takeLateChunk(deps: Deps, frame: BlobFrame<'chunk'>, chatId: string): Promise<void> {
   const { db, downloads } = deps
-  const { fileId, hash } = frame
+  const { fileId, hash, sender } = frame
   const row = await findLiveRow(db, fileId)
   if (!row?.chunks.includes(hash) || (await db.fileChunks.has(hash))) return
   const bytes = await decodeChunk(frame)
@@ -71,5 +71,6 @@ async function takeLateChunk(deps: Deps, frame: BlobFrame<'chunk'>, chatId: stri
   await db.fileChunks.put(hash, bytes, chatId)
   const running = runningState(await countHeldChunks(db, row))
   await changeRow(db, fileId, (current) => Boolean(current.downloadStalled) && running)
-  downloads.restart(fileId, chatId)
+  // Chunks can arrive long before the claim of their sender, who may be sending many.
+  downloads.restart(fileId, chatId, sender)
 }
