@@ -43,7 +43,9 @@ test('a call is answered from another chat, follows the user around, and leaves 
   await boris.see('call-overlay').waitFor({ state: 'detached' })
 
   await boris.see('call-expand').click()
-  expect(await boris.see('call-tile-name').allInnerTexts()).toEqual(['Anna', 'You'])
+  await until(async () =>
+    expect(await boris.see('call-tile-name').allInnerTexts()).toEqual(['Anna', 'You']),
+  )
   await until(async () => expect(await voices(boris)).toBe(1))
   expect(await accessibilityFaults(boris.page)).toEqual([])
   await boris.page.keyboard.press('Escape')

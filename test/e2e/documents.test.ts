@@ -109,6 +109,6 @@ test("shows a book's details, and plays on from a chapter after the viewer has c
   await anna.page.locator('.lightbox-chapter-current').getByText('Rain').waitFor()
   await anna.page.keyboard.press('Escape')
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
-  expect(await anna.see('mini-player-toggle').getAttribute('aria-label')).toBe('Pause')
+  await expect.poll(() => anna.see('mini-player-toggle').getAttribute('aria-label')).toBe('Pause')
   expect(anna.complaints).toEqual([])
 })

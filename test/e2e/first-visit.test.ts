@@ -3,6 +3,7 @@ import { describe, expect, inject, onTestFinished } from 'vitest'
 import { startRelay } from '@dev/relay/relay'
 import { devConfig } from '../../scripts/config-script.mjs'
 import { DEFAULT_PASSWORD } from '@/keys/sealed/sealing'
+import { until } from '../support/until'
 import { readTable, test as people } from './support/people'
 import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
 
@@ -149,7 +150,7 @@ test('still creates an identity when the services chunk fails to load', async ({
     return load instanceof PerformanceNavigationTiming && load.type === 'reload'
   })
   await makeIdentity(page)
-  expect(told.join('\n')).toContain('[App] chat services')
+  await until(() => expect(told.join('\n')).toContain('[App] chat services'))
 })
 
 test('redirects a legacy chat URL without breaking the Back button', async ({ person }) => {
