@@ -8,6 +8,7 @@ import {
   type RouteRecordRaw,
   stringifyQuery,
 } from 'vue-router'
+import { loadSettings } from '@/pages/lazy-settings'
 import { nativePlatform } from '@/platform/native/native-platform'
 import { settingsSectionOf } from '@/shell/navigation/rules'
 import { loadToasts } from '@/shell/dialogs/toast'
@@ -94,12 +95,12 @@ const routes: RouteRecordRaw[] = [
 const WARMING_DELAY_MS = 3000
 
 /**
- * Loads some code soon after the page: an invite then opens at once, and the network view and
- * messages about failures show even when the network is down.
+ * Loads some code soon after the page: the settings and an invite then open at once, and the network view
+ * and messages about failures show even when the network is down.
  */
 export function warmScreens(): void {
   const loadAll = () =>
-    Promise.all([loadLandingView(), loadNetworkView(), loadToasts()])
+    Promise.all([loadSettings(), loadLandingView(), loadNetworkView(), loadToasts()])
       .then(loadDialogsAhead)
       .catch(() => {})
   const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)

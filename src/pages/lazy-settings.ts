@@ -1,0 +1,7 @@
+import { lazyComponent } from '@/shell/lazy-component'
+
+export const loadSettings = () => import('./settings-components')
+
+export const SettingsHeader = lazyComponent(async () => (await loadSettings()).SettingsHeader)
+export const SettingsList = lazyComponent(async () => (await loadSettings()).SettingsList)
+export const SettingsPane = lazyComponent(async () => (await loadSettings()).SettingsPane)
