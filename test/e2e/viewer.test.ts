@@ -162,7 +162,7 @@ test('plays a video where it was left, and says when it cannot', async ({ visito
   await fileOf(boris, 'film.mp4').press('Enter')
   await isPlayingFrom(0)
   await film.evaluate((video: HTMLVideoElement) => (video.currentTime = 10))
-  // The chat's other media are listed only once the film is shown.
+  // The arrow keys lead on once the chat's other media are listed.
   await page.locator('.lightbox-peek[alt="after.jpg"]').waitFor({ state: 'attached' })
   await page.keyboard.press('ArrowRight')
   await isShowingFile(boris, 'after.jpg')
