@@ -90,6 +90,17 @@ test('skips files that would exceed the storage limit, and goes on with the next
   expect([...started.keys()]).toEqual(['10 bytes'])
 })
 
+test('tells that a file was missed, until the next one is announced', async () => {
+  const { preloader, started, announce } = setUp()
+  announce('lost')
+  await settle()
+  started.get('lost')!.fail(new Error('nobody answers'))
+  await settle()
+  expect(preloader.getState()).toMatchObject({ activeAutoDownloads: 0, hasMissed: true })
+  announce('next')
+  expect(preloader.getState().hasMissed).toBe(false)
+})
+
 test('keeps the latest refusals, except for files that are here already', () => {
   const { preloader, announce } = setUp()
   for (let n = 0; n <= MAX_PRELOAD_REFUSALS; n++) announce(`${n}`, { mime: 'application/pdf' })

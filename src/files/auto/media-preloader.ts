@@ -39,6 +39,8 @@ export interface PreloaderState {
   bytesPerSecond: number
   saturated: boolean
   paused: boolean
+  /** Whether a download has ended without its file since there was last nothing to do. */
+  hasMissed: boolean
   refusals: PreloadRefusal[]
 }
 
@@ -55,6 +57,7 @@ export class MediaPreloader {
   readonly #refusals = new Map<string, PreloadRefusal>()
   readonly #changed = new Listeners('[MediaPreloader] A listener failed:')
   #isPaused = false
+  #hasMissed = false
   #isDisposed = false
 
   constructor(
@@ -69,6 +72,7 @@ export class MediaPreloader {
     const decision = autoDownloadDecision(autoDownloadFileOf(row), this.deps.getContext())
     if (!decision.download) return this.#noteRefusal(row, decision.reason)
     if (this.tracker.isDownloading(row.id)) return
+    if (!this.#running.size && !this.queueLength) this.#hasMissed = false
     this.#queue.add(row, this.deps.getActiveChatId())
     this.#advance()
   }
@@ -140,6 +144,7 @@ export class MediaPreloader {
       bytesPerSecond,
       saturated,
       paused: this.#isPaused,
+      hasMissed: this.#hasMissed,
       refusals: [...this.#refusals.values()],
     }
   }
@@ -203,6 +208,7 @@ export class MediaPreloader {
         if (this.#startDownloads()) this.#emit()
       })
     } catch (error) {
+      this.#hasMissed = true
       console.warn(`[MediaPreloader] Auto-download failed for ${fileId}:`, errorMessageOf(error))
     }
     this.tracker.unregisterDownload(fileId)
@@ -213,8 +219,10 @@ export class MediaPreloader {
   async #download(item: PreloadQueueItem, onProgress: (held: number) => void): Promise<void> {
     const { fileId, chatId, size } = item
     const { usedBytes, limitBytes } = await this.deps.getStorageUsage()
-    if (limitBytes > 0 && usedBytes + size > limitBytes)
+    if (limitBytes > 0 && usedBytes + size > limitBytes) {
+      this.#hasMissed = true
       return console.log(`[MediaPreloader] Skipping ${fileId}: storage limit would be exceeded`)
+    }
     const row = await this.deps.getFileMetadata(fileId)
     if (!row || row.isDeleted || row.downloadStatus === 'complete') return
     await this.deps.ensureFile(fileId, chatId, onProgress, { background: true })

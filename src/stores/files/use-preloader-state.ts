@@ -11,6 +11,7 @@ const IDLE: PreloaderState = {
   bytesPerSecond: 0,
   saturated: false,
   paused: false,
+  hasMissed: false,
   refusals: [],
 }
 
