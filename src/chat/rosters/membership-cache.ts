@@ -9,10 +9,10 @@ import { ChatRoster, type RosterEntry, type RosterExit, type RosterMember } from
 import { introductionRecord } from '../membership/introduction-record'
 
 /**
- * How many chats to read per batch: enough to keep the database busy. With more, their rows would arrive
- * together and block the page.
+ * A batch is read from at most this many chats, and fewer if they have more seats: enough to keep the
+ * database busy, but few enough rows not to block the page when they arrive.
  */
-const READ_AT_ONCE = 3
+const READ_AT_ONCE = { chats: 10, seats: 150 }
 
 /** Cached, because each start of the services asks, and the index is read key by key. */
 const chatsWithSeats = cacheUntilTablesChange(
@@ -143,12 +143,15 @@ export class MembershipCache {
     if (!chatIds.length) return 0
     let seats = 0
     try {
-      for (let at = 0; at < chatIds.length; at += READ_AT_ONCE) {
-        const chats = chatIds.slice(at, at + READ_AT_ONCE)
+      for (let at = 0, size = 1; at < chatIds.length;) {
+        const chats = chatIds.slice(at, at + size)
         const counts = await database.transaction('r', database.chatIntroductions, () =>
           Promise.all(chats.map((chatId) => this.#read(chatId, database))),
         )
         for (const count of counts) seats += count
+        at += chats.length
+        // The chats so far tell how many seats to expect in the next ones.
+        size = Math.min(READ_AT_ONCE.chats, Math.ceil((READ_AT_ONCE.seats * at) / seats))
       }
     } finally {
       this.touch()
