@@ -560,6 +560,20 @@ describe('several tabs and devices', () => {
     tab.service.declineCall('chat')
     expect([boris!.phase, tab.phase]).toEqual(['idle', 'idle'])
   })
+
+  it('stops ringing on all devices when one declines', async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    const clara = room.device('clara')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    tablet.service.declineCall('chat')
+    await room.pass(10_000)
+    expect([boris!, tablet, clara].map(({ phase }) => phase)).toEqual([
+      'idle',
+      'idle',
+      'ringing_in',
+    ])
+  })
 })
 
 describe('a hostile member', () => {

@@ -327,12 +327,22 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
       session.fullSince ??= Date.now()
     return
   }
+  if (isOwnOtherDevice(state, chatId, from)) return declineWith(state, chatId, cid)
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
   if (!session.decliners.has(from)) state.on.declined.emit(chatId, reason)
   session.decliners.add(from)
   leaveIfAllDeclined(state, session).catch(logError('[CallService] Ending a declined call:'))
+}
+
+/** Stops ringing here, because the user has declined the call on another of their devices. */
+function declineWith(state: CallState, chatId: string, cid: string): void {
+  const call = state.observed.get(chatId)
+  // The call may have been answered here or there in the meantime.
+  if (isKnownHere(state, chatId, cid) || call?.own) return
+  state.noteDeclined(chatId, cid)
+  if (state.forget(chatId, 'declined on another device', cid)) state.notify()
 }
 
 async function leaveIfAllDeclined(state: CallState, session: CallSession): Promise<void> {

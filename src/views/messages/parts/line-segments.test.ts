@@ -1,8 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
+import { setOwnIdentities } from '@/account/current-user'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { i18n } from '@/locales'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import type { AvatarRow } from '@/storage/schema'
 import { useBlockedList } from '../../people/blocked-list'
 import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
 
@@ -42,6 +44,13 @@ it.each<[string, MessageRow['technicalData'], string]>([
 ])('builds the system line for a %s row with %j', (type, technicalData, expected) => {
   const row = { type, content: 'as written', ...(technicalData && { technicalData }) }
   expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toBe(expected)
+})
+
+it('does not call a direct chat by the name of the user, to whom it has the name of the other', () => {
+  setOwnIdentities([{ did } as AvatarRow])
+  onTestFinished(() => setOwnIdentities([]))
+  const row = { type: 'genesis', technicalData: { chatName: 'Boris', targetDid: did } }
+  expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toBe('Chat created')
 })
 
 it('never names a blocked person', () => {

@@ -1,4 +1,5 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { ownIdentities } from '@/account/current-user'
 import { asString } from '@/base/values'
 import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
 import { screenState } from '@/stores/screen-state'
@@ -81,8 +82,10 @@ export function systemLineSegments(
     case 'genesis': {
       const created = t('chat.system.chat_created')
       const { chatName, targetDid = '' } = facts
-      // If the peer's name was unknown, the direct chat was named after their abbreviated DID.
-      const isNamed = chatName && chatName !== abbreviateDid(targetDid)
+      // A direct chat is named after whom its creator writes to. To that person it has another name. If
+      // the creator did not know the name, it is the abbreviated DID.
+      const isTarget = ownIdentities().some(({ did }) => did === targetDid)
+      const isNamed = chatName && chatName !== abbreviateDid(targetDid) && !isTarget
       return isNamed ? [`${created}: `, { name: chatName }] : [created]
     }
     default:
