@@ -126,6 +126,14 @@ test('pages by swipes and zooms by a pinch on a phone', async ({ visitor }) => {
   expect(await anna.page.evaluate(() => visualViewport!.scale)).toBe(1)
   await anna.page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
+
+  // Whoever goes back while a picture is being prepared wants to see the list.
+  await pictureOf(anna, 'red').evaluate((picture: HTMLElement) => {
+    picture.click()
+    history.back()
+  })
+  await anna.page.waitForTimeout(2000)
+  expect(await anna.see('image-lightbox').count()).toBe(0)
   expect(anna.complaints).toEqual([])
 })
 
