@@ -17,7 +17,8 @@ import { isServerReachable, untilServerReachable } from './stale-chunks'
  */
 export const lazyComponent = <Loaded extends Component>(
   load: AsyncComponentLoader<Loaded>,
-): Loaded => defineAsyncComponent<Loaded>(() => loadAfterOutage(load))
+  options: { loadingComponent?: Component } = {},
+): Loaded => defineAsyncComponent<Loaded>({ ...options, loader: () => loadAfterOutage(load) })
 
 /**
  * A dialog or menu that is loaded on demand. If its code does not load, it closes at once, so that it
