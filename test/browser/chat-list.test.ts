@@ -229,6 +229,13 @@ it('shows all chats again when the user opens a new chat that the chosen folder 
   list.currentChatId = row(2).id
   list.chats = [row(2), ...list.chats]
   await expect.element(rowOf(2)).toBeVisible()
+
+  // The same for one that the user comes back to.
+  await page.getByTestId('filter-folder-system-trash').click()
+  list.currentChatId = row(1).id
+  await expect.element(rowOf(0)).not.toBeInTheDocument()
+  list.chats = [row(0), row(1), row(3, { leftAt: new Date() })]
+  await expect.element(rowOf(0)).toBeVisible()
 })
 
 it('creates a chat using only the keyboard, and keeps the form after a failure', async () => {

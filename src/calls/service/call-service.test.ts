@@ -515,6 +515,14 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, anna!.openMicrophones]).toEqual(['idle', 0])
   })
 
+  it('ends at once if the other reloads the page and declines to come back', async () => {
+    const cid = await call()
+    const decline = buildCallDeclineEnvelope('boris', cid, 'declined', 'boris-phone')
+    anna!.service.handleEvent('chat', decline, { arrival: 'live' })
+    await room.pass(100)
+    expect(anna!.phase).toBe('idle')
+  })
+
   it('stays ended once the other declines a redial', async () => {
     await cutOff()
     boris!.service.stopReconnecting()

@@ -266,7 +266,11 @@ function onSignal(state: CallState, chatId: string, event: EventOf<'signal'>): v
   session.mesh.handleSignal(spot, signal).catch(logError('[CallService] Signal not applied:'))
 }
 
-function onLeave(state: CallState, chatId: string, event: EventOf<'leave' | 'exit' | 'end'>): void {
+function onLeave(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'leave' | 'exit' | 'end' | 'decline'>,
+): void {
   const session = ownSession(state, chatId, event)
   if (!session?.remove(spotOf(event.from, event.device))) return
   reconcile(session)
@@ -331,6 +335,8 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
+  // Whose page was reloaded during the call can decline to come back.
+  if (session.participants.has(spotOf(from, event.device))) return onLeave(state, chatId, event)
   if (!session.decliners.has(from)) state.on.declined.emit(chatId, reason)
   session.decliners.add(from)
   leaveIfAllDeclined(state, session).catch(logError('[CallService] Ending a declined call:'))

@@ -4,6 +4,7 @@ import { useSetting } from '@/account/use-setting'
 import type { ChatRow, PoolEntry } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
 import { useFolderStore } from '@/stores/folders'
+import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { chatsOfClass, trashFolderShown } from '@/stores/folders/folder-rules'
 import { useChatFilter } from '@/stores/use-chat-filter'
 import { usePlaylists } from '../../playlists/use-playlists'
@@ -49,17 +50,19 @@ export function useFilterRail(
     if (filterState.value.type === 'playlists' && areGone) setAll()
   })
 
-  /** The chats that the list began with, and those opened since. */
+  /** The chats that the user was in when the list began, or opened since, and has not left. */
   let known: Set<string> | undefined
   watch(
     [() => store.chatsSnapshotSeen && chats(), openChat],
     ([rows, chatId]) => {
       if (!rows) return
       known ??= new Set(rows.map(({ id }) => id))
-      const isIn = (list: readonly ChatRow[]) => list.some(({ id }) => id === chatId)
-      if (!chatId || known.has(chatId) || !isIn(rows)) return
-      known.add(chatId)
-      if (!isIn(filterChats(rows, folders.folders, store.currentUser?.id))) setAll()
+      for (const row of rows) if (!isMemberOf(row)) known.delete(row.id)
+      const isOpen = ({ id }: ChatRow) => id === chatId
+      const opened = rows.find(isOpen)
+      if (!opened || !isMemberOf(opened) || known.has(opened.id)) return
+      known.add(opened.id)
+      if (!filterChats(rows, folders.folders, store.currentUser?.id).some(isOpen)) setAll()
     },
     { immediate: true },
   )
