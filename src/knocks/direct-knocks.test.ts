@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
@@ -6,6 +6,7 @@ import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { until } from '@test/support/until'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { acceptKnock, acceptLastOfferOf } from './accept-knock'
 import { declineKnock } from './decline-knock'
 import {
@@ -92,6 +93,19 @@ it('announces the peer without waiting for history, which is sent only to member
   vi.spyOn(boris.service.opening, 'openChat').mockReturnValue(new Promise(() => {}))
   await acceptKnock(boris.service, id)
   expect(await joined).toBe(true)
+})
+
+it('dates a knock by the clock of the relay, and judges its age by that too', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const params = await offer(anna, boris, common)
+  const twoHours = 7_200_000_000
+  const offset = vi.spyOn(clockOffsets, 'leastOffset').mockReturnValue(twoHours)
+  onTestFinished(() => offset.mockRestore())
+  const send = vi.spyOn(anna.service.wsAdapter.getPoolRouter(), 'sendKnockAwaitingVerdict')
+  await knockForDirect(anna.service, params)
+  const [frame] = send.mock.calls[0]!
+  expect(Math.abs(Date.now() * 1000 - twoHours - frame.ts)).toBeLessThan(60_000_000)
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
 })
 
 it('brings both into the chat of a declined request, which its sender has left since', async () => {

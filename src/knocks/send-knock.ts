@@ -8,6 +8,7 @@ import {
   type KnockSender,
 } from '@/protocol/contact/knocks'
 import { utf8 } from '@/protocol/encoding'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import { KnockNotPossible, KnockRefused } from './beacon'
 import { KnockPriceTooHighError, solveKnockPow } from './pow/solve-knock-pow'
 
@@ -44,6 +45,8 @@ export async function buildKnock(context: KnockContext, order: KnockOrder): Prom
     return await buildSealedKnock({
       sender,
       content,
+      // Recipients drop a knock that is ten minutes off, and this device's clock may be wrong.
+      ts: accountTimeNow(),
       lobbyChatId: mailboxChatId,
       recipientHotPublicKey: hotPublicKey,
       solvePow(frameHashHex) {

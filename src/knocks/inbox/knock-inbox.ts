@@ -9,6 +9,7 @@ import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { hasNonEmptyStrings } from '@/protocol/encoding'
 import type { TransportEnvelope } from '@/protocol/types'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { KNOCK_CONTENT_MAX_BYTES, knockContentBytes } from '../send-knock'
 import { storeKnock, sweepExpiredKnocks } from './knock-rows'
@@ -88,7 +89,8 @@ export class KnockInbox {
     if (frame.e.length > KNOCK_SEALED_MAX_BYTES)
       return drop(`${frame.e.length} characters of ${KNOCK_SEALED_MAX_BYTES}`)
     const mailboxChatId = this.#mailboxChatId
-    const open = (key: KnockKey) => openSealedKnock(frame, { ...key, mailboxChatId })
+    const nowMicros = accountTimeNow()
+    const open = (key: KnockKey) => openSealedKnock(frame, { ...key, mailboxChatId, nowMicros })
     let opened = await open(deps)
     for (const key of deps.otherKeys?.() ?? []) {
       if (opened.ok || opened.reason !== 'not_for_me') break
