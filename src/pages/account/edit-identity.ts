@@ -3,6 +3,7 @@ import { chosenColour, COLOUR_PREFIX } from '@/account/identity/chosen-colour'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
+import { personColour } from '@/views/people/person-style'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { setIdentityName } from './identity-commands'
 
@@ -50,5 +51,4 @@ const askNameAndColour = (avatar: AvatarRow) =>
   })
 
 const initialColour = (avatar: AvatarRow): string =>
-  chosenColour(avatar) ??
-  getComputedStyle(document.documentElement).getPropertyValue('--kiv-brand').trim()
+  chosenColour(avatar) ?? personColour(avatar.id).toLowerCase()
