@@ -13,7 +13,7 @@ interface Person {
 }
 
 /** Opens the direct chat with a person, and invites them to it if they have not joined it yet. */
-export function useDirectChats({ store, chooseChat }: MainScreenContext) {
+export function useDirectChats({ store, chooseChat, people }: MainScreenContext) {
   const { t } = useInterfaceLanguage()
   const running = new Set<string>()
 
@@ -27,6 +27,8 @@ export function useDirectChats({ store, chooseChat }: MainScreenContext) {
     const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
     const chat = await createOrFindDirectChat(order)
     void chooseChat(chat.chatId)
+    // Closed any earlier, it would uncover the chat behind it to somebody who is already typing.
+    people.dialogs.card.close()
     void rememberPeer(identity.id, targetDid, targetName, chat.chatId)
     const outcome = await deliverDirectInvite({ ...order, ...chat })
     if (outcome.inviteUrl && !outcome.delivered)
