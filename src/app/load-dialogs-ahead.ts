@@ -43,6 +43,12 @@ const DIALOGS = [
   () => import('@/views/playlists/PlaylistView.vue'),
   () => import('@/views/keepers/InviteBuddyModal.vue'),
   () => import('@/views/stickers/packs/CreateStickerPackModal.vue'),
+  // Starting a direct chat, and answering a request for one.
+  () => import('@/stores/knocks/direct-chat-invite'),
+  () => import('@/knocks/direct/knock-direct-in-window'),
+  () => import('@/knocks/accept-knock'),
+  () => import('@/knocks/decline-knock'),
+  () => import('@/contacts/remember-direct-peer'),
 ]
 
 /**
