@@ -167,6 +167,28 @@ it('lets in a guest whose link is from before a removal, but not by the link of 
   await isIn(gleb)
 })
 
+it('gives the new key at once to a removed member who comes back', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(
+    ['anna', 'boris'].map(async (name) => (await ChatClient.named(name, relay)).openMailbox(relay)),
+  )
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  for (const client of all)
+    await until(async () => expect(await client.members(chat)).toHaveLength(2))
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, boris.did)
+  await anna.say(chat, 'Welcome back')
+  // He asks for the key in vain, and may not ask again for half a minute.
+  const ask = async () => (await boris.service.chatKeyAsk()!.ask(chat)).outcome
+  await until(async () => expect(await ask()).toBe('cooldown'))
+  await join(boris.service, boris.avatar, link)
+  const isIn = async () =>
+    expect(await boris.messages(chat)).toMatchObject([{ text: 'Welcome back' }])
+  await until(isIn, 15_000)
+})
+
 it('shows a message that was written under the key of a member who was being removed', async () => {
   const names = ['anna', 'boris', 'vera']
   const { relay, chat, people: all } = await people(names, { encryptionMode: 'enhanced' })

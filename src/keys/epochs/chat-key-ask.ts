@@ -102,6 +102,11 @@ export class ChatKeyAsk {
     return Math.max(0, last + CHATKEY_ASK_COOLDOWN_SECONDS * 1000 - this.clock())
   }
 
+  /** Ends the cooldown, after a change that may let the members answer differently. */
+  allowNow(chatId: string): void {
+    this.asked.delete(chatId)
+  }
+
   async ask(chatId: string): Promise<KeyRequestResult> {
     if (!chatId) return { asked: 0, outcome: 'nobody-to-ask' }
     if (this.cooldownLeft(chatId) > 0) return { asked: 0, outcome: 'cooldown' }

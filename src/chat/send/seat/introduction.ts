@@ -13,6 +13,7 @@ import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
+import { chatKeyAsk } from '../../rotation/key-requests'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 
@@ -159,6 +160,8 @@ async function join(
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: !isSeated,
   })
+  // Somebody who comes back after a removal has asked for the new key in vain until now.
+  if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
   if (accepted) return 'sent'
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
