@@ -2,6 +2,7 @@ import { isNonEmptyString } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
 import { openPersonalKey } from '@/protocol/contact/personal-keys'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import { getInviteByCode } from './codes'
 import { ExpiredInviteError, ForeignPersonalInviteError } from './errors'
 import {
@@ -56,7 +57,7 @@ async function openedPayload(sealed: string, password: string): Promise<unknown>
 function requireUsable(invite: InviteData): void {
   const { expiresAt, encryptionMode, chatType, inviteToken, personalFor } = invite
   const carriesKeys = inviteCarriesChatKeys(invite)
-  if (expiresAt && expiresAt.getTime() < Date.now()) throw new ExpiredInviteError()
+  if (expiresAt && expiresAt.getTime() * 1000 < accountTimeNow()) throw new ExpiredInviteError()
   if (!carriesKeys && (encryptionMode === 'basic' || encryptionMode === 'enhanced'))
     throw new Error('Invalid invite: no encryption key. All chats must be encrypted.')
   if (carriesKeys && !inviteToken && !personalFor && chatType !== 'channel')
