@@ -40,15 +40,18 @@ it('counts each chunk of the complete files once, in total and for each chat', a
   await hold('4', 'work', 'c', { mime: 'audio/mpeg' })
   await hold('5', 'tea', 'd', { downloadStatus: 'partial' })
   await hold('6', 'tea', 'e', { isDeleted: true })
+  await hold('7', 'home', 'f', { mime: 'video/mp4', coverFileId: '8' })
+  await hold('8', 'home', 'g', { mime: 'image/jpeg', role: 'cover', partOf: '7' })
 
   expect(await storage.calculateUsage()).toMatchObject({
-    totalBytes: 300,
+    totalBytes: 500,
     sharedBytes: 200,
-    fileCount: 2,
-    perCategory: { photos: 200, videos: 0, audio: 100, files: 0 },
+    fileCount: 4,
+    perCategory: { photos: 300, videos: 100, audio: 100, files: 0 },
     perChat: [
       { chatId: 'work', totalBytes: 300, sharedBytes: 200, audioCount: 2, audioBytes: 100 },
       { chatId: 'tea', totalBytes: 200, sharedBytes: 200, photoCount: 1, fileCount: 0 },
+      { chatId: 'home', totalBytes: 200, videoCount: 1, photoCount: 0, photoBytes: 100 },
     ],
   })
 })

@@ -5,11 +5,17 @@ import { shallowReactive } from 'vue'
 /** A download that gets going within this time never shows that it is searching. */
 const WAIT_MS = 400
 
-const timers = shallowReactive(new Map<string, ReturnType<typeof setTimeout>>())
+/** A file that waits for its turn has no timer yet. */
+const timers = shallowReactive(new Map<string, ReturnType<typeof setTimeout> | undefined>())
 const waited = shallowReactive(new Set<string>())
 
+/** Marks a file whose download begins after those of other files. */
+export function markFileQueued(fileId: string): void {
+  if (fileId && !timers.has(fileId)) timers.set(fileId, undefined)
+}
+
 export function markFileAsked(fileId: string): void {
-  if (!fileId || timers.has(fileId)) return
+  if (!fileId || timers.get(fileId)) return
   const timer = setTimeout(() => waited.add(fileId), WAIT_MS)
   timers.set(fileId, timer)
 }

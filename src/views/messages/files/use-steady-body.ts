@@ -5,6 +5,12 @@ import type { FileBody } from './shown-file'
 
 const observe = sharedObserver({})
 
+/**
+ * A local node may describe a file just after its message. Rows that have moved for the message may
+ * move on for that long.
+ */
+const ARRIVAL_MS = 1000
+
 interface SteadyBodyDeps {
   fileId: string
   /** The body that suits the file as it is known now. */
@@ -16,8 +22,9 @@ interface SteadyBodyDeps {
 
 /**
  * Returns the body to draw. A card stays a card when its record, picture or video arrives while it
- * is in view, because growing would move the rows around it. It changes once it is out of view, or
- * as soon as the user asks for the file.
+ * is in view, because growing would move the rows that the user reads. It changes while its message
+ * is only just arriving, once it or the whole page is out of view, or as soon as the user asks for
+ * the file.
  */
 export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
   const { fileId, planned, isComplete, isOwn, element } = deps
@@ -26,6 +33,15 @@ export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
   const isCard = shallowRef(planned() === 'card' && !isComplete() && !isOwn)
   const isHeld = computed(() => isCard.value && ['picture', 'video', 'note'].includes(planned()))
 
+  const drawnAt = Date.now()
+  watch(
+    isHeld,
+    (isNowHeld) => {
+      const isReading = !document.hidden && Date.now() - drawnAt > ARRIVAL_MS
+      if (isNowHeld && !isReading) isCard.value = false
+    },
+    { flush: 'sync' },
+  )
   watch(
     () => (isHeld.value ? element() : undefined),
     (target, _, onCleanup) => {

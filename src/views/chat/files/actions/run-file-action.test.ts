@@ -8,9 +8,19 @@ vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), t
 
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
-    getFileMetadata: async (id: string) => id !== 'lost' && { id, downloadStatus: 'complete' },
+    getFileMetadata: async (id: string) =>
+      id !== 'lost' && { id, downloadStatus: id.startsWith('far') ? 'none' : 'complete' },
+    ensureFileHere: (id: string) => new Promise<void>((resolve) => downloads.set(id, resolve)),
   }),
 }))
+vi.mock('@/stores/files/ports', () => ({
+  nodeFiles: () => null,
+  whenMediaPreloader: async () => undefined,
+}))
+vi.mock('@/stores/space', () => ({ useSpaceStore: () => ({ maybeAsk: async () => {} }) }))
+
+/** Ends the running downloads, by file. */
+const downloads = new Map<string, () => void>()
 
 test('"Download all" also shows the pictures that have arrived by themselves', async () => {
   const seen: boolean[] = []
@@ -21,6 +31,19 @@ test('"Download all" also shows the pictures that have arrived by themselves', a
   await runFileAction({ action: 'download-all', chatId: 'tea', fileIds: ['photo'] })
   expect(seen[0]).toBe(true)
   expect(isFileAsked('photo')).toBe(false)
+})
+
+test('"Download all" fetches two files at once, while the others count as asked for', async () => {
+  const fileIds = ['far 1', 'far 2', 'far 3']
+  const isDone = runFileAction({ action: 'download-all', chatId: 'tea', fileIds })
+  await vi.waitFor(() => expect([...downloads.keys()]).toEqual(['far 1', 'far 2']))
+  expect(fileIds.map(isFileAsked)).toEqual([true, true, true])
+  downloads.get('far 2')!()
+  await vi.waitFor(() => expect(downloads.has('far 3')).toBe(true))
+  expect(fileIds.map(isFileAsked)).toEqual([true, false, true])
+  for (const end of downloads.values()) end()
+  await isDone
+  expect(fileIds.some(isFileAsked)).toBe(false)
 })
 
 test('says that a file is unavailable if nothing is known of it', async () => {

@@ -1,8 +1,10 @@
+import { ConcurrencyLimiter } from '@/base/limiter'
 import { SingleFlight } from '@/base/single-flight'
 import { sleep } from '@/base/sleep'
+import { DOWNLOADS_AT_ONCE } from '@/files/service/download-lanes'
 import { translate } from '@/locales'
 import { useChatStore } from '@/stores/chat'
-import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
+import { clearFileAsked, markFileQueued } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
 import type { FileAction, FileRequest } from '../../../messages/component-types'
 import { attachPart, deleteFile, editInfo } from './change-file'
@@ -47,12 +49,19 @@ export async function runFileAction(request: FileRequest): Promise<void> {
     return
   }
   if (request.action === 'save-all') return saveAll(request.fileIds, chatId)
-  for (const fileId of request.fileIds) {
-    // A picture that has just arrived by itself is still drawn as a card, until it is asked for.
-    markFileAsked(fileId)
+  await downloadAll(request.fileIds, chatId)
+}
+
+/** Downloads the files in order, as many at once as the engine does. */
+async function downloadAll(fileIds: readonly string[], chatId: string): Promise<void> {
+  // This also shows the pictures that have arrived by themselves and are still drawn as cards.
+  for (const fileId of fileIds) markFileQueued(fileId)
+  const turns = new ConcurrencyLimiter(DOWNLOADS_AT_ONCE)
+  const fetchOne = async (fileId: string) => {
     await runOnFile(fileId, chatId, [fetchForUser, 'chat_view.download_failed'])
     clearFileAsked(fileId)
   }
+  await Promise.all(fileIds.map((fileId) => turns.run(() => fetchOne(fileId))))
 }
 
 async function runOnFile(
