@@ -48,7 +48,8 @@ test('a deletion ends running and queued downloads, and keeps the chunks of othe
   await untilStored(boris, 0)
   await untilRow(boris, ids[0]!, { isDeleted: true, downloadStatus: 'none', downloadedChunks: 0 })
   expect(invalidated).toEqual(new Set(ids))
-  expect(await anna.db.fileChunks.hashes()).toEqual((await untilRow(anna, twin)).chunks.sort())
+  const twinChunks = (await untilRow(anna, twin)).chunks.sort()
+  await until(async () => expect(await anna.db.fileChunks.hashes()).toEqual(twinChunks))
 })
 
 test('a file that the user asks for overtakes the queue, and a range read skips it', async () => {

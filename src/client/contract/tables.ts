@@ -127,15 +127,21 @@ export const COMMAND_OPTIONS: ReadonlyMap<CommandName, readonly string[]> = new 
 // Command timeouts, in milliseconds.
 export const DEFAULT_COMMAND_DEADLINE_MS = 10_000
 export const SEARCH_DEADLINE_MS = 65_000
-/** Timeout for slow commands; used only by the in-page client. */
+/** Timeout for slow commands. */
 export const LONG_COMMAND_DEADLINE_MS = 60_000
+
+const COMMAND_DEADLINES: Partial<Record<CommandName, number>> = {
+  'search.messages': SEARCH_DEADLINE_MS,
+  // While others download the file, the database is so busy that this can take over ten seconds.
+  'message.delete': LONG_COMMAND_DEADLINE_MS,
+  'file.delete': LONG_COMMAND_DEADLINE_MS,
+}
 
 /**
  * Returns the timeout that every client applies to this command, or undefined if it has no special
  * one.
  */
-export const commandDeadline = (name: CommandName): number | undefined =>
-  name === 'search.messages' ? SEARCH_DEADLINE_MS : undefined
+export const commandDeadline = (name: CommandName): number | undefined => COMMAND_DEADLINES[name]
 
 /** Whether "chat.join" parameters refer to an announcement message instead of an invite link. */
 export const isJoinByAnnouncement = (params: object): params is JoinByAnnouncement =>

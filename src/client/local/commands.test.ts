@@ -623,6 +623,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.rotateProfileKey.mockImplementation(never)
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
+  commands.deleteMessage.mockImplementation(never)
   commands.createChat.mockImplementation(never)
   search.search.mockImplementation(never)
   profile.setName.mockImplementation(never)
@@ -638,6 +639,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['profile.key.rotate', {}, 60_000],
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
+    ['message.delete', { ...chat, message: 'tea' }, 60_000],
     ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
   ]
   for (const deadlineMs of [undefined, 2000])

@@ -101,6 +101,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   }),
   'message.delete': withBackend('deleteMessage', {
     refuse: checkMessageParams,
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: (to, params) => to.deleteMessage(params),
   }),
   'message.forward': withBackend('forwardMessage', {
@@ -299,6 +300,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   }),
   'file.delete': withBackend('deleteFile', {
     refuse: checkFileParams,
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     async run(to, params) {
       await to.deleteFile(params)
       return { fileId: params.file }

@@ -30,7 +30,6 @@ export async function sendFileDeleted(
   if (!row || row.isDeleted) return
   const event = buildFileDeletedEnvelope(await getMyDid(chatId), fileId)
   await sendEnvelope(event, chatId, () => applyFileDeletion(deps, row))
-  await deps.deletedChunks.whenDropped()
   const cover = await findLinkedFile(db, row, row.coverFileId)
   if (cover) await sendFileDeleted(deps, cover.id, chatId)
 }

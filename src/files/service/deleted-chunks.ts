@@ -16,7 +16,7 @@ const listIdOf = (fileId: string): string => `deleted:${fileId}`
  */
 export class DeletedChunks {
   #waiting: DeletedFile[] = []
-  #dropping: Promise<void> | undefined
+  #isDropping = false
 
   constructor(private readonly deps: { db: FileDatabase; pins: ChunkPins }) {}
 
@@ -24,19 +24,17 @@ export class DeletedChunks {
   async add({ id, chunks }: DeletedFile): Promise<void> {
     await this.deps.db.looseChunks.put({ id: listIdOf(id), chunks })
     this.#waiting.push({ id, chunks })
-    this.#dropping ??= this.#dropAll()
+    if (!this.#isDropping) void this.#dropAll()
   }
 
-  /** Resolves once the chunks of all files that were added are dropped. */
-  whenDropped = async (): Promise<void> => this.#dropping
-
   async #dropAll(): Promise<void> {
+    this.#isDropping = true
     while (this.#waiting.length) {
       const files = this.#waiting
       this.#waiting = []
       await this.#drop(files).catch(logError('[FileService] Deleted chunks were not dropped:'))
     }
-    this.#dropping = undefined
+    this.#isDropping = false
   }
 
   async #drop(files: readonly DeletedFile[]): Promise<void> {
