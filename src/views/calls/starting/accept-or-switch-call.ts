@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -5,11 +6,27 @@ import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 
+/** Set while an answer waits, perhaps for a question that a ringing call's sheet would cover. */
+export const isAnswering = shallowRef(false)
+
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
  * one. Returns false if the user would rather stay there.
  */
 export async function acceptOrSwitchCall(
+  chatId: string,
+  titleOf: (chatId: string) => string | undefined,
+  options?: JoinOptions,
+): Promise<boolean> {
+  isAnswering.value = true
+  try {
+    return await answer(chatId, titleOf, options)
+  } finally {
+    isAnswering.value = false
+  }
+}
+
+async function answer(
   chatId: string,
   titleOf: (chatId: string) => string | undefined,
   options?: JoinOptions,
