@@ -9,7 +9,7 @@ const observe = sharedObserver({})
  * A local node may describe a file just after its message. Rows that have moved for the message may
  * move on for that long.
  */
-const ARRIVAL_MS = 1000
+const ARRIVAL_MS = 500
 
 interface SteadyBodyDeps {
   fileId: string
