@@ -561,6 +561,20 @@ describe('several tabs and devices', () => {
     expect(room.devices.map(({ phase }) => phase)).toEqual(Array(4).fill('idle'))
   })
 
+  it("ends on all of the user's devices when everybody else has left", async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    await boris!.service.acceptCall('chat')
+    await room.pass(10_000)
+    await tablet.service.acceptCall('chat')
+    await room.pass(10_000)
+    expect([boris!, tablet].map(({ hears }) => hears.length)).toEqual([2, 2])
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect(allOff()).toBe(true)
+  })
+
   it('quiets all tabs when one declines', async () => {
     const tab = room.device('boris', 'boris-phone')
     await anna!.service.startCall('chat')

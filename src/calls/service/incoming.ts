@@ -275,11 +275,15 @@ function onLeave(
   if (!session?.remove(spotOf(event.from, event.device))) return
   reconcile(session)
   state.notify()
-  leaveIfDeserted(state, session)
+  leaveIfDeserted(state, session, event.from)
 }
 
-function leaveIfDeserted(state: CallState, session: CallSession): void {
-  if (!session.others.length && !replaceEndedCall(state))
+/** Leaves a call that has no company left, now that `leaver` has gone. */
+function leaveIfDeserted(state: CallState, session: CallSession, leaver = session.did): void {
+  const { others, did: user } = session
+  // Once everybody else has left, the user's devices do not go on by themselves with open microphones.
+  const company = leaver === user ? others : others.filter(({ did }) => did !== user)
+  if (!company.length && !replaceEndedCall(state))
     leave(state, 'deserted').catch(logError('[CallService] Leaving an empty call:'))
 }
 
