@@ -10,9 +10,11 @@ import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import { digestInviteKeys, verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
+import { microsToDate } from '@/protocol/time'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { ingestBootstrap } from './bootstrap'
@@ -184,6 +186,7 @@ const newChat = (
     name: chatName,
     createdBy,
     participantAvatarId,
+    lastActivity: microsToDate(orderKeyNow(chatId)),
     assemblyMissing: 'genesis',
     lacksHistory: true,
     ...omitNullish({ classHint }),

@@ -7,7 +7,7 @@ import { encodePayload, type PackedEvent, splitEnvelope } from '@/protocol/event
 import { featureFlagsFrom, genesisBuilder } from '@/protocol/events/genesis'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { fixedInviteMode } from '@/protocol/trust/rules'
-import { nowMicroseconds } from '@/protocol/time'
+import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type {
   ChatType,
   EncryptionMode,
@@ -18,7 +18,7 @@ import type {
 } from '@/protocol/types'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
-import { clockOffsets } from '@/storage/messages/relay-clock'
+import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
@@ -149,6 +149,7 @@ async function storeChat(
     encryptionMode: em as EncryptionMode,
     inviteMode: im as InviteMode,
     promises: featureFlagsFrom(ft),
+    lastActivity: microsToDate(orderKeyNow(chatId)),
     ...omitNullish({ avatar, targetDid: td as string | undefined }),
     ...(isSystem && { isSystem }),
   }
