@@ -5,11 +5,16 @@ export function errorMessageOf(value: unknown): string | undefined {
   return typeof value.message === 'string' && value.message ? value.message : undefined
 }
 
-/** Returns a `catch` handler that logs the error after `label` and swallows it. */
+/**
+ * Returns a `catch` handler that logs the error after `label` and swallows it. It is only a warning if
+ * the database was closed: another tab that erases the device does that at any moment.
+ */
 export const logError =
   (label: string) =>
-  (error: unknown): void =>
-    console.error(label, error)
+  (error: unknown): void => {
+    const isClosed = error instanceof Error && error.name === 'DatabaseClosedError'
+    console[isClosed ? 'warn' : 'error'](label, error)
+  }
 
 /**
  * Returns the `code` of an error, or undefined if it has none. Callers recognise an error by it

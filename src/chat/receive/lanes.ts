@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { isBatchable } from './apply/verified-event'
@@ -98,9 +99,7 @@ export class ReceiveIntake {
         await this.#turns.run(transport.c, decoded.metadata.S, costOf(decoded), work)
       else await work()
     } catch (error) {
-      // Another tab that erases the device makes this one close its database at any moment.
-      if (error instanceof Error && error.name === 'DatabaseClosedError') return
-      console.error('[ReceiveIntake] route error:', error)
+      logError('[ReceiveIntake] route error:')(error)
     }
   }
 
