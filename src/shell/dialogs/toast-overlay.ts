@@ -13,6 +13,9 @@ const ICONS = new Map([
   ['danger', alertCircle],
 ])
 
+/** The distance from a toast to the header above it and to the sides of its pane. */
+const GAP_PX = 10
+
 /**
  * Creates a toast without showing it; the caller calls `present()`. The message is plain text, and
  * `color` picks the icon beside it.
@@ -54,19 +57,28 @@ function place(toast: HTMLIonToastElement): void {
   if (viewerHeader) return
   const pane = [...document.querySelectorAll('main')].findLast(({ offsetWidth }) => offsetWidth)
   if (!pane) return
-  // The pane may still change, as when the chat list appears after joining a first chat.
-  const observer = new ResizeObserver(() =>
-    toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + 10}px`),
-  )
+  // The pane may still change, as when the chat list appears after joining a first chat, or a notice
+  // in the header.
+  const observer = new ResizeObserver(() => {
+    toast.style.setProperty('--start', `${pane.getBoundingClientRect().left + GAP_PX}px`)
+    if (header?.offsetHeight && toast.positionAnchor === header)
+      toast.style.setProperty(
+        '--kiv-toast-top',
+        `${header.getBoundingClientRect().bottom + GAP_PX}px`,
+      )
+  })
   observer.observe(pane)
   void toast.onDidDismiss().then(() => observer.disconnect())
 }
 
-/** Fades a toast in at the offset that Ionic computed. Its own animation slides for 400 ms. */
+/**
+ * Fades a toast in below the header, or else at the offset that Ionic computed. Its own animation
+ * slides for 400 ms.
+ */
 function fadeIn(toast: HTMLElement, { top, bottom }: { top?: string; bottom?: string } = {}) {
   return createAnimation()
     .addElement(toast.shadowRoot?.querySelector('.toast-wrapper') ?? toast)
-    .beforeStyles({ transform: `translateY(${top ?? bottom})` })
+    .beforeStyles({ transform: `translateY(var(--kiv-toast-top, ${top ?? bottom}))` })
     .fromTo('opacity', 0.01, 1)
     .duration(150)
 }
