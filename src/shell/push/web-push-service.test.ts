@@ -106,19 +106,21 @@ it('never touches a binding of another kind', async () => {
   expect([browser.binding, browser.made]).toEqual([{ s: 'other', a: 'x' }, 0])
 })
 
-it('notes a push service that does not answer, until it does', async () => {
-  vi.useFakeTimers()
+it('notes a push service that cannot be reached, until it can', async () => {
   const { browser, createTab } = createBrowser()
+  const unreachable = { code: 'push-unreachable' }
+  browser.subscribe = () => Promise.reject(new DOMException('Registration failed', 'AbortError'))
+  await expect(createTab().reconcile()).rejects.toMatchObject(unreachable)
+
+  vi.useFakeTimers()
   const silent = vi.fn<() => Promise<void>>(() => new Promise(() => {}))
   browser.subscribe = silent
-  const failing = expect(createTab().reconcile()).rejects.toThrow('push service')
+  const failing = expect(createTab().reconcile()).rejects.toMatchObject(unreachable)
   await vi.waitFor(() => expect(silent).toHaveBeenCalled())
   await vi.advanceTimersByTimeAsync(31_000)
   await failing
   vi.useRealTimers()
-  expect(startupHealth.problem('push')).toMatchObject({
-    message: expect.stringContaining('push service'),
-  })
+  expect(startupHealth.problem('push')).toMatchObject(unreachable)
   browser.subscribe = () => Promise.resolve()
   await createTab().reconcile()
   expect(startupHealth.problem('push')).toBeUndefined()

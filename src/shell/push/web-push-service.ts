@@ -1,6 +1,8 @@
+import { errorMessageOf } from '@/base/errors'
 import { waitWithin, WaitExpired } from '@/base/wait-within'
 import type { PushBinding } from '@/chat/start/push-binding'
 import { isPushBinding } from '@/collections/rules/checks'
+import { RefusedError } from '@/locales/refusal-words'
 import { startupHealth } from '@/platform/startup-health'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import {
@@ -11,7 +13,10 @@ import {
 } from '@/protocol/encoding'
 import { askPermission, isPushOff, setPushOff, webPushSupported } from './web-push-permission'
 
-const PUSH_SERVICE_TIMEOUT_MS = 30_000
+const ANSWER_TIMEOUT_MS = 30_000
+
+/** What `subscribe` rejects with if the browser cannot reach its push service, or has none. */
+const UNREACHABLE_ERRORS = ['AbortError', 'NetworkError']
 
 /** The key under which a failed subscription is noted for the settings page. */
 export const PUSH_PROBLEM = 'push'
@@ -112,20 +117,23 @@ export class WebPushService {
     await this.environment.setBinding(null)
   }
 
-  #pushManager = (): Promise<PushManager> => answered(this.environment.pushManager())
+  #pushManager = (): Promise<PushManager> =>
+    waitWithin(this.environment.pushManager(), ANSWER_TIMEOUT_MS, 'push worker')
 }
 
-const subscribe = (manager: PushManager, { vp }: VapidKeys): Promise<PushSubscription> => {
+async function subscribe(manager: PushManager, { vp }: VapidKeys): Promise<PushSubscription> {
   const applicationServerKey = base64ToUint8Array(base64UrlToBase64(vp))
   const subscribing = manager.subscribe({ userVisibleOnly: true, applicationServerKey })
-  return answered(subscribing)
+  try {
+    return await waitWithin(subscribing, ANSWER_TIMEOUT_MS, 'push service')
+  } catch (error) {
+    const isUnreachable =
+      error instanceof WaitExpired ||
+      (error instanceof Error && UNREACHABLE_ERRORS.includes(error.name))
+    if (!isUnreachable) throw error
+    throw new RefusedError({ code: 'push-unreachable', message: errorMessageOf(error) })
+  }
 }
-
-/** The settings page shows the message of this error. */
-const answered = <Value>(promise: Promise<Value>): Promise<Value> =>
-  waitWithin(promise, PUSH_SERVICE_TIMEOUT_MS, 'push service').catch((error: unknown) => {
-    throw error instanceof WaitExpired ? new Error('The push service does not answer') : error
-  })
 
 function serverKeyOf({ options }: PushSubscription): string | undefined {
   const key = options.applicationServerKey
