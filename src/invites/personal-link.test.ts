@@ -116,6 +116,41 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
+it('whoever was removed and opens the old link before a new one joins once in every timeline', async () => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  useVirtualTime()
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ inviteMode: 'closed' })
+  // Anna knows Boris's keys from another chat.
+  await anna.admit(boris, await anna.create())
+  await until(() => resolveColdPublicKey(anna.db, boris.did))
+  const issue = () => new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+  const open = async ({ url }: { url: string }) => {
+    const invites = new InviteService(boris.service)
+    await invites.joinChatWithInvite(await invites.parseInviteLink(url), boris.avatar)
+    boris.service.subscribeAndSyncChats([chat])
+    await boris.service.ensureIntroduced(boris.avatar, chat)
+    await sleep(5000)
+  }
+  const old = await issue()
+  await open(old)
+  await untilJoined(chat, [anna, boris])
+  await anna.service.removeParticipant(chat, boris.did)
+  await sleep(5000)
+
+  await open(old)
+  expect(await anna.members(chat)).toHaveLength(1)
+  await open(await issue())
+  const linesOf = async ({ db }: ChatClient) =>
+    (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+  expect(await boris.members(chat)).toHaveLength(2)
+  expect(await linesOf(boris)).toEqual(await linesOf(anna))
+})
+
 it("whoever puts newer keys beside a member's signature does not get what the recipient writes", async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   const relay = await testRelay()

@@ -58,16 +58,19 @@ function postponed(context: EventIdContext, act: MessageView, by: number): Messa
 export interface PublishMembershipOptions {
   /** Whether the event is shown in the timeline. Defaults to true. */
   isShown?: boolean
+  /** Whether it is shown even before it can be applied. Defaults to true. */
+  isShownWaiting?: boolean
 }
 
 /** Applies our membership event locally and then sends it, unless it is permanently rejected. */
 export const publishMembershipEvent = (
   context: ChatContext,
   act: MessageView,
-  { isShown = true }: PublishMembershipOptions = {},
+  { isShown = true, isShownWaiting = true }: PublishMembershipOptions = {},
 ): Promise<MembershipVerdict> =>
   publishOwnEvent(context, act, async () => {
     const verdict = await applyOwnMembershipEvent(context, act)
-    if (isShown && (verdict.accepted || verdict.retryable)) await context.db.saveMessage(act)
+    if (isShown && (verdict.accepted || (verdict.retryable && isShownWaiting)))
+      await context.db.saveMessage(act)
     return verdict
   })

@@ -147,9 +147,10 @@ async function join(
   const { db, membership } = context
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
+  const isWaiting =
+    !isLeft && !isSeated && (await membership.hasPendingJoinFrom(chatId, avatar.did))
   if (!options.force) {
     if (isSeated) return 'already introduced'
-    const isWaiting = !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
     const isSameInvite =
       !options.inviteToken ||
@@ -159,6 +160,8 @@ async function join(
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: !isSeated,
+    // The members show only the first join that counts, which may be the one that waits already.
+    isShownWaiting: !isWaiting,
   })
   // Somebody who comes back after a removal has asked for the new key in vain until now.
   if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
