@@ -253,8 +253,7 @@ async function updateErasedChat(
 ): Promise<void> {
   const chat = await db.chats.get(chatId)
   if (!chat) return
-  const { lastMessageId, lastMessageSenderId } = chat
-  const isShown = lastMessageId ? await db.messagesView.get(lastMessageId) : !lastMessageSenderId
+  const isShown = !chat.lastMessageId || (await db.messagesView.get(chat.lastMessageId))
   const next = isShown ? chat : await withNewestPreview(db, avatars, chat)
   if (isStale) await db.chats.put({ ...next, unreadStaleAt: Date.now() })
   else if (!isShown) await db.chats.put(next)

@@ -69,9 +69,8 @@ export async function withNewestPreview(
     const [newest] = await findNewestMessages(db, chat.id, 1, previewRule(db), below)
     if (!newest) {
       // Show a future-dated message only if there is no other: it would hide all that follow.
-      if (before !== Infinity) return withNewestPreview(db, avatars, chat, Infinity)
-      const [hidden] = await findNewestMessages(db, chat.id, 1, hiddenRule(db))
-      return withHiddenAuthor(withoutPreview(chat), hidden)
+      const isAll = before === Infinity
+      return isAll ? withoutPreview(chat) : withNewestPreview(db, avatars, chat, Infinity)
     }
     if (!(await isRevoked(db, newest)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, newest)) }
@@ -134,15 +133,8 @@ export async function withNewMessagePreview(
   for (const row of newestFirst(newer))
     if (!(await isRevoked(db, row)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, row)) }
-  return chat.lastMessageId ? chat : withHiddenAuthor(chat, arrived.find(hiddenRule(db)))
+  return chat
 }
-
-/**
- * Notes who wrote in a chat that has only messages of blocked people, so that the chat list does not
- * call it empty. Without a message id, any other message replaces this.
- */
-const withHiddenAuthor = (chat: ChatRow, hidden: MessageView | undefined): ChatRow =>
-  hidden ? { ...chat, lastMessageSenderId: hidden.senderAvatarId } : chat
 
 async function orderKeyOfShown(
   db: ChatTables,
@@ -246,15 +238,6 @@ const previewRule =
   ({ blockedPeople }: Pick<ChatTables, 'blockedPeople'>) =>
   ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
     !isDeleted && !NO_PREVIEW_TYPES.has(type) && !blockedPeople.has(senderAvatarId)
-
-/** Selects the messages that would be previews if their authors were not blocked. */
-const hiddenRule =
-  ({ blockedPeople }: Pick<ChatTables, 'blockedPeople'>) =>
-  ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
-    !isDeleted &&
-    !NO_PREVIEW_TYPES.has(type) &&
-    !EXIT_TYPES.has(type) &&
-    blockedPeople.has(senderAvatarId)
 
 /** Whether all attachments of the message were deleted, or the person who left has come back. */
 async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean> {

@@ -352,20 +352,6 @@ describe('the chat preview', () => {
     expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
   })
 
-  test('names only the author while all messages are from blocked people', async () => {
-    const author = async () => (await db.chats.get(CHAT))?.lastMessageSenderId
-    db.blockedPeople.add(BORIS)
-    const hidden = { senderAvatarId: BORIS }
-    await persistMessages(db, [{ message: message('hidden', 5, hidden) }])
-    expect([await author(), ...(await preview())]).toEqual([BORIS, undefined, undefined, undefined])
-    await refreshChatPreview(db, CHAT)
-    expect(await author()).toBe(BORIS)
-
-    await persistMessages(db, [{ message: message('older', 2) }])
-    await persistMessages(db, [{ message: message('hidden too', 6, hidden) }])
-    expect((await preview())[0]).toBe('older')
-  })
-
   test("dates the chat by the relay's clock if the sender's is wrong", async () => {
     await persistMessage(db, message('an hour fast', 3600, { clockOffset: 3_600_000_000 }))
     expect((await db.chats.get(CHAT))?.lastActivity).toEqual(new Date(START))
