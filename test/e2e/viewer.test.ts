@@ -5,7 +5,7 @@ import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
 import { accessibilityFaults } from './support/accessibility'
 import { readTable } from './support/people'
-import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+import { DESKTOP, setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 /** The colours of the pictures, each of which is its name as well. */
 const COLOURS = ['red', 'green', 'blue']
@@ -207,4 +207,29 @@ test('plays a video where it was left, and says when it cannot', async ({ visito
   await boris.see('lightbox-play').waitFor()
   expect(await film.count()).toBe(0)
   expect(boris.complaints).toEqual([])
+})
+
+test('closes when the film that it shows is deleted', async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const film = await anna.withEngine(
+    async ({ chat, bytes }) => {
+      const file = new File([new Uint8Array(bytes)], 'film.mp4', { type: 'video/mp4' })
+      const id = await engine.service.fileService!.sendFile(chat, file)
+      await engine.service.sendMessageWithFiles('film', [id], chat)
+      return id
+    },
+    { bytes: [...mediaFixture('two-sounds.mp4')] },
+  )
+  await fileOf(anna, 'film.mp4').press('Enter')
+  await anna.see('lightbox-video').waitFor()
+  await anna.withEngine(
+    ({ chat, file }) => engine.service.fileService!.sendFileDeleted(file, chat),
+    { file: film },
+  )
+  await anna.page.getByText('File deleted').first().waitFor()
+  await anna.see('image-lightbox').waitFor({ state: 'detached' })
+  expect(anna.complaints).toEqual([])
 })
