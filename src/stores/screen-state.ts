@@ -14,7 +14,6 @@ export type ScreenState = Pick<
   | 'keylessChats'
   | 'membershipCache'
   | 'openingStatus'
-  | 'presence'
   | 'reactionCache'
   | 'readCursors'
   | 'receiptCache'

@@ -1,12 +1,10 @@
 import type { PoolRouter } from '@/relay/router'
-import type { ChatDatabase } from '@/storage/database'
 import type { ChatState } from '../chat-state'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 
 const WATCH_LIST_DELAY_MS = 250
 
 export interface WatchListDeps {
-  db: Pick<ChatDatabase, 'chats'>
   /** The others see the current identity online. */
   identities: Pick<OwnIdentities, 'current'>
   poolRouter: PoolRouter
@@ -33,11 +31,10 @@ export class PresenceWatchList {
   async refresh(): Promise<void> {
     const { identities, poolRouter, state } = this.deps
     const current = identities.current()
-    if (!current) return
+    const people = this.#peopleByPool()
+    if (!current || !people.size) return
     const { presence } = state
     try {
-      const people = await this.#peopleByPool()
-      if (!people.size) return
       presence.keepPools([...people.keys()])
       for (const [poolId, dids] of people) {
         const { poolKey } = poolRouter.getPool(poolId)!
@@ -54,26 +51,18 @@ export class PresenceWatchList {
     clearTimeout(this.#timer)
   }
 
-  /**
-   * Returns the members of the loaded chats, and who invited us to those whose members we don't know
-   * yet. Pools without chats are left out.
-   */
-  async #peopleByPool(): Promise<Map<string, Set<string>>> {
-    const { db, poolRouter, state } = this.deps
-    const unassembled = await db.chats
-      .filter(({ assemblyMissing }) => assemblyMissing === 'genesis')
-      .toArray()
+  /** Returns the members of the loaded chats. Pools without chats are left out. */
+  #peopleByPool(): Map<string, Set<string>> {
+    const { poolRouter, state } = this.deps
     const people = new Map<string, Set<string>>()
-    const add = (chatId: string, dids: readonly string[]) => {
+    for (const chatId of state.membershipCache.keys()) {
       const pool = poolRouter.getPoolForChat(chatId)
-      if (!pool || pool.type === 'vault' || !dids.length) return
+      const dids = state.membershipCache.get(chatId)?.getActiveDids() ?? []
+      if (!pool || pool.type === 'vault' || !dids.length) continue
       const known = people.get(pool.id) ?? new Set()
       for (const did of dids) known.add(did)
       people.set(pool.id, known)
     }
-    for (const chatId of state.membershipCache.keys())
-      add(chatId, state.membershipCache.get(chatId)?.getActiveDids() ?? [])
-    for (const { id, createdBy } of unassembled) add(id, createdBy ? [createdBy] : [])
     return people
   }
 }
