@@ -1,4 +1,5 @@
 import { sleep } from '@/base/sleep'
+import { loadSettings } from '@/pages/lazy-settings'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { loadAfterOutage } from '@/shell/lazy-component'
 import { loadAhead } from '@/shell/stale-chunks'
@@ -51,15 +52,36 @@ const DIALOGS = [
   () => import('@/contacts/remember-direct-peer'),
 ]
 
+/** What is used less often than the settings. */
+const RARE_SCREENS = [
+  () => import('@/account/identity/avatar-actions'),
+  () => import('@/views/chat/files/actions/run-file-action'),
+  () => import('@/views/messages/composer/AttachSheet.vue'),
+  () => import('@/views/stickers/StickerLightbox.vue'),
+  () => import('@/views/viewer/pick-menu/PickMenuPopover.vue'),
+  () => import('@/views/viewer/documents/CodeReader.vue'),
+  () => import('@/views/viewer/documents/PlainText.vue'),
+  () => import('@/views/viewer/documents/TableReader.vue'),
+  () => import('@/media/mini/FloatingMiniPlayer.vue'),
+  () => import('@/views/controls/DateTimePicker.vue'),
+  () => import('@/pages/look/editor/ThemeEditorModal.vue'),
+  () => import('@/views/stickers/packs/EditStickerPackModal.vue'),
+  () => import('@/account/file/export-account'),
+  () => import('@/diagnostics/memory/MemoryView.vue'),
+  () => import('@/diagnostics/background/BackgroundWorkView.vue'),
+  () => import('@/diagnostics/downloads/DownloadsQueueView.vue'),
+]
+
 /**
- * Loads the dialogs one after the other, so that they also open during an outage. The browser keeps the
- * code of a release, so once is enough. Throws if a new release has replaced it: the page reloads only
- * once the user asks for it.
+ * Loads the dialogs and the settings pages one after the other, so that they also open during an outage.
+ * The browser keeps the code of a release, so once is enough. Throws if a new release has replaced it:
+ * the page reloads only once the user asks for it.
  */
 export async function loadDialogsAhead(): Promise<void> {
   const release = appVersionInfo().build_time
   if (readLocalStorage(LOADED_RELEASE_KEY) === release) return
-  for (const load of DIALOGS) {
+  const { sectionLoaders } = await loadSettings()
+  for (const load of [...DIALOGS, ...sectionLoaders, ...RARE_SCREENS]) {
     await sleep(PAUSE_MS)
     await loadAfterOutage(() => loadAhead(load))
   }

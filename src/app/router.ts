@@ -14,7 +14,6 @@ import { settingsSectionOf } from '@/shell/navigation/rules'
 import { loadToasts } from '@/shell/dialogs/toast'
 import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'
 import ChatView from '@/views/chat/ChatView.vue'
-import { loadDialogsAhead } from './load-dialogs-ahead'
 
 export const MAIN_SCREEN_ROUTES: readonly unknown[] = ['chat', 'join-chat']
 
@@ -101,7 +100,8 @@ const WARMING_DELAY_MS = 3000
 export function warmScreens(): void {
   const loadAll = () =>
     Promise.all([loadSettings(), loadLandingView(), loadNetworkView(), loadToasts()])
-      .then(loadDialogsAhead)
+      .then(() => import('./load-dialogs-ahead'))
+      .then(({ loadDialogsAhead }) => loadDialogsAhead())
       .catch(() => {})
   const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)
   if (document.readyState === 'complete') warm()

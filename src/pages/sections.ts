@@ -108,6 +108,9 @@ const SECTIONS: readonly SectionRow[] = ROWS.map((row) => ({
   titleKey: `settings.nav.${row.id}`,
 }))
 
+/** Loads the pages of all sections, each with its own function. */
+export const sectionLoaders = ROWS.map(({ load }) => load)
+
 /** Returns the row of a section. A section that has no page falls back to "account". */
 export const sectionOf = (id: SettingsSection): SectionRow =>
   SECTIONS.find((row) => row.id === id) ?? sectionOf('account')

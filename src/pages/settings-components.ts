@@ -2,3 +2,4 @@
 export { default as SettingsHeader } from './SettingsHeader.vue'
 export { default as SettingsList } from './SettingsList.vue'
 export { default as SettingsPane } from './SettingsPane.vue'
+export { sectionLoaders } from './sections'

@@ -5,13 +5,13 @@ test('a page whose code is gone reloads once, then says so, and offers to reload
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
+  const gone = /assets\/NotificationsPage-.*\.js/
+  await anna.context.route(gone, (route) => route.fulfill({ status: 404 }))
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
   await anna.see('message-input').fill('A draft')
 
-  const gone = /assets\/NotificationsPage-.*\.js/
-  await anna.context.route(gone, (route) => route.fulfill({ status: 404 }))
   let loads = 0
   anna.page.on('load', () => loads++)
   await anna.see('sidebar-tab-settings').click()
@@ -49,17 +49,21 @@ test('says that messaging did not load while offline, and recovers once the netw
   await anna.choose('Tea')
 })
 
-test('during an outage a dialog opens, or says that it cannot and stays closed afterwards', async ({
+test('during an outage the settings and dialogs open; a dialog that cannot says so and stays closed afterwards', async ({
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
   const code = /assets\/ChatInfoModal-.*\.js/
-  const isLoaded = anna.page.waitForResponse(code)
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
-  await isLoaded
+  await anna.page.waitForFunction(() => localStorage.getItem('kiv.dialogs-loaded'))
   await anna.context.setOffline(true)
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('settings-nav-storage').click()
+  await anna.see('storage-data-section').waitFor()
+  await anna.see('sidebar-tab-chats').click()
+  await anna.choose('Tea')
   await anna.see('chat-title').click()
   await anna.see('chat-info-modal').waitFor()
 
