@@ -44,8 +44,11 @@ test('says that messaging did not load while offline, and recovers once the netw
   await anna.page.goto('/')
   await anna.see('messaging-reload').click()
   expect(await anna.see('pool-welcome').count()).toBe(0)
+  // The chat list can appear even before the page reloads.
+  const isReloaded = anna.page.waitForEvent('load')
   await anna.context.unroute(messaging)
   await anna.context.setOffline(false)
+  await isReloaded
   await anna.choose('Tea')
 })
 

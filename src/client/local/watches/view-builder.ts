@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { StopWatch, ViewName } from '../../contract/types'
 import type { ChangeSource } from '../deps'
 import { deliverOnChange } from './view-watcher'
@@ -13,7 +14,7 @@ export interface ViewBuilder {
 type Build<Value> = () => Value | Promise<Value>
 
 export const logViewFailure = (view: ViewName, error: unknown): void =>
-  console.error(`[LocalClient] Вид ${view} не пересчитался:`, error)
+  logError(`[LocalClient] Вид ${view} не пересчитался:`)(error)
 
 /** Runs builds concurrently, and drops a result if a newer build has already delivered. */
 export function createParallelViewBuilder<Value>(
