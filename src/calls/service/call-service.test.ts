@@ -109,6 +109,21 @@ describe('a call of two', () => {
     expect(rang).not.toHaveBeenCalled()
   })
 
+  it.each([
+    ['at once', 0],
+    ['later', 10_000],
+  ])('lets somebody who has declined it join it %s', async (_, delayMs) => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(1000)
+    clara.service.declineCall('chat')
+    await room.pass(delayMs)
+    expect(clara.phase).toBe('idle')
+    await clara.service.call('chat')
+    await room.pass(delayMs ? 100 : 15_000)
+    expect(clara.hears).toEqual(['anna', 'boris'])
+  })
+
   it('says why an answer failed, and lets the next try succeed', async () => {
     await anna!.service.startCall('chat')
     await room.pass(100)

@@ -11,6 +11,7 @@ import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterruptedCall } from './interrupted'
 import { decline, dropAnswer, hangUp } from './leaving'
+import { reviveDeclinedCall } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -70,7 +71,9 @@ export class PageCallService implements CallService {
     // A second press while the microphone is being opened.
     if (state.attempt?.chatId === chatId) return
     const { phase, actions } = buildCallView(state, chatId)
-    const call = state.session ? undefined : state.observed.get(chatId)
+    const call = state.session
+      ? undefined
+      : (state.observed.get(chatId) ?? reviveDeclinedCall(state, chatId))
     if (phase === 'reconnecting') {
       state.interrupted!.needsUser = false
       state.interrupted!.lastAttemptAt = 0

@@ -11,7 +11,7 @@ import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
-import { followLeftCall } from './left-call'
+import { followDeclinedCall, followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -36,6 +36,7 @@ export function handleCallEvent(
     return
   }
   followLeftCall(state, chatId, event)
+  followDeclinedCall(state, chatId, event)
   switch (event.kind) {
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
@@ -123,7 +124,8 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
-  state.hasDeclined(chatId, cid) ||
+  // Who calls the chat after all goes to the call that is running there.
+  (state.hasDeclined(chatId, cid) && state.session?.chatId !== chatId) ||
   Boolean(ownSession(state, chatId, { cid })) ||
   isAnswered(state, chatId, cid)
 

@@ -173,10 +173,12 @@ export function decline(state: CallState, chatId: string, reason: string): void 
   state.notify()
 }
 
-function declineCall(state: CallState, { chatId, cid, from }: ObservedCall, reason: string): void {
+function declineCall(state: CallState, call: ObservedCall, reason: string): void {
   const { deps } = state
+  const { chatId, cid, from } = call
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
+  state.lastDeclined.set(chatId, call)
   // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterruptedCall(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })

@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS } from './call-timing'
 import type { CallState } from './state'
+import type { ObservedCall } from './types'
 
 /** Follows who is still in the call that we left. */
 export function followLeftCall(state: CallState, chatId: string, event: IncomingCallEvent): void {
@@ -22,4 +23,25 @@ export function summarizeLeftCall(state: CallState, now: number): void {
   state.leftCall = undefined
   const { summary, chatId } = leftCall
   deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))
+}
+
+/** Follows whether others are in the call that the user has declined. */
+export function followDeclinedCall(
+  { lastDeclined }: CallState,
+  chatId: string,
+  event: IncomingCallEvent,
+): void {
+  const call = lastDeclined.get(chatId)
+  if (!call || !('cid' in event) || event.cid !== call.cid) return
+  const { kind, from, device: fromDevice } = event
+  if (kind === 'heartbeat')
+    lastDeclined.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
+  else if (kind === 'end' || (kind === 'leave' && from === call.from)) lastDeclined.delete(chatId)
+}
+
+/** Returns the declined call for a user who wants to join it after all, if others are still in it. */
+export function reviveDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = state.lastDeclined.get(chatId)
+  const isRunning = call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS
+  return isRunning ? state.observe(call) : undefined
 }

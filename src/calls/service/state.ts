@@ -54,6 +54,8 @@ export class CallState {
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
   readonly #declinedHere = new Set<string>()
+  /** The last call that the user has declined in each chat. Others may be talking in it. */
+  readonly lastDeclined = new Map<string, ObservedCall>()
   /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
   readonly entered = new Set<string>()
   /** When participants vanished without leaving, by spot. */
@@ -151,6 +153,7 @@ export class CallState {
   }
 
   enter(session: CallSession): void {
+    this.#declinedHere.delete(`${session.chatId} ${session.cid}`)
     this.#current = { stage: 'entering', session }
   }
 
