@@ -89,6 +89,20 @@ test.each([
   }
 })
 
+test('the messages of two batches keep their order, although the second is ready first', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const batch = (text: string, sizes: number[]) =>
+    send(anna, { chat, text, attachments: sizes.map((size) => attachment(randomFile(size))) })
+  await batch('first', [600_000, 600_000, 600_000])
+  await batch('second', [10])
+  await until(async () => {
+    const texts = (await boris.db.getChatMessages(chat)).flatMap(({ fileRefs, content }) =>
+      fileRefs ? content : [],
+    )
+    expect(texts).toEqual(['first', 'second'])
+  })
+})
+
 test('a batch links its parts, and a later member gets them and the edited tags from a holder', async () => {
   const { relay, anna, boris, chat } = await twoMembers({
     encryptionMode: 'basic',

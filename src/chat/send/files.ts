@@ -1,4 +1,6 @@
 import { errorMessageOf } from '@/base/errors'
+import { perOwner } from '@/base/per-owner'
+import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
@@ -37,6 +39,15 @@ interface BatchEntry {
   part?: BatchPart & { of: string }
 }
 
+/**
+ * How long a batch that is ready waits for the one before it, so that their messages keep their order. A
+ * large file must not hold back a photo any longer.
+ */
+const ORDER_WAIT_MS = 3000
+
+/** The batch that was last accepted in each chat. */
+const lastBatches = perOwner(() => new Map<string, Promise<void>>())
+
 export function requireFileService({ fileService }: Pick<ChatContext, 'fileService'>): FileService {
   if (!fileService) throw new Error('FileService not initialized — connect to a chat first')
   return fileService
@@ -60,7 +71,9 @@ export async function acceptFileSend(
   )
   // Observers take a batch whose rows have all ended as final, so one row waits for the message.
   const endBatch = context.sendingRows.deferEnd(ids.at(-1) ?? '')
-  void runFileSend(context, service, request, entries).finally(endBatch)
+  const batches = lastBatches(context)
+  const earlier = batches.get(chatId)
+  batches.set(chatId, runFileSend(context, service, request, entries, earlier).finally(endBatch))
   return ids
 }
 
@@ -69,6 +82,7 @@ async function runFileSend(
   service: FileService,
   request: FileSendRequest,
   entries: readonly BatchEntry[],
+  earlier: Promise<void> | undefined,
 ): Promise<void> {
   const { chatId, text = '', voice } = request
   await whenKeysOpen(context, chatId)
@@ -76,6 +90,7 @@ async function runFileSend(
   await describeBatchParts(service, chatId, sent)
   const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
   if (!fileIds.length) return
+  if (earlier) await Promise.race([Promise.allSettled([earlier]), sleep(ORDER_WAIT_MS)])
   try {
     // The user can lose their seat during a long upload, and nobody would get the message.
     const speaker = await context.identities.findSpeaker(chatId)
