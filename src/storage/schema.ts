@@ -273,6 +273,8 @@ export interface KeyRotationDebt {
 }
 
 export interface ChatRow extends KeyChatRow {
+  /** When the chat was founded. `createdAt` is when it appeared on this device. */
+  foundedAt?: Date
   creatorDid?: string
   /** DID of the other participant in a direct chat. */
   targetDid?: string

@@ -33,6 +33,11 @@ async function annasChat(cls?: ClassFields) {
   return { anna, chatId, device, genesis, chat: () => device.db.chats.get(chatId) }
 }
 
+it('dates a chat by its genesis, not by when it appeared on this device', async () => {
+  const { chat, genesis } = await annasChat()
+  expect(await chat()).toMatchObject({ foundedAt: new Date(genesis.ts / 1000) })
+})
+
 describe('chat name and picture', () => {
   it("the creator's latest change wins, in any arrival order", async () => {
     const { anna, chatId, device, genesis, chat } = await annasChat()

@@ -30,7 +30,7 @@ import {
  * event, not here.
  */
 export const handleGenesis: MembershipHandler = async (context, message) => {
-  const { chatId, senderAvatarId, technicalData: data } = message
+  const { chatId, senderAvatarId, createdAt: foundedAt, technicalData: data } = message
   const creatorDid = data?.avatarDid || senderAvatarId
   if (data) {
     const genesis = await context.facts.genesisEvent(chatId)
@@ -63,6 +63,7 @@ export const handleGenesis: MembershipHandler = async (context, message) => {
       return refuse(declared.reason)
     }
     await context.storage.updateChatMetadata(chatId, {
+      foundedAt,
       ...(await namesFrom(context, chatId, data)),
       ...(creatorDid && { creatorDid }),
       ...(td && { targetDid: td }),

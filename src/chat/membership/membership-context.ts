@@ -55,6 +55,7 @@ export interface ChatMetadataClock {
 }
 
 type WrittenChatField =
+  | 'foundedAt'
   | 'name'
   | 'avatar'
   | 'pictureFile'

@@ -52,7 +52,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       pictureFile: record.pictureFile,
       avatarClock: record.avatarClock,
       pictureFileClock: record.pictureFileClock,
-      createdAt: record.createdAt,
+      createdAt: record.foundedAt ?? record.createdAt,
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
       lastMessage: record.lastMessage,
