@@ -1,11 +1,14 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { makeIdentity } from '@test/support/identity'
 import { testPool } from '@test/support/relay/relay-client'
+import { sleep } from '@/base/sleep'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { computeMailboxChatId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
+import { nowMicroseconds } from '@/protocol/time'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { parseBootstrap } from './bootstrap'
 import type { InviteData } from './link'
 import { encryptWithPassword } from './password-encryption'
@@ -152,6 +155,22 @@ it('rejects broken links with a descriptive error', async () => {
   expect(await anna.invites.parseInviteLink(linkWith('exp', 'soon'))).not.toHaveProperty(
     'expiresAt',
   )
+})
+
+it('does not count a link as expired before a relay has told a device with a fast clock the time', async () => {
+  const { anna, chatId } = await host()
+  const { url } = await anna.invites.generateInviteLink(chatId, { expiresIn: 2 })
+  const aheadMs = 3 * 3_600_000
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + aheadMs })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    clockOffsets.reset()
+  })
+  const reading = anna.invites.parseInviteLink(url)
+  await sleep(10)
+  const [t1, t2] = [nowMicroseconds(), nowMicroseconds() - aheadMs * 1000]
+  clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, SERVER, ['dev'])
+  expect((await reading).chatId).toBe(chatId)
 })
 
 it('drops unsafe and invalid fields from plain and password-protected invites', async () => {

@@ -1,8 +1,9 @@
+import { sleep } from '@/base/sleep'
 import { isNonEmptyString } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
 import { openPersonalKey } from '@/protocol/contact/personal-keys'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
-import { accountTimeNow } from '@/storage/messages/relay-clock'
+import { accountTimeNow, clockOffsets, MAX_CORRECTION_US } from '@/storage/messages/relay-clock'
 import { getInviteByCode } from './codes'
 import { ExpiredInviteError, ForeignPersonalInviteError } from './errors'
 import {
@@ -14,6 +15,9 @@ import {
   readLink,
 } from './link'
 import { decryptWithPassword } from './password-encryption'
+
+/** How long to wait for a relay to tell the time, which it does as soon as it is connected. */
+const CLOCK_WAIT_MS = 5000
 
 /**
  * Parses an invite link. Rejects with a descriptive error if it is malformed, expired or for
@@ -31,6 +35,7 @@ export async function parseInviteLink(
   if ('sealed' in content) invite = await unsealPayload(content.sealed, password)
   else if ('code' in content) invite = await getInviteByCode(context.db, content.code)
   else invite = content.invite
+  if (await hasExpired(invite)) throw new ExpiredInviteError()
   requireUsable(invite)
   if (!invite.personalFor) return invite
   return { ...invite, chatKey: await openChatKey(context, invite, readerDid) }
@@ -54,10 +59,20 @@ async function openedPayload(sealed: string, password: string): Promise<unknown>
   }
 }
 
+async function hasExpired({ expiresAt }: InviteData): Promise<boolean> {
+  if (!expiresAt) return false
+  const overdue = () => accountTimeNow() - expiresAt.getTime() * 1000
+  // A link that the browser has opened is read before any relay has answered. Until then, the time is
+  // that of this device, whose clock may be fast.
+  const isUnsure = () =>
+    overdue() > 0 && overdue() <= MAX_CORRECTION_US && clockOffsets.leastOffset() === undefined
+  for (let waited = 0; isUnsure() && waited < CLOCK_WAIT_MS; waited += 100) await sleep(100)
+  return overdue() > 0
+}
+
 function requireUsable(invite: InviteData): void {
-  const { expiresAt, encryptionMode, chatType, inviteToken, personalFor } = invite
+  const { encryptionMode, chatType, inviteToken, personalFor } = invite
   const carriesKeys = inviteCarriesChatKeys(invite)
-  if (expiresAt && expiresAt.getTime() * 1000 < accountTimeNow()) throw new ExpiredInviteError()
   if (!carriesKeys && (encryptionMode === 'basic' || encryptionMode === 'enhanced'))
     throw new Error('Invalid invite: no encryption key. All chats must be encrypted.')
   if (carriesKeys && !inviteToken && !personalFor && chatType !== 'channel')
