@@ -14,6 +14,7 @@ export type ScreenState = Pick<
   | 'keylessChats'
   | 'membershipCache'
   | 'openingStatus'
+  | 'presence'
   | 'reactionCache'
   | 'readCursors'
   | 'receiptCache'

@@ -211,6 +211,25 @@ it('shows the status of the focused chat only, and queries it for an ongoing cal
   expect(queryCall).toHaveBeenLastCalledWith(CHAT)
 })
 
+it('watches who invited us until the members of the chat are known', async () => {
+  const { db, router, state, open } = await page()
+  const updates = vi.spyOn(state.presence, 'updateWatchList')
+  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
+  router.registerPool({ ...pool, poolKey: 'secret' })
+  vi.spyOn(router, 'connectAll').mockResolvedValue()
+  await db.chats.update(CHAT, { assemblyMissing: 'genesis', createdBy: 'did:boris' })
+  await open()
+  const watched = () => updates.mock.lastCall?.[2]
+  await until(() => expect(watched()).toEqual(['did:boris']))
+  state.eventStore.emit('PARTICIPANT_INVITED', CHAT, {
+    participantDid: 'did:vera',
+    participantName: '',
+    participantPublicKey: '',
+    invitedAt: new Date(),
+  })
+  await until(() => expect(watched()).toEqual(['did:vera']))
+})
+
 it('sends one presence watch list for a burst of roster changes', async () => {
   const { router, state, open, manager } = await page()
   const updates = vi.spyOn(state.presence, 'updateWatchList')

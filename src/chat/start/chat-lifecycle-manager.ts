@@ -169,6 +169,7 @@ export class ChatLifecycleManager {
       chatId,
       requests: this.#requests,
       isCurrent: () => this.#isCurrent(entry),
+      watchInviter: (did) => this.#watchList.watchInviter(chatId, did),
       show: (phase, progress, details) => {
         if (this.#isShown(entry)) this.#status.setSyncProgress({ phase, progress, details })
       },

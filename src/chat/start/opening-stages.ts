@@ -21,6 +21,8 @@ export interface ChatOpening {
   readonly requests: SyncRequests
   /** False once the chat has been closed. Stages must then make no further changes. */
   isCurrent(): boolean
+  /** Follows whether the person who invited us is online. */
+  watchInviter(did: string): void
   show(phase: ChatSyncProgress['phase'], progress: number, details: string): void
 }
 
@@ -82,6 +84,9 @@ export async function performSync(opening: ChatOpening): Promise<void> {
   if (!requests.coordinator) return console.warn('[Lifecycle] performSync: no sync coordinator')
   opening.show('membership', 50, 'Синхронизация участников...')
   const chat = await db.chats.get(chatId)
+  // The members refuse a guest with an outdated link in silence. The screen must not tell him then that
+  // nobody is online.
+  if (chat?.assemblyMissing === 'genesis' && chat.createdBy) opening.watchInviter(chat.createdBy)
   const streams = chat?.encryptionMode === 'none' ? PUBLIC_CHANNEL_STREAM_TYPES : undefined
   await requests.initiateSync(chatId, streams, { byHand: true })
   await requests.waitForSyncResponses(chatId)

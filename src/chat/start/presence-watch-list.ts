@@ -13,11 +13,19 @@ export interface WatchListDeps {
 
 /** Keeps the presence watch list of each pool in step with the members of its chats. */
 export class PresenceWatchList {
+  /** By chat: the person who invited us. */
+  readonly #inviters = new Map<string, readonly string[]>()
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #stopFollowing: () => void
 
   constructor(private readonly deps: WatchListDeps) {
     this.#stopFollowing = deps.state.membershipCache.onChanged(() => this.refreshSoon())
+  }
+
+  /** Watches the person who invited us to a chat for as long as we do not know its members. */
+  watchInviter(chatId: string, did: string): void {
+    this.#inviters.set(chatId, [did])
+    this.refreshSoon()
   }
 
   /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */
@@ -57,7 +65,8 @@ export class PresenceWatchList {
     const people = new Map<string, Set<string>>()
     for (const chatId of state.membershipCache.keys()) {
       const pool = poolRouter.getPoolForChat(chatId)
-      const dids = state.membershipCache.get(chatId)?.getActiveDids() ?? []
+      const members = state.membershipCache.get(chatId)?.getActiveDids() ?? []
+      const dids = members.length ? members : (this.#inviters.get(chatId) ?? [])
       if (!pool || pool.type === 'vault' || !dids.length) continue
       const known = people.get(pool.id) ?? new Set()
       for (const did of dids) known.add(did)

@@ -16,5 +16,12 @@ it.each<
   [undefined, ASSEMBLY_PATIENCE_MS, undefined, 'invite.refused_expired'],
 ])('without "%s" for %s ms, and without the key for %s ms, says %s', (...facts) => {
   const [missing, waitedMs, keylessMs, text] = facts
-  expect(assemblyNotice({ missing, waitedMs, keylessMs })).toBe(text)
+  expect(assemblyNotice({ missing, waitedMs, keylessMs, isInviterOnline: false })).toBe(text)
+})
+
+it('does not wait for somebody to come online while the inviter is', () => {
+  const facts = { missing: 'genesis', keylessMs: undefined, isInviterOnline: true }
+  expect(assemblyNotice({ ...facts, waitedMs: 0 })).toBeUndefined()
+  const late = assemblyNotice({ ...facts, waitedMs: ASSEMBLY_PATIENCE_MS })
+  expect(late).toBe('chat.assembly.genesis_late')
 })

@@ -10,6 +10,8 @@ export interface AssemblyFacts {
   waitedMs: number
   /** How long we have been hearing members use a key that we lack, if we do. */
   keylessMs: number | undefined
+  /** Whether the person who invited us is known to be online. */
+  isInviterOnline: boolean
 }
 
 /** Returns the text key of what a chat is waiting for, or undefined while it may still arrive soon. */
@@ -17,6 +19,7 @@ export function assemblyNotice({
   missing,
   waitedMs,
   keylessMs,
+  isInviterOnline,
 }: AssemblyFacts): string | undefined {
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
@@ -25,5 +28,6 @@ export function assemblyNotice({
   if (!missing) return 'invite.refused_expired'
   if (missing !== 'genesis') return 'chat.assembly.creator_join'
   // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
-  return waitedMs < KEY_HELP_MS ? 'chat.assembly.genesis' : 'chat.assembly.genesis_late'
+  const mayBeRefused = isInviterOnline || waitedMs >= KEY_HELP_MS
+  return mayBeRefused ? 'chat.assembly.genesis_late' : 'chat.assembly.genesis'
 }
