@@ -98,12 +98,11 @@ async function catchUpAfterReturn(
   chatId: string,
   before: ParticipationState,
 ): Promise<void> {
-  // The membership rows of the timeline were erased with the messages, so rebuild them from the
-  // log.
-  if (before === 'departed') {
-    await markUnapplied(context, chatId, 'membership')
-    await context.seatWaits.applyLog(chatId)
-  }
+  // The membership rows of the timeline were erased with the messages, and a sticker pack was
+  // uninstalled, so rebuild them from the log.
+  if (before === 'departed') await markUnapplied(context, chatId, 'membership')
+  await markUnapplied(context, chatId, 'stickers')
+  await context.seatWaits.applyLog(chatId)
   await context.sync?.requestSync(chatId)
 }
 

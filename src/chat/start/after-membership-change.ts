@@ -25,6 +25,9 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
     logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
   )
   if (part === 'gone') return
+  // Another device has uninstalled a pack of the user's own, and with it left the pack's chat.
+  if (part === 'leaving' && (await context.stickers?.hasPack(chatId)))
+    await context.stickers?.uninstallPack(chatId)
   // Not awaited, because assembling the chat may wait on the network.
   ensureChatAssembled(context, chatId).catch(
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),

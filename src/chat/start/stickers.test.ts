@@ -235,5 +235,11 @@ test("the account's other device gets the packs that were made or installed on t
   expect(await packsOf(phone.client).hasPack(packChatId)).toBe(false)
   expect(await phone.client.db.chats.get(packChatId)).toBeUndefined()
   expect(await packsOf(laptop.client).hasPack(packChatId)).toBe(true)
+
+  // To uninstall an own pack gives up the creator's seat, which the laptop shares.
+  await phone.client.service.leaveChat(own.packChatId)
+  await until(async () => expect(await packsOf(laptop.client).hasPack(own.packChatId)).toBe(false))
+  await phone.client.service.returnToChat(own.packChatId)
+  await untilPack(laptop.client, own.packChatId, 'Wolves', 1)
   clearInterval(flush)
 })
