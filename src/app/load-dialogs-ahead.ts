@@ -44,6 +44,9 @@ const DIALOGS = [
   () => import('@/views/playlists/PlaylistView.vue'),
   () => import('@/views/keepers/InviteBuddyModal.vue'),
   () => import('@/views/stickers/packs/CreateStickerPackModal.vue'),
+  () => import('@/stickers/squeeze/squeeze-sticker'),
+  () => import('@/stickers/scores/hit-writer'),
+  () => import('@/views/stickers/StickerLightbox.vue'),
   // Starting a direct chat, and answering a request for one.
   () => import('@/stores/knocks/direct-chat-invite'),
   () => import('@/knocks/direct/knock-direct-in-window'),
