@@ -9,6 +9,7 @@ import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
+import type { ViewValues } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
@@ -182,6 +183,16 @@ it('keeps absurd forward origins and reactions small and inside the bubble', asy
   await expect.element(page.getByTestId('reaction-overflow')).toHaveTextContent('+10')
   expect(timeline.textContent.length).toBeLessThan(2000)
   expect(timeline.scrollWidth).toBe(timeline.clientWidth)
+})
+
+it('does not call a post unread in a channel, whose readers do not say what they have read', async () => {
+  const channel = { id: 'tea', title: 'Tea', type: 'channel' } as ViewValues['chats'][number]
+  contract.push('chats', [channel])
+  await show(row('mine', 'Tea is ready', { senderAvatarId: 'anna' }))
+  await message('mine').getByTestId('msg-time').click()
+  await expect
+    .element(page.getByTestId('message-details-readers'))
+    .toHaveTextContent('In channels, only co-authors are shown')
 })
 
 it("blurs a blocked person's message, and hides their name in a forward", async () => {
