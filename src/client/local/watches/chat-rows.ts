@@ -52,7 +52,8 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       pictureFile: record.pictureFile,
       avatarClock: record.avatarClock,
       pictureFileClock: record.pictureFileClock,
-      createdAt: record.foundedAt ?? record.createdAt,
+      // A chat from an account file has no date of its own until its genesis arrives.
+      createdAt: record.foundedAt ?? (Number(record.createdAt) ? record.createdAt : undefined),
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
       lastMessage: record.lastMessage,

@@ -102,7 +102,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   const departed = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
-    chat('pack', { name: 'SP: Cats' }),
+    chat('pack', { name: 'SP: Cats', createdAt: new Date(0) }),
     chat('unknown person', { ...direct, name: '' }),
     chat('known by name', direct),
     chat('left', { ...direct, ...departed } as never),
@@ -137,6 +137,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     readReceipts: false,
   })
   expect(row('pack')).toMatchObject({ isStickerPack: true })
+  expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
