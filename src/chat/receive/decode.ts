@@ -47,7 +47,7 @@ export async function decodeTransport(
     if (isDisguised && (await dropIfLogged(context, transport))) return undefined
     return { transport, ...event, arrival, needsDecryption }
   } catch (error) {
-    console.error(`[ChatService] Failed to process V3 envelope: ${errorMessageOf(error)}`, error)
+    logError(`[ChatService] Failed to process V3 envelope: ${errorMessageOf(error)}`)(error)
     return undefined
   }
 }

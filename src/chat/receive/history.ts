@@ -243,7 +243,7 @@ async function handOverArrivedFromLog(
 const restoreKeys = (context: ChatContext, chatId: string): Promise<number> =>
   restoreKeyEpochs(context, chatId).catch((error: unknown) => {
     const name = chatId.slice(-12)
-    console.error(`[ChatService] Размотка эпох после партии ${name} не удалась:`, error)
+    logError(`[ChatService] Размотка эпох после партии ${name} не удалась:`)(error)
     return 0
   })
 
@@ -482,7 +482,7 @@ async function writeAll<Item>(
     return []
   } catch (error) {
     if (items.length === 1) {
-      console.error('[ChatService] Synced event not written:', error)
+      logError('[ChatService] Synced event not written:')(error)
       return items
     }
   }

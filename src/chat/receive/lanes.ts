@@ -131,7 +131,7 @@ export class ReceiveIntake {
     try {
       return !(await this.deps.checkDuplicate(transport))
     } catch (error) {
-      console.error('[ReceiveIntake] Log not read:', error)
+      logError('[ReceiveIntake] Log not read:')(error)
       return false
     }
   }
@@ -145,7 +145,7 @@ export class ReceiveIntake {
     try {
       return await this.#decode(transport, arrival)
     } catch (error) {
-      console.error('[ReceiveIntake] decode error:', error)
+      logError('[ReceiveIntake] decode error:')(error)
       return undefined
     } finally {
       // Hand the slot directly to the longest waiter, but let no large envelopes hold up small ones.
@@ -184,7 +184,7 @@ export class ReceiveIntake {
         const decoded = await item.decode()
         if (decoded) await this.deps.handleBytes(decoded)
       } catch (error) {
-        console.error('[ReceiveIntake] bytes lane error:', error)
+        logError('[ReceiveIntake] bytes lane error:')(error)
       }
       item.done()
     }
@@ -225,7 +225,7 @@ export class EnvelopeDispatcher {
       try {
         await this.handler(item)
       } catch (error) {
-        console.error(`[EnvelopeDispatcher] ${this.name} queue error:`, error)
+        logError(`[EnvelopeDispatcher] ${this.name} queue error:`)(error)
       }
     }
     this.#isBusy = false

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isRecord } from '@/protocol/encoding'
 import { type EventContent, readEvent, readTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -209,7 +210,7 @@ function envelopeIn(row: QuarantineRow): HeldEnvelope | undefined {
       attempts: row.revalidationAttempts,
     }
   } catch (error) {
-    console.error(`[Quarantine] Не разобрать запись ${row.id}:`, error)
+    logError(`[Quarantine] Не разобрать запись ${row.id}:`)(error)
     return undefined
   }
 }

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { countWork } from '@/base/counters'
 import { staysInQuarantine } from './outcomes'
 import type { HeldEnvelope, Quarantine } from './quarantine'
@@ -54,7 +55,7 @@ export class SeatWait {
         await this.#tryChat(chatId)
       } while (this.#running.get(chatId))
     } catch (error) {
-      console.error(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`, error)
+      logError(`[ChatService] Пробуждение ждущих места не удалось для ${chatId}:`)(error)
     } finally {
       this.#running.delete(chatId)
     }
@@ -97,7 +98,7 @@ export class SeatWait {
       await this.deps.sweepLog(chatId)
     } catch (error) {
       this.#logWaiting.add(chatId)
-      console.error(`[SeatWait] Добивка журнала ${chatId} не удалась:`, error)
+      logError(`[SeatWait] Добивка журнала ${chatId} не удалась:`)(error)
     }
   }
 
@@ -107,7 +108,7 @@ export class SeatWait {
     try {
       held = await this.deps.store.claimForChat(chatId)
     } catch (error) {
-      return console.error(`[SeatWait] Карантин ${chatId} не прочитан:`, error)
+      return logError(`[SeatWait] Карантин ${chatId} не прочитан:`)(error)
     }
     if (held.length)
       console.log(`[SeatWait] Состав ${chatId} изменился — перепроверяем ждущих: ${held.length}`)
@@ -122,7 +123,7 @@ export class SeatWait {
       if (typeof outcome === 'string' && !staysInQuarantine(outcome))
         await this.deps.endWait(id, `no-intake:${outcome}`)
     } catch (error) {
-      console.error(`[SeatWait] Событие ${id} не разобрано:`, error)
+      logError(`[SeatWait] Событие ${id} не разобрано:`)(error)
     }
   }
 }

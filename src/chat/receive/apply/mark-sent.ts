@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../../chat-context'
 
@@ -10,9 +11,7 @@ export function markMessageSent(
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   db.messagesView
     .update(messageId, { status: 'sent' })
-    .catch((error: unknown) =>
-      console.error(`[ChatService] Message is sent, but not noted as such: ${messageId}`, error),
-    )
+    .catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
 }
 
 /**

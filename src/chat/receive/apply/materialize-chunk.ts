@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { ChatContext } from '../../chat-context'
 import { restoreKeyEpochs } from '../../rotation/epochs'
 import { handleSyncedEvents } from '../history'
@@ -26,7 +27,7 @@ export async function materializeChunk(
   const rows = await db.pendingRawEventsBefore(chatId, border?.timestamp ?? 0, size)
   if (!rows.length) return 0
   await restoreKeyEpochs(context, chatId).catch((error: unknown) => {
-    console.error(`[Лента] Размотка эпох не удалась для ${chatId}:`, error)
+    logError(`[Лента] Размотка эпох не удалась для ${chatId}:`)(error)
   })
   await handleSyncedEvents(context, chatId, rows)
   const stored = await db.rawEvents.bulkGet(rows.map(({ id }) => id))

@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { ProfileValue } from '../../contract/types'
 import type { ProfileSource } from '../deps'
 import { rebuildOnChange, logViewFailure, createParallelViewBuilder } from './view-builder'
@@ -18,7 +19,7 @@ async function profileViewOf(source: ProfileSource): Promise<ProfileValue> {
     const [storageChat, card] = await Promise.all([source.storageChat(), cardOf(source)])
     return { ...value, ...(storageChat && { storageChat }), ...(card && { card }) }
   } catch (error) {
-    console.error('[LocalClient] Служебный чат учётки не назван:', error)
+    logError('[LocalClient] Служебный чат учётки не назван:')(error)
     return value
   }
 }

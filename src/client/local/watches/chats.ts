@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { groupBy } from '@/base/group-by'
 import { isDeepEqual } from '@/base/is-deep-equal'
@@ -220,7 +221,7 @@ class ChatList {
     try {
       return await this.source.returnable?.(chat)
     } catch (error) {
-      console.error(`[chats] Возврат в ${chat.slice(-12)} не посчитан:`, error)
+      logError(`[chats] Возврат в ${chat.slice(-12)} не посчитан:`)(error)
       return undefined
     }
   }
