@@ -2,7 +2,7 @@ import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
@@ -44,6 +44,7 @@ beforeEach(async () => {
   const shared = {
     chatId: 'tea',
     currentUserId: 'anna',
+    currentUserDid: 'anna',
     getUserName: (id?: string, fallback?: string) => fallback ?? id ?? '',
     getUserImage: () => undefined,
   }
@@ -53,6 +54,7 @@ beforeEach(async () => {
       key: message.id,
       message,
       messageVersion: 0,
+      callWidget: message.call && { cid: message.call.cid, record: message.call, moves: [] },
       senderName: 'Boris',
       spacingClass: '',
       onScrollToMessage: (id: string) => emitted('jump', id),
@@ -278,4 +280,20 @@ it('keeps long words inside the bubble, shows HTML as text and opens invite link
   expect(document.querySelectorAll('.virtual-scroll-container :is(img, a)')).toHaveLength(1)
   await message('markup').getByRole('link').click()
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/join/tea?it=1')
+})
+
+it('does not tell a new member of calls missed before they joined', async () => {
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const joinedAt = new Date(2026, 4, 5, 14)
+  membershipCache.showMembers('tea', [{ did: 'anna', name: 'Anna', joinedAt, roles: ['member'] }])
+  const call = (id: string, minutes: number) => {
+    const startedAt = Number(joinedAt) + minutes * 60_000
+    const facts = { cid: id, chatId: 'tea', media: 'audio' as const, startedAt, durationSec: 45 }
+    const record = { ...facts, initiator: 'boris', participants: ['boris'] }
+    return row(id, '', { type: 'call', call: record })
+  }
+  await show(call('earlier', -5), call('later', 5))
+  await expect.element(message('earlier')).toHaveTextContent(/^Unanswered call/)
+  await expect.element(message('later')).toHaveTextContent(/^Missed call from/)
 })
