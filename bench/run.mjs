@@ -1,5 +1,5 @@
 // Runs one benchmark and prints its results against their limits: npm run bench -- AREA/NAME
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium } from 'playwright'
 import { build } from 'vite'
@@ -21,6 +21,8 @@ if (names.includes(name)) await run()
 else console.log(`npm run bench -- NAME, with one of these names:\n  ${names.join('\n  ')}`)
 
 async function run() {
+  // Benchmarks keep their builds and databases there. It is missing after a fresh installation.
+  await mkdir('node_modules/.cache', { recursive: true })
   const { startRelay } = await importTypeScript('dev/relay/relay.ts')
   const relay = await startRelay({ record: false })
   // Inspect the source instead of importing it: a Chromium benchmark may fail to load in Node.
