@@ -101,11 +101,12 @@ export function readChats(value: unknown): OpenedChat[] {
   if (!Array.isArray(value)) throw new InvalidAccountFileError()
   return recordsIn(value).flatMap((entry) => {
     const { chatId, chatName, metaKey, contentKey, chatType, encryptionMode, inviteMode } = entry
-    if (!isNonEmptyString(chatId) || !isNonEmptyString(metaKey)) return []
+    if (!isNonEmptyString(chatId)) return []
+    if (!isNonEmptyString(metaKey) && encryptionMode !== 'none') return []
     return {
       chatId,
       chatName: asString(chatName) || chatId,
-      metaKey,
+      metaKey: asString(metaKey) ?? '',
       contentKey: asString(contentKey) ?? '',
       ...(isChatForm(chatType) && { chatType }),
       ...(isEncryptionMode(encryptionMode) && { encryptionMode }),

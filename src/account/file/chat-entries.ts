@@ -2,17 +2,29 @@ import { omitNullish } from '@/base/values'
 import type { AccountChatEntry } from '@/keys/account-file/account-file'
 import { chatActivityForFile } from '@/keys/account-file/account-file-format'
 import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
 import { readCursorId } from '@/storage/messages/read-cursors'
 import type { AvatarRow, RawEventRow } from '@/storage/schema'
 import { collectChatKeys } from './collect-chat-keys'
 
-/** Exports all chats that have keys. `isWhole` is false if some keys could not be read. */
+/**
+ * Exports all chats that have keys, and the public channels, which need none. `isWhole` is false if
+ * some keys could not be read.
+ */
 export async function exportChats(db: ChatDatabase, avatars: readonly AvatarRow[]) {
-  const { exported, unexportable } = await collectChatKeys(db, {
+  const { exported: encrypted, unexportable } = await collectChatKeys(db, {
     includeLeft: true,
     onUnexportable: (chatId, error) =>
       console.warn(`[exportAccount] ключ живого чата ${chatId} не попал в копию:`, error),
   })
+  const hasKeys = new Set(encrypted.map(({ chat }) => chat.id))
+  const publicChannels = await db.chats
+    .filter((chat) => chat.encryptionMode === 'none' && !chatIsLeft(chat) && !hasKeys.has(chat.id))
+    .toArray()
+  const exported = [
+    ...encrypted,
+    ...publicChannels.map((chat) => ({ chat, metaKey: '', contentKey: '' })),
+  ]
   const didOf = new Map(avatars.map(({ id, did }) => [id, did]))
   const cursorIds = exported.map(({ chat }) =>
     readCursorId(chat.id, didOf.get(chat.participantAvatarId ?? '') ?? ''),

@@ -110,6 +110,18 @@ test('writes the whole account, whose keys only the password opens', async () =>
     expect(text).not.toContain(secret)
 })
 
+test('includes public channels, which have no keys, unless they were left', async () => {
+  const { db } = deps
+  const channel = { ...(await db.chats.get('without keys'))!, encryptionMode: 'none' as const }
+  const leaving = { participation: { state: 'leaving' as const } }
+  await db.chats.bulkAdd([
+    { ...channel, id: 'news' },
+    { ...channel, ...leaving, id: 'old news' },
+  ])
+  const { chats } = await openAccountFile((await exportHere()).file, PASSWORD)
+  expect(chats.map(({ chatId }) => chatId)).toEqual(['left', 'tea', 'news'])
+})
+
 test('opens keys under a key password, and only with it', async () => {
   await anna.cold.changePassword(anna.avatar.id, DEFAULT_PASSWORD, 'key password')
   const { file, missing } = await exportHere({ vaultPassword: 'key password' })

@@ -75,6 +75,14 @@ test('restores the account, with its private keys sealed', async () => {
   expect(sealed.publicKey).toBeTruthy()
 })
 
+test('restores a public channel, which has no keys', async () => {
+  const [allotment] = file.chats
+  const channel = { ...allotment!, chatId: 'dev:news:1', metaKey: '', contentKey: '' }
+  const { errors } = await importHere({ ...whole, chats: [{ ...channel, encryptionMode: 'none' }] })
+  expect(errors).toEqual([])
+  expect(await db.chats.get('dev:news:1')).toMatchObject({ encryptionMode: 'none' })
+})
+
 test('takes back the keys of an identity whose key-vault extension is gone', async () => {
   const { primary } = await importHere()
   expect(await takeKeysBack({ db, keyStore }, file)).toEqual([])

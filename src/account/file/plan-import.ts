@@ -154,7 +154,7 @@ async function planChatKeys(
     offered.map(async (chat) => {
       const { chatId, metaKey, contentKey } = chat
       try {
-        const rows = [keys.importedKeyRecord(chatId, metaKey, 'meta')]
+        const rows = metaKey ? [keys.importedKeyRecord(chatId, metaKey, 'meta')] : []
         if (contentKey) rows.push(keys.importedKeyRecord(chatId, contentKey, 'content'))
         return { chat, rows: await Promise.all(rows) }
       } catch (error) {

@@ -84,7 +84,7 @@ export interface AccountFileImage {
 export interface AccountChatEntry {
   chatId: string
   chatName: string
-  /** The JSON of an `ExportedChatKey`. */
+  /** The JSON of an `ExportedChatKey`, or empty for a public channel. */
   metaKey: string
   contentKey: string
   chatType?: string
