@@ -64,6 +64,14 @@ test('a fast clock dates only those events ahead that were made before the first
   expect(keeper.offsetFor(102, 70)).toBe(60)
 })
 
+test('the first sample does not move an event before one that was made a moment earlier', () => {
+  const clock = new ClockOffsets()
+  expect(clock.offsetFor(10_000)).toBeUndefined()
+  clock.noteRelaySample(exchange(10_000, 3500))
+  expect(clock.offsetFor(10_001)).toBeUndefined()
+  expect(clock.offsetFor(20_000)).toBe(3500)
+})
+
 test('takes the time of the account from the relay that agrees best with this device', () => {
   const clocks = new RelayClocks()
   expect(clocks.leastOffset()).toBeUndefined()

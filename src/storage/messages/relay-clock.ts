@@ -68,6 +68,9 @@ export class ClockOffsetKeeper {
   private lastKey: number | undefined
   private lastOffset: number | undefined
 
+  /** @param tolerance How far a clock may be ahead without counting as fast. */
+  constructor(private readonly tolerance = 0) {}
+
   offsetFor(ts: number, offset: number | undefined): number | undefined {
     this.lastOffset = this.peek(ts, offset)
     this.lastKey = ts - (this.lastOffset ?? 0)
@@ -77,9 +80,10 @@ export class ClockOffsetKeeper {
   /** Returns what `offsetFor` would, without recording an event. */
   peek(ts: number, offset: number | undefined): number | undefined {
     const isLater = this.lastKey === undefined || ts - (offset ?? 0) > this.lastKey
-    // Events from before the first measurement are dated by our own clock, which may be fast. Only
-    // those stay ahead.
-    return isLater || this.lastOffset === undefined ? offset : this.lastOffset
+    // Events from before the first measurement are dated by our own clock. If it is fast, only those
+    // stay ahead. An error of measurement must not move later events before them, though.
+    const wasFast = this.lastOffset === undefined && (offset ?? 0) > this.tolerance
+    return isLater || wasFast ? offset : this.lastOffset
   }
 
   reset(): void {
@@ -91,7 +95,7 @@ export class ClockOffsetKeeper {
 /** This device's clock compared with the relay that serves one pool. */
 export class ClockOffsets {
   private sampler = new ClockSampler()
-  private readonly keeper = new ClockOffsetKeeper()
+  private readonly keeper = new ClockOffsetKeeper(CLOCK_MAX_DELAY_US)
 
   noteRelaySample(sample: ClockSample, relay = 'relay'): boolean {
     const fresh = new ClockSampler()
