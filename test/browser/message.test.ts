@@ -28,6 +28,8 @@ const row = (id: string, content: string, more: Partial<MessageRow> = {}): Messa
   ...more,
 })
 
+const channel = { id: 'tea', title: 'Tea', type: 'channel' } as ViewValues['chats'][number]
+
 const rows = shallowReactive<MessageRow[]>([])
 const emitted = vi.fn()
 const router = createRouter({
@@ -188,7 +190,6 @@ it('keeps absurd forward origins and reactions small and inside the bubble', asy
 })
 
 it('does not call a post unread in a channel, whose readers do not say what they have read', async () => {
-  const channel = { id: 'tea', title: 'Tea', type: 'channel' } as ViewValues['chats'][number]
   contract.push('chats', [channel])
   await show(row('mine', 'Tea is ready', { senderAvatarId: 'anna' }))
   await message('mine').getByTestId('msg-time').click()
@@ -282,7 +283,7 @@ it('keeps long words inside the bubble, shows HTML as text and opens invite link
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/join/tea?it=1')
 })
 
-it('does not tell a new member of calls missed before they joined', async () => {
+it('does not tell of missed calls those who were not called', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete('tea'))
   const joinedAt = new Date(2026, 4, 5, 14)
@@ -296,4 +297,7 @@ it('does not tell a new member of calls missed before they joined', async () => 
   await show(call('earlier', -5), call('later', 5))
   await expect.element(message('earlier')).toHaveTextContent(/^Unanswered call/)
   await expect.element(message('later')).toHaveTextContent(/^Missed call from/)
+  // Nobody calls the readers of a channel.
+  contract.push('chats', [channel])
+  await expect.element(message('later')).toHaveTextContent(/^Unanswered call/)
 })
