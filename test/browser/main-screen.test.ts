@@ -157,6 +157,29 @@ it("holds a group's title still while its members load", async () => {
   expect(place()).toEqual(before)
 })
 
+it('offers a call in a channel only if somebody else writes there', async () => {
+  stores.contract.push('chats', [row(TEA, 'Tea', { type: 'channel', encryptionMode: 'basic' })])
+  const { did, name } = currentIdentity()!
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  const seat = { hotPublicKey: 'key', joinedAt: new Date() }
+  const showMembers = (role: string) => {
+    membershipCache.showMembers(TEA, [
+      { ...seat, did, name, isCreator: true, roles: ['creator'] },
+      { ...seat, did: 'did:boris', name: 'Boris', roles: [role] },
+    ])
+    const active = [...membershipCache.get(TEA)!.getActive()]
+    const members = { active, former: [], loaded: true }
+    stores.contract.push('members', ({ chat }) => ({ ...members, chatId: chat }))
+  }
+  showMembers('member')
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
+  expect(seen('chat-call').query()).toBeNull()
+  showMembers('admin')
+  await expect.element(seen('chat-call')).toBeVisible()
+})
+
 it('shows no pool notice while the page is still connecting', async () => {
   await open(`/?chatId=${TEA}`, 1280)
   // The notice and the chat's header watch the route.

@@ -1,9 +1,11 @@
 import { computed } from 'vue'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
+import { mayPublishDurable } from '@/protocol/trust/rules'
 import { showToast } from '@/shell/dialogs/toast'
 import { navigate } from '@/shell/navigation'
 import { calls } from '@/stores/calls'
+import { identityIn } from '@/stores/chat/identity-in'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
@@ -36,6 +38,17 @@ export function useChatHeader(screen: MainScreenContext) {
   )
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
+  /** The readers of a channel take no part in its calls. */
+  const hasAnybodyToCall = computed(() => {
+    if (ready.value?.type !== 'channel') return true
+    const myDid = identityIn(ready.value.id)?.did
+    return participants.participants.some(
+      ({ avatarDid: senderDid, isCreator, roles: seatRoles }) => {
+        const author = { senderDid, hasActiveSeat: true, seatRoles }
+        return senderDid !== myDid && (isCreator || mayPublishDurable('channel', author))
+      },
+    )
+  })
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -85,7 +98,10 @@ export function useChatHeader(screen: MainScreenContext) {
       subtitle: subtitle.value,
       presence: presence.value?.closest,
       showCallButton:
-        call.value !== null && standing.value.mayPost && call.value.unavailable !== 'no-calls',
+        call.value !== null &&
+        standing.value.mayPost &&
+        hasAnybodyToCall.value &&
+        call.value.unavailable !== 'no-calls',
       // Calls and members take a while to load. A button that appeared then would move the title.
       isCallDisabled: call.value?.unavailable === 'no-signalling' || call.value?.actions.canHangUp,
       showInviteButton:
