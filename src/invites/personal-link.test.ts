@@ -116,40 +116,50 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
-it('whoever was removed and opens the old link before a new one joins once in every timeline', async () => {
-  vi.stubGlobal('location', new URL('https://kiv.example'))
-  useVirtualTime()
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create({ inviteMode: 'closed' })
-  // Anna knows Boris's keys from another chat.
-  await anna.admit(boris, await anna.create())
-  await until(() => resolveColdPublicKey(anna.db, boris.did))
-  const issue = () => new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
-  const open = async ({ url }: { url: string }) => {
-    const invites = new InviteService(boris.service)
-    await invites.joinChatWithInvite(await invites.parseInviteLink(url), boris.avatar)
-    boris.service.subscribeAndSyncChats([chat])
-    await boris.service.ensureIntroduced(boris.avatar, chat)
+it.each([
+  ['a closed chat', 'enhanced'],
+  ['a chat that was closed after that', 'basic'],
+] as const)(
+  'whoever was removed from %s and opens the old link before a new one joins once in every timeline',
+  async (_, encryptionMode) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const relay = await testRelay()
+    const [anna, boris] = [
+      await ChatClient.named('anna', relay),
+      await ChatClient.named('boris', relay),
+    ]
+    const wasOpen = encryptionMode === 'basic'
+    const chat = await anna.create({ encryptionMode, inviteMode: wasOpen ? 'open' : 'closed' })
+    // Anna knows Boris's keys from another chat.
+    await anna.admit(boris, await anna.create())
+    await until(() => resolveColdPublicKey(anna.db, boris.did))
+    const invites = new InviteService(anna.service)
+    const issue = () => invites.issuePersonalInvite(chat, boris.did)
+    const open = async ({ url }: { url: string }) => {
+      const received = new InviteService(boris.service)
+      await received.joinChatWithInvite(await received.parseInviteLink(url), boris.avatar)
+      boris.service.subscribeAndSyncChats([chat])
+      await boris.service.ensureIntroduced(boris.avatar, chat)
+      await sleep(5000)
+    }
+    const old = await (wasOpen ? invites.generateInviteLink(chat) : issue())
+    await open(old)
+    await untilJoined(chat, [anna, boris])
+    await anna.service.removeParticipant(chat, boris.did)
     await sleep(5000)
-  }
-  const old = await issue()
-  await open(old)
-  await untilJoined(chat, [anna, boris])
-  await anna.service.removeParticipant(chat, boris.did)
-  await sleep(5000)
+    if (wasOpen) await anna.service.setChatInviteMode(chat, 'closed')
 
-  await open(old)
-  expect(await anna.members(chat)).toHaveLength(1)
-  await open(await issue())
-  const linesOf = async ({ db }: ChatClient) =>
-    (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
-  expect(await boris.members(chat)).toHaveLength(2)
-  expect(await linesOf(boris)).toEqual(await linesOf(anna))
-})
+    await open(old)
+    expect(await anna.members(chat)).toHaveLength(1)
+    expect(await boris.members(chat)).toHaveLength(1)
+    await open(await issue())
+    const linesOf = async ({ db }: ChatClient) =>
+      (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+    expect(await boris.members(chat)).toHaveLength(2)
+    expect(await linesOf(boris)).toEqual(await linesOf(anna))
+  },
+)
 
 it("whoever puts newer keys beside a member's signature does not get what the recipient writes", async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))

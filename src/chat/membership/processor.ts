@@ -1,4 +1,5 @@
 import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
+import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
@@ -9,6 +10,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { EventStore, StoreEventPayloads } from '../event-store'
+import { anySeatOf } from './any-seat-of'
 import type { MembershipCallbacks, MembershipResult } from './membership-context'
 import { MembershipEngine } from './membership-engine'
 import type { ClaimedKeys } from './facts'
@@ -39,7 +41,7 @@ export interface GenesisFacts {
 export interface MembershipProcessorDeps {
   db: ChatDatabase
   sources: MembershipSources
-  chatKeys: EpochKeys
+  chatKeys: EpochKeys & Pick<ChatKeyManager, 'getCurrentMetaKey'>
   eventStore: EventStore
   pending: HotKeyPending
 }
@@ -60,8 +62,29 @@ export class MembershipProcessor {
   static isMembershipMessage = MembershipEngine.isMembershipMessage
 
   /** Applies a membership message. Callers must pass a chat's messages one at a time. */
-  processMessage(message: MessageView): Promise<MembershipResult> {
+  async processMessage(message: MessageView): Promise<MembershipResult> {
+    if (await this.#isUndecidedReturn(message))
+      return { handled: true, accepted: false, reason: 'seat_not_announced', retryable: true }
     return this.#engine.processMessage(message)
+  }
+
+  /**
+   * Whether one of our identities tries to return after a removal without the key that the members have
+   * used since. The chat may have been closed meanwhile, which only that key would tell us.
+   */
+  async #isUndecidedReturn({ type, chatId, technicalData }: MessageView): Promise<boolean> {
+    const { db, chatKeys } = this.deps
+    const did = type === 'avatar_introduction' ? technicalData?.avatarDid : undefined
+    if (!did || ![...(await db.localAvatars()).values()].some((own) => own.did === did))
+      return false
+    const seat = await anySeatOf({ db }, chatId, did)
+    if (seat?.isActive !== false || seat.leftReason !== 'removed') return false
+    const held = (await chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
+    for (const { envelope, materialized } of await db.eventsOfTypes(chatId, ['CK'])) {
+      const rotation = materialized && (await storedEventOf(chatId, envelope, chatKeys))
+      if (rotation && Number(rotation.nv) > held) return true
+    }
+    return false
   }
 
   async getGenesisFacts(chatId: string, extra?: ClaimedKeys): Promise<GenesisFacts | undefined> {

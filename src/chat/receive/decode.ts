@@ -168,11 +168,14 @@ async function waitForHotKey(context: ChatContext, transport: TransportEnvelope)
   if (opened!.error === undefined) void context.seatWaits.wake(chatId)
 }
 
-/** Whether the user is a member of the chat, whom the other members give its keys on request. */
-async function isSeated({ db }: ChatContext, chatId: string): Promise<boolean> {
-  const own = new Set([...(await db.localAvatars()).values()].map(({ did }) => did))
-  const seats = await db.getActiveIntroductions(chatId)
-  return seats.some(({ avatarDid }) => own.has(avatarDid))
+/**
+ * Whether the user has not been let into the chat yet. Members get its keys on request. Who was removed gets
+ * none, and waits for none until he joins again.
+ */
+async function isGuest({ db }: ChatContext, chatId: string): Promise<boolean> {
+  const own = [...(await db.localAvatars()).values()]
+  const seats = await Promise.all(own.map(({ did }) => db.getIntroductionByDid(chatId, did)))
+  return !seats.some((seat) => seat?.isActive || seat?.leftReason === 'removed')
 }
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
@@ -189,7 +192,7 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   )
   askForChatKey(context, chatId)
   const { keylessChats } = context.state
-  if (!keylessChats.has(chatId) && !(await isSeated(context, chatId)))
+  if (!keylessChats.has(chatId) && (await isGuest(context, chatId)))
     keylessChats.set(chatId, Date.now())
   if (kind === 'b') return
   if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))

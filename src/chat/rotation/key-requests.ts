@@ -76,7 +76,11 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
       return (await seatOf(chatId, did)) !== null
     },
     async mySeatActive(chatId) {
-      return (await seatOf(chatId, (await participantIdentity(context, chatId)).did)) !== null
+      const { did } = await participantIdentity(context, chatId)
+      // The key also tells us whether the members have let us in again.
+      return (
+        (await seatOf(chatId, did)) !== null || context.membership.hasPendingJoinFrom(chatId, did)
+      )
     },
     wake: (chatId) => resumeWithKey(context, chatId),
   })
@@ -102,9 +106,10 @@ async function listKeyPeers(context: ChatContext, chatId: string): Promise<ChatK
 
 /** Retries what was waiting for a key that has come from a member, and syncs the rest. */
 export async function resumeWithKey(
-  { seatWaits, sync }: ChatContext,
+  { seatWaits, state, sync }: ChatContext,
   chatId: string,
 ): Promise<void> {
+  state.keylessChats.delete(chatId)
   seatWaits.noteLogWaiting(chatId)
   await seatWaits.wake(chatId)
   sync?.requestSync(chatId).catch((error: unknown) => {

@@ -12,7 +12,7 @@ const REMOVED_SEAT = { isActive: false, leftReason: 'removed' }
 /** Returns the user's live standing in a chat: member, reader, left or removed, with their rights. */
 export function useOwnStanding(chatId: () => string | undefined): ComputedRef<OwnStanding> {
   const store = useChatStore()
-  const { membershipCache } = chatState()
+  const { keylessChats, membershipCache } = chatState()
 
   return computed((before) => {
     const id = chatId() ?? ''
@@ -22,6 +22,8 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const seat = roster?.get(myDid ?? '')
+    // Who was removed and has joined again is like any guest until the members decide.
+    const isReturning = keylessChats.has(id) && !seat?.isActive
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       encryption: row?.encryptionMode ?? row?.classHint?.encryption,
@@ -30,7 +32,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
-      seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
+      seat: isReturning ? undefined : (seat ?? (row?.isRemoved && REMOVED_SEAT)),
     })
     return before && isDeepEqual(before, standing) ? before : standing
   })

@@ -144,8 +144,10 @@ async function join(
   inviterDid: string | undefined,
   options: IntroductionOptions,
 ): Promise<string> {
-  const { db, membership } = context
+  const { db, membership, seatWaits, state } = context
   const isLeft = chatIsLeft(await db.chats.get(chatId))
+  // A newer link may have brought the key that our earlier join waits for.
+  if (!isLeft && !options.force) await seatWaits.applyLog(chatId)
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
   const isWaiting =
     !isLeft && !isSeated && (await membership.hasPendingJoinFrom(chatId, avatar.did))
@@ -166,6 +168,8 @@ async function join(
   // Somebody who comes back after a removal has asked for the new key in vain until now.
   if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
   if (accepted) return 'sent'
+  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
+  if (isReturn && reason === 'seat_not_announced') state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
 }
