@@ -43,7 +43,7 @@ interface BatchEntry {
  * How long a batch that is ready waits for the one before it, so that their messages keep their order. A
  * large file must not hold back a photo any longer.
  */
-const ORDER_WAIT_MS = 3000
+const ORDER_WAIT_MS = 10_000
 
 /** The batch that was last accepted in each chat. */
 const lastBatches = perOwner(() => new Map<string, Promise<void>>())
