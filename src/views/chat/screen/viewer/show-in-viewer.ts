@@ -1,5 +1,6 @@
 import { until } from '@vueuse/core'
 import { shallowReadonly, shallowRef } from 'vue'
+import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { isMediaFile, normalizeMime } from '@/files/describe/media-types'
 import { loadImage } from '@/platform/canvas'
@@ -22,6 +23,8 @@ import { ViewerLeases } from './viewer-leases'
 
 /** How long a press in the other pane of a split view may take to make its chat the open one. */
 const PANE_SWITCH_MS = 2000
+/** How long a film that starts has the page for itself, before the chat's other media are listed. */
+const FILM_START_MS = 200
 
 let latest = 0
 
@@ -59,7 +62,7 @@ export async function showInViewer(file: FileRecord): Promise<void> {
     return
   }
   // Reading thousands of rows must not delay the picture.
-  await nextPaint()
+  await (first.kind === 'video' ? sleep(FILM_START_MS) : nextPaint())
   if (first.kind !== 'other') items.value = await listGallery(file, first)
 }
 
