@@ -60,7 +60,6 @@ const RARE_SCREENS = [
   () => import('@/account/identity/avatar-actions'),
   () => import('@/views/chat/files/actions/run-file-action'),
   () => import('@/views/messages/composer/AttachSheet.vue'),
-  () => import('@/views/stickers/StickerLightbox.vue'),
   () => import('@/views/viewer/pick-menu/PickMenuPopover.vue'),
   () => import('@/views/viewer/documents/CodeReader.vue'),
   () => import('@/views/viewer/documents/PlainText.vue'),
