@@ -138,6 +138,21 @@ it('restores a rejected message and its reply target to the draft of the origina
   expect(ComposerDrafts.editing('work')).toBeTruthy()
 })
 
+it('puts no message back that is in the timeline when its command times out', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const timeout = { ok: false, code: 'timeout', message: '' } as const
+  vi.spyOn(contract.client, 'command').mockImplementation(async (_, params) => {
+    const { text } = params as { text: string }
+    const row = { ...message('m1', 'anna', text), ts: Date.now() * 1000 }
+    if (text === 'Tea') lists.getOrCreate('tea').insert(row)
+    return timeout
+  })
+  await field.click()
+  await userEvent.keyboard('Tea{Enter}Coffee{Enter}')
+  await until(() => expect(toast()).toContain('not sent'))
+  await expect.element(field).toHaveValue('Coffee')
+})
+
 it('edits the last own message on ArrowUp, and keeps the typed text if the edit is rejected', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const list = lists.getOrCreate('tea')

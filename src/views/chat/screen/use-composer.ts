@@ -97,10 +97,16 @@ export function useComposer(
     const reply = drafts.replyTo(chat)
     drafts.setReplyTo(chat, null)
     onSending(Boolean(reply))
+    const since = Date.now() * 1000
     const answer = await drafts.whileSending(chat, text, () =>
       store.sendMessage(text, reply?.id, format, reply?.quote, chat),
     )
-    if (answer.ok) return { ok: true }
+    // A busy device can take longer than the command may, with the message already in the timeline.
+    const isShown = () =>
+      loadedMessages(chat).items.some(
+        (row) => row.ts >= since && row.content === text && isOwn(row),
+      )
+    if (answer.ok || (answer.code === 'timeout' && isShown())) return { ok: true }
     restoreIfIdle(chat, () => drafts.setReplyTo(chat, reply))
     void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
     const { ok, code, message } = answer
