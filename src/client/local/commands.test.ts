@@ -625,6 +625,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.blockAdd.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
   commands.createChat.mockImplementation(never)
+  commands.createInvite.mockImplementation(never)
   search.search.mockImplementation(never)
   profile.setName.mockImplementation(never)
   account.import.mockImplementation(never)
@@ -641,6 +642,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['block.add', chat, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],
     ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
+    ['invite.create', chat, 60_000],
   ]
   for (const deadlineMs of [undefined, 2000])
     for (const [name, params, own] of deadlines) {

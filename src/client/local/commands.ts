@@ -245,6 +245,8 @@ const COMMANDS: CommandRunners<CommandName> = {
   'invite.create': withBackend('createInvite', {
     refuse: checkChatParam,
     run: async (to, params) => ({ url: await to.createInvite(params) }),
+    // Without the link, a new direct chat would wait for a person who has not been asked.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'invite.describe': withBackend('describeInvite', {
     refuse: ({ link }) => isBlank(link) && 'Нет ссылки',
