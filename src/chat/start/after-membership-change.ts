@@ -4,16 +4,23 @@ import type { ChatContext } from '../chat-context'
 import { ensureChatAssembled } from '../membership/assembly'
 import { evaluateParticipation } from '../participation/evaluate-participation'
 import { moveMuteToSeat } from '../send/mute'
-import { announcePendingProfile } from '../send/seat/announce-pending-profile'
+import {
+  announcePendingProfile,
+  announcePendingProfiles,
+} from '../send/seat/announce-pending-profile'
 import { repeatRefusedJoin } from '../send/seat/repeat-refused-join'
 import { settleKeyRotationLater } from './connecting'
 
-/** Subscribes to the client's membership changes. Returns an unsubscribe function. */
+/** Follows membership changes and the unlocking of our keys. Returns an unsubscribe function. */
 export const followMembershipChanges = (context: ChatContext): (() => void) =>
   combineStops(
     context.membershipChanges.onReceived((chatId) => afterMembershipChange(context, chatId)),
     context.membershipChanges.onOwn((chatId) => afterOwnMembershipChange(context, chatId)),
     context.membershipChanges.onKeyDue((chatId) => settleKeyRotationLater(context, chatId)),
+    // A profile that was changed while the keys were locked could not be announced.
+    context.keys.keyStore.onOpened(() => {
+      announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
+    }),
   )
 
 /**
