@@ -7,8 +7,8 @@ import { shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { useChatStore } from '@/stores/chat'
 import { showOutcome } from '@/shell/dialogs/toast'
 
-/** A new identity's mailbox is set up in the background, which may take a moment. */
-const CARD_WAIT_MS = 4000
+/** The mailbox is set up while the app starts, which takes this long on a slow or busy device. */
+const CARD_WAIT_MS = 30_000
 const CARD_RETRY_MS = 250
 
 /** Offers a link by which anybody can write to the current identity. */
