@@ -161,6 +161,47 @@ it.each([
   },
 )
 
+it.each([
+  ['the old link', false],
+  ['a link made since', true],
+])(
+  'whoever was removed and returns by %s while all are away is let in later, and joins once in every timeline',
+  async (_, isNewer) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const relay = await testRelay()
+    const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+    const [anna, boris] = [await open('anna'), await open('boris')]
+    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    const [issuing, opening] = [new InviteService(anna.service), new InviteService(boris.service)]
+    const enter = async ({ url }: { url: string }) => {
+      await opening.joinChatWithInvite(await opening.parseInviteLink(url), boris.avatar)
+      boris.service.subscribeAndSyncChats([chat])
+      await boris.service.ensureIntroduced(boris.avatar, chat)
+      await sleep(5000)
+    }
+    const old = await issuing.generateInviteLink(chat)
+    await enter(old)
+    await untilJoined(chat, [anna, boris])
+    await anna.service.removeParticipant(chat, boris.did)
+    await sleep(5000)
+
+    relay.client('anna').cut({ outMs: Infinity })
+    await enter(old)
+    if (isNewer) await enter(await issuing.generateInviteLink(chat))
+    relay.client('anna').cut()
+    await sleep(20_000)
+    await anna.say(chat, 'Tea?')
+    await boris.say(chat, 'Yes!')
+    await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes!'])
+    for (const { db } of [anna, boris]) {
+      const lines = await db.getChatMessages(chat)
+      const joins = lines.filter(({ technicalData }) => technicalData?.avatarDid === boris.did)
+      expect(joins.map(({ type }) => type)).toEqual(['avatar_introduction', 'avatar_introduction'])
+    }
+  },
+)
+
 it("whoever puts newer keys beside a member's signature does not get what the recipient writes", async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   const relay = await testRelay()

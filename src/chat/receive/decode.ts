@@ -172,10 +172,14 @@ async function waitForHotKey(context: ChatContext, transport: TransportEnvelope)
  * Whether the user has not been let into the chat yet. Members get its keys on request. Who was removed gets
  * none, and waits for none until he joins again.
  */
-async function isGuest({ db }: ChatContext, chatId: string): Promise<boolean> {
-  const own = [...(await db.localAvatars()).values()]
-  const seats = await Promise.all(own.map(({ did }) => db.getIntroductionByDid(chatId, did)))
-  return !seats.some((seat) => seat?.isActive || seat?.leftReason === 'removed')
+async function isGuest({ db, membership }: ChatContext, chatId: string): Promise<boolean> {
+  for (const { did } of (await db.localAvatars()).values()) {
+    const seat = await db.getIntroductionByDid(chatId, did)
+    if (seat?.isActive) return false
+    const isRemoved = seat?.leftReason === 'removed'
+    if (isRemoved && !(await membership.hasPendingJoinFrom(chatId, did))) return false
+  }
+  return true
 }
 
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {

@@ -11,6 +11,7 @@ import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { helpOutdatedMember } from '../rotation/help-outdated-member'
+import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
 import { resendRemoval } from '../rotation/resend-removal'
 import { handleEphemeralEvent } from './ephemeral'
@@ -81,10 +82,12 @@ export async function routeUnlogged(
   if (!isEphemeralType(type))
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') {
-    if (isNewSyncEnvelope(metadata))
+    if (isNewSyncEnvelope(metadata)) {
       repeatOwnRotations(context, transport, sender).catch(
         logError('[ChatService] Rotation not repeated:'),
       )
+      repeatOwnReturn(context, chatId, sender).catch(logError('[ChatService] Return not repeated:'))
+    }
     if (type === 'CRQ') {
       helpOutdatedMember(context, transport, event).catch(
         logError('[ChatService] A member without the current key was not helped:'),

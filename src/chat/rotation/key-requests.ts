@@ -43,7 +43,9 @@ async function requestKey(context: ChatContext, chatId: string): Promise<void> {
   postponed.add(chatId)
   await sleep(requests!.cooldownLeft(chatId))
   postponed.delete(chatId)
-  if ((await undecryptableRows(context, chatId)).length) await requestKey(context, chatId)
+  const isWaiting = context.state.keylessChats.has(chatId)
+  if (isWaiting || (await undecryptableRows(context, chatId)).length)
+    await requestKey(context, chatId)
 }
 
 function createChatKeyAsk(context: ChatContext): ChatKeyAsk {

@@ -1,30 +1,64 @@
 import { perOwner } from '@/base/per-owner'
-import { parseTransport } from '@/protocol/events/envelope'
+import { sleep } from '@/base/sleep'
+import { parseTransport, relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 
 /** Anybody can send frames that we cannot open, so they must not make us send as often. */
 const MIN_INTERVAL_MS = 5000
 
-const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
+/** When our join was last sent again, or is about to be, by chat. */
+const sendingAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
 
 /**
  * Sends our join again after a key rotation has left us out. The members who missed the join give us
  * the key once they see it, but their requests for it are encrypted under that very key.
  */
 export async function resendOwnJoin(context: ChatContext, chatId: string): Promise<void> {
-  const { db, membership, permissions, wsAdapter } = context
-  const times = lastSentAtOf(context)
-  if (Date.now() - (times.get(chatId) ?? 0) < MIN_INTERVAL_MS) return
-  times.set(chatId, Date.now())
+  const { db, membership, wsAdapter } = context
+  const times = sendingAtOf(context)
+  const [now, last = 0] = [Date.now(), times.get(chatId)]
+  // What we know of our seat may change before the next time, so it is not left out.
+  if (last > now) return
+  const next = Math.max(now, last + MIN_INTERVAL_MS)
+  times.set(chatId, next)
+  if (next > now) await sleep(next - now)
 
-  const chat = await db.chats.get(chatId)
-  // Without the chat's first events, we cannot tell yet whether our join counts.
-  const isNewcomer = chat?.assemblyMissing !== undefined
-  const own =
-    chat?.keyEpochAt || isNewcomer ? await context.identities.participantOf(chat) : undefined
+  const own = await context.identities.participantOf(await db.chats.get(chatId))
   if (!own) return
-  if (!isNewcomer && !(await permissions.getActiveIntroduction(chatId, own.did))) return
-  const first = (await membership.eventsOf(chatId, own.did, ['J'])).at(-1)
-  const join = first && parseTransport(first.row.envelope)
-  if (join) wsAdapter.sendTransportEnvelopeNoAck(join)
+  const { isActive = false, introducedAt } = (await anySeatOf(context, chatId, own.did)) ?? {}
+  const joins = await membership.eventsOf(chatId, own.did, ['J'], { pending: !isActive })
+  // A member sends the join that began this stay. Others send all that wait, of which any may count.
+  const isOfStay = ({ row, event }: (typeof joins)[number]) =>
+    relayTimeOf(event, row.timestamp) / 1000 >= Number(introducedAt)
+  const sent = isActive ? [joins.findLast(isOfStay) ?? joins.at(-1)] : joins.reverse()
+  for (const join of sent) {
+    const transport = join && parseTransport(join.row.envelope)
+    if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  }
+}
+
+// ── Returning after a removal ──
+
+/** The chats in which nobody may have received our return. */
+const unheardReturnsOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
+
+/**
+ * Remembers to repeat our return once a member is there. The relay keeps nothing, and members take no
+ * history from somebody whom they have removed, so sync would never bring it to them.
+ */
+export const noteOwnReturn = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
+  void unheardReturnsOf(db).add(chatId)
+
+/** Repeats our return if this sync frame's sender is the first member whom we hear since. */
+export async function repeatOwnReturn(
+  context: ChatContext,
+  chatId: string,
+  sender: string,
+): Promise<void> {
+  const unheard = unheardReturnsOf(context.db)
+  if (!unheard.has(chatId) || !(await context.permissions.getActiveIntroduction(chatId, sender)))
+    return
+  const own = await context.identities.participantOf(await context.db.chats.get(chatId))
+  if (sender !== own?.did && unheard.delete(chatId)) await resendOwnJoin(context, chatId)
 }

@@ -14,6 +14,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { chatKeyAsk } from '../../rotation/key-requests'
+import { noteOwnReturn } from '../../rotation/resend-own-join'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
 
@@ -159,6 +160,7 @@ async function join(
       options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
     if (isWaiting && isSameInvite) return 'own join waits already'
   }
+  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: !isSeated,
@@ -167,8 +169,8 @@ async function join(
   })
   // Somebody who comes back after a removal has asked for the new key in vain until now.
   if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
+  if (isReturn) noteOwnReturn(context, chatId)
   if (accepted) return 'sent'
-  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
   if (isReturn && reason === 'seat_not_announced') state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
