@@ -13,10 +13,13 @@ import type { SpaceView } from '@/files/space/types'
 import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { spaceStorePorts, useSpaceStore } from '@/stores/space'
+import ChatStorageDetailPage from '@/pages/storage/ChatStorageDetailPage.vue'
 import SpaceBudgetHost from '@/views/chat/screen/hosts/SpaceBudgetHost.vue'
 
 const GIB = 1024 ** 3
 const NONE = { bytes: 0, count: 0 }
+
+const chatInfo = { chat: 'dev:tea:x', bytes: 2 * GIB, sharedBytes: 0 }
 
 let app: App
 let usage: number
@@ -41,12 +44,14 @@ beforeEach(async () => {
   spaceStorePorts.fill({
     loadSource: async (budget) => ({
       view: async () => view(budget()),
-      onlyHereByChat: async () => [],
+      onlyHereByChat: async () => [{ chat: 'dev:tea:x', bytes: GIB, count: 1 }],
       dropOnlyHere: async () => 0,
       reclaim: async (short) => ({ bytes: 0, short }),
     }),
   })
-  app = createApp(() => h(IonApp, () => h(SpaceBudgetHost)))
+  app = createApp(() =>
+    h(IonApp, () => [h(SpaceBudgetHost), h(ChatStorageDetailPage, { chatInfo, busy: false })]),
+  )
   app.use(createPinia()).use(IonicVue, { mode: 'ios', animated: false })
   app.mount(document.body.appendChild(document.createElement('main')))
 })
@@ -118,4 +123,8 @@ it.each([
   setLocalUser(await db.ensureLocalUser())
   expect(await maybeAsk()).toBe(false)
   expect([settings().spaceBudgetBytes, settings().spaceBudgetAsked]).toEqual([budget, true])
+})
+
+it("tells how much of a chat's media would be lost before it is cleared", async () => {
+  await expect.element(page.getByText('1.0 GB exists only on this device.')).toBeVisible()
 })
