@@ -1,10 +1,11 @@
 import { shallowRef } from 'vue'
+import { logError } from '@/base/errors'
 import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
 import { nextPaint } from '@/platform/window/next-paint'
-import { createToast } from './dialogs/toast'
+import { createToast, loadToasts } from './dialogs/toast'
 import { loadAfterOutage } from './lazy-component'
-import { onCodeMissing, untilServerReachable } from './stale-chunks'
+import { loadAhead, onCodeMissing, untilServerReachable } from './stale-chunks'
 
 /** A hidden page is not painted, but still has to load messaging. */
 const MAX_PAINT_WAIT_MS = 1000
@@ -45,13 +46,15 @@ export function reportMissingCode(): void {
   onCodeMissing(async () => {
     await sleep() // Whoever asked for the code learns of the failure only after this event.
     if (failedParts.size) isMessagingMissing.value = true
-    else if (!isToastShown) await showMissingCode()
+    else if (!isToastShown) await showMissingCode().catch(logError('[missingCode] Not reported:'))
   })
 }
 
 async function showMissingCode(): Promise<void> {
   isToastShown = true
   try {
+    // The code of toasts can be missing too. Reporting that would lead back here, over and over.
+    await loadAhead(loadToasts)
     const toast = await createToast({
       message: translate('update.load_failed'),
       color: 'warning',
@@ -66,7 +69,6 @@ async function showMissingCode(): Promise<void> {
     await toast.present()
     await toast.onDidDismiss()
   } finally {
-    // The code of toasts can be missing too.
     isToastShown = false
   }
 }
