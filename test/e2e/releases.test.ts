@@ -72,10 +72,11 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
 
   await anna.context.setOffline(false)
   await anna.context.route(code, (route) => route.abort())
-  const canWarn = anna.page.waitForResponse(/assets\/toast-overlay-/)
+  const warning = anna.page.waitForResponse(/assets\/toast-overlay-/)
   await anna.page.reload()
   await anna.see('message-input').waitFor()
-  await canWarn
+  // The warning also needs the modules that its code imports.
+  await anna.page.evaluate(`import('${(await warning).url()}').then(() => {})`)
   await anna.context.setOffline(true)
   const isRefused = anna.page.waitForEvent('console', (line) => /lazyDialog/.test(line.text()))
   await anna.see('chat-title').click()
