@@ -624,6 +624,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
+  commands.forwardMessage.mockImplementation(never)
   commands.createChat.mockImplementation(never)
   commands.createInvite.mockImplementation(never)
   search.search.mockImplementation(never)
@@ -641,6 +642,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],
+    ['message.forward', { ...chat, message: 'tea', to: 'work' }, 60_000],
     ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
     ['invite.create', chat, 60_000],
   ]

@@ -107,6 +107,8 @@ const COMMANDS: CommandRunners<CommandName> = {
   'message.forward': withBackend('forwardMessage', {
     refuse: (params) =>
       checkMessageParams(params) || (isMissing(params.to) && 'Нет чата-получателя'),
+    // After a timeout the user would forward the message a second time.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: async (to, params) => ({ messageId: await to.forwardMessage(params) }),
   }),
   'reaction.add': withBackend('addReaction', {
