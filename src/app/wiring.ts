@@ -27,6 +27,7 @@ import { fileStorePorts } from '@/stores/files/ports'
 import { folderSyncStorePorts } from '@/stores/folder-sync/ports'
 import { visibleChats } from '@/stores/panes'
 import { spaceStorePorts } from '@/stores/space'
+import { loadAfterOutage } from '@/shell/lazy-component'
 import { loadMessaging } from '@/shell/missing-code'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
@@ -94,7 +95,7 @@ function isCallBusy(): boolean {
   return active !== null || incoming.some(({ joinable }) => !joinable)
 }
 
-const loadMailbox = () => import('@/account/mailbox-pool')
+const loadMailbox = () => loadAfterOutage(() => import('@/account/mailbox-pool'))
 const hasNode = (): boolean => nodeFacade() !== null
 
 function fillStoragePorts(): void {
@@ -144,5 +145,6 @@ function fillChatPorts(): void {
     showNotice,
     otherTabs: joinOtherTabs(),
     node: hasNode,
+    loadCode: loadAfterOutage,
   })
 }

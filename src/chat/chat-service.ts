@@ -124,7 +124,8 @@ export class ChatService implements ChatContext {
     initialize: () => initialize(this),
     startServices: async () => {
       // History sync and files are a large part of the engine, and the chat list does not need them.
-      const { startServices } = await import('./start/services')
+      const load = () => import('./start/services')
+      const { startServices } = await (this.ports.loadCode?.(load) ?? load())
       await startServices(this)
     },
     readyPoolIds: () => this.wsAdapter.getPoolRouter().getReadyPoolIds(),

@@ -187,6 +187,8 @@ export interface ChatPorts {
   refreshOwnJoins: ((chatIds: readonly string[]) => void) | null
   /** Returns true if a local node does the account's work in place of the page. */
   node: (() => boolean) | null
+  /** Loads code, and waits for that until an outage is over. If null, loading fails during one. */
+  loadCode: (<Module>(load: () => Promise<Module>) => Promise<Module>) | null
 }
 
 export const chatPorts = definePorts<ChatPorts>('chat', {
@@ -202,4 +204,5 @@ export const chatPorts = definePorts<ChatPorts>('chat', {
   nickname: null,
   refreshOwnJoins: null,
   node: null,
+  loadCode: null,
 })

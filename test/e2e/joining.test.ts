@@ -106,6 +106,33 @@ test('shows an error and a way back for a malformed or expired invite link', asy
   }
 })
 
+test('a new user who loses the connection while typing a name gets into the chat once it is back', async ({
+  visitor,
+}) => {
+  const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const link = await anna.copyLink()
+  await anna.say('Milk?')
+
+  // Otherwise the page might reload after the outage, which would hide a failed join.
+  const canWarn = boris.page.waitForResponse(/assets\/toast-overlay-/)
+  await boris.openInvite(link)
+  await boris.see('invite-details').waitFor()
+  await (await canWarn).finished()
+  await boris.context.setOffline(true)
+  const isMissing = boris.page.waitForEvent('requestfailed', (request) =>
+    /assets\/services-/.test(request.url()),
+  )
+  await boris.createIdentity()
+  await isMissing
+  // Joining must wait for the connection, and not fail meanwhile.
+  await boris.page.waitForTimeout(3000)
+  await boris.context.setOffline(false)
+  await boris.message('Milk?').waitFor()
+})
+
 test('completes an interrupted join at the next start', async ({ visitor, relay }) => {
   const anna = await visitor('Anna', DESKTOP)
   const boris = await visitor('Boris', PHONE)
