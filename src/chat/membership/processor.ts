@@ -1,4 +1,5 @@
 import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
+import { isFutureVersion } from '@/keys/epochs/chat-key-ask'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
@@ -82,7 +83,9 @@ export class MembershipProcessor {
     const held = (await chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
     for (const { envelope, materialized } of await db.eventsOfTypes(chatId, ['CK'])) {
       const rotation = materialized && (await storedEventOf(chatId, envelope, chatKeys))
-      if (rotation && Number(rotation.nv) > held) return true
+      const version = rotation ? Number(rotation.nv) : 0
+      // The members refuse a key that is dated far ahead, so nobody would ever give it to us.
+      if (version > held && !isFutureVersion(version)) return true
     }
     return false
   }

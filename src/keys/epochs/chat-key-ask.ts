@@ -253,8 +253,11 @@ export async function holdsEpochKeys(
  */
 export function isFutureEpoch(keyText: string, now = Date.now()): boolean {
   const version = tryParseObject(keyText)?.version
-  return typeof version === 'number' && version > now + CHATKEY_EPOCH_FUTURE_MS
+  return typeof version === 'number' && isFutureVersion(version, now)
 }
+
+export const isFutureVersion = (version: number, now = Date.now()): boolean =>
+  version > now + CHATKEY_EPOCH_FUTURE_MS
 
 function tryParseObject(keyText: string): Record<string, unknown> | null {
   try {
