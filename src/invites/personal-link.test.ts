@@ -189,12 +189,13 @@ it.each([
     relay.client('anna').cut({ outMs: Infinity })
     await enter(old)
     if (isNewer) await enter(await issuing.generateInviteLink(chat))
+    const back = await boris.restart()
     relay.client('anna').cut()
     await sleep(20_000)
     await anna.say(chat, 'Tea?')
-    await boris.say(chat, 'Yes!')
-    await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes!'])
-    for (const { db } of [anna, boris]) {
+    await back.say(chat, 'Yes!')
+    await untilAllRead(chat, [anna, back], ['Tea?', 'Yes!'])
+    for (const { db } of [anna, back]) {
       const lines = await db.getChatMessages(chat)
       const joins = lines.filter(({ technicalData }) => technicalData?.avatarDid === boris.did)
       expect(joins.map(({ type }) => type)).toEqual(['avatar_introduction', 'avatar_introduction'])

@@ -40,25 +40,33 @@ export async function resendOwnJoin(context: ChatContext, chatId: string): Promi
 
 // ── Returning after a removal ──
 
-/** The chats in which nobody may have received our return. */
-const unheardReturnsOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
+/** How long after joining a chat our join is repeated once in each run of the app. */
+const REPEAT_DAYS_MS = 7 * 86_400_000
+
+/** The chats in which a member has heard us, since the app was started or since we returned. */
+const heardChatsOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
+
+/** Lets our return be repeated once a member is there. */
+export const noteOwnReturn = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
+  void heardChatsOf(db).delete(chatId)
 
 /**
- * Remembers to repeat our return once a member is there. The relay keeps nothing, and members take no
- * history from somebody whom they have removed, so sync would never bring it to them.
+ * Repeats a recent return if this sync frame's sender is the first member whom we hear. The relay keeps
+ * nothing, and members take no history from somebody whom they have removed, so sync would never bring it
+ * to them.
  */
-export const noteOwnReturn = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
-  void unheardReturnsOf(db).add(chatId)
-
-/** Repeats our return if this sync frame's sender is the first member whom we hear since. */
 export async function repeatOwnReturn(
   context: ChatContext,
   chatId: string,
   sender: string,
 ): Promise<void> {
-  const unheard = unheardReturnsOf(context.db)
-  if (!unheard.has(chatId) || !(await context.permissions.getActiveIntroduction(chatId, sender)))
+  const heard = heardChatsOf(context.db)
+  if (heard.has(chatId) || !(await context.permissions.getActiveIntroduction(chatId, sender)))
     return
   const own = await context.identities.participantOf(await context.db.chats.get(chatId))
-  if (sender !== own?.did && unheard.delete(chatId)) await resendOwnJoin(context, chatId)
+  if (!own || sender === own.did || heard.has(chatId)) return
+  heard.add(chatId)
+  const seat = await anySeatOf(context, chatId, own.did)
+  const isRecent = Date.now() - Number(seat?.introducedAt) < REPEAT_DAYS_MS
+  if (isRecent || seat?.isActive === false) await resendOwnJoin(context, chatId)
 }
