@@ -7,7 +7,7 @@ import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { resumeWithKey } from '@/chat/rotation/key-requests'
 import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
-import { digestInviteKeys, verifyInviteToken } from '@/protocol/contact/invites'
+import { digestInviteKeys, parseInviteToken, verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import { microsToDate } from '@/protocol/time'
@@ -50,7 +50,7 @@ export async function joinChatWithInvite(
   else if (seated.length) await importMissingKeys(context, invite, identity.did)
   else await importInviteKeys(context, invite)
   context.state.keylessChats.delete(chatId)
-  if (seated.includes(identity.id)) return
+  if (seated.includes(identity.id)) return rememberLink(context, invite)
 
   await saveChatRow(context, invite, identity.id)
   if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
@@ -154,6 +154,21 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
   const text = serializeInviteKey(metaKey)
   if (!text) throw new Error('Invite must contain a metaKey (dual-key encryption required)')
   return [text, serializeInviteKey(chatKey)] as const
+}
+
+/**
+ * Keeps a member's link for `returnByNewerLink`, in case we have been removed and do not know it yet.
+ * A stranger's link changes nothing about a joined chat.
+ */
+async function rememberLink(
+  { db, permissions }: ChatContext,
+  { chatId, inviteToken, createdBy: inviterDid }: InviteData,
+): Promise<void> {
+  const madeAt = inviteToken && parseInviteToken(inviteToken)?.ts
+  if (!madeAt || !(await permissions.getActiveIntroduction(chatId, inviterDid))) return
+  // A link dated ahead must not undo a removal that is yet to come.
+  const at = Math.min(madeAt, orderKeyNow(chatId) / 1000)
+  await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })
 }
 
 const saveChatRow = (

@@ -162,11 +162,12 @@ it.each([
 )
 
 it.each([
-  ['the old link', false],
-  ['a link made since', true],
+  ['the old link', ['old'], false],
+  ['a link made since', ['old', 'new'], false],
+  ['a link made since, before learning of it,', ['new'], true],
 ])(
   'whoever was removed and returns by %s while all are away is let in later, and joins once in every timeline',
-  async (_, isNewer) => {
+  async (_, links, isUnaware) => {
     vi.stubGlobal('location', new URL('https://kiv.example'))
     useVirtualTime()
     const relay = await testRelay()
@@ -183,12 +184,17 @@ it.each([
     const old = await issuing.generateInviteLink(chat)
     await enter(old)
     await untilJoined(chat, [anna, boris])
+    // A link that a member opens must not bring him back after a later removal.
+    await enter(old)
+    if (isUnaware) relay.client('boris').cut({ outMs: Infinity })
     await anna.service.removeParticipant(chat, boris.did)
     await sleep(5000)
+    expect(await anna.members(chat)).toHaveLength(1)
 
     relay.client('anna').cut({ outMs: Infinity })
-    await enter(old)
-    if (isNewer) await enter(await issuing.generateInviteLink(chat))
+    if (isUnaware) relay.client('boris').cut()
+    for (const link of links)
+      await enter(link === 'old' ? old : await issuing.generateInviteLink(chat))
     const back = await boris.restart()
     relay.client('anna').cut()
     await sleep(20_000)

@@ -307,6 +307,11 @@ export interface ChatRow extends KeyChatRow {
   promises?: { readReceipts?: boolean; reactions?: boolean }
   inviteToken?: string
   inviterDid?: string
+  /**
+   * The last link opened while we had a seat. `at` says when it was made, on the relays' clock and at
+   * most the time of opening (ms).
+   */
+  linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number }
   nameClock?: FieldClock
   avatarClock?: FieldClock
   pictureFileClock?: FieldClock

@@ -9,6 +9,7 @@ import {
   announcePendingProfiles,
 } from '../send/seat/announce-pending-profile'
 import { repeatRefusedJoin } from '../send/seat/repeat-refused-join'
+import { returnByNewerLink } from '../send/seat/return-by-newer-link'
 import { settleKeyRotationLater } from './connecting'
 
 /** Follows membership changes and the unlocking of our keys. Returns an unsubscribe function. */
@@ -49,6 +50,7 @@ async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<voi
   const chat = await context.db.chats.get(chatId)
   if (!chat) return
   repeatRefusedJoin(context, chat).catch(logError('[ChatService] The join was not repeated:'))
+  returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
   announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
 }
 
