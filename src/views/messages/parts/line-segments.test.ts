@@ -1,10 +1,11 @@
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
 import { setOwnIdentities } from '@/account/current-user'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { i18n } from '@/locales'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import type { AvatarRow } from '@/storage/schema'
+import { screenState } from '@/stores/screen-state'
 import { useBlockedList } from '../../people/blocked-list'
 import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
 
@@ -51,6 +52,18 @@ it('does not call a direct chat by the name of the user, to whom it has the name
   onTestFinished(() => setOwnIdentities([]))
   const row = { type: 'genesis', technicalData: { chatName: 'Boris', targetDid: did } }
   expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toBe('Chat created')
+})
+
+it('calls a person by their current name, not by the one in the event', () => {
+  const { membershipCache } = screenState()
+  vi.spyOn(membershipCache, 'resolveName').mockReturnValue('Vera Nova')
+  onTestFinished(() => void vi.restoreAllMocks())
+  const technicalData: MessageRow['technicalData'] = {
+    participantDid: did,
+    participantName: 'Vera',
+  }
+  const row = { type: 'participant_removed', chatId: 'tea', technicalData } as MessageRow
+  expect(read(systemLineSegments(row, 'Anna', t))).toBe('<Vera Nova> was removed from chat')
 })
 
 it('never names a blocked person', () => {

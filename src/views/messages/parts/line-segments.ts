@@ -39,9 +39,10 @@ export function systemLineSegments(
   const nameOf = (did = '', inEvent = '') => {
     if (isPersonBlocked(did)) return blockedName(did)
     const named = (avatarName: string) => nameInSeat({ avatarDid: did, avatarName })
+    // The name in the event may have changed since, and not every member's copy has one.
     return (
-      named(inEvent) ||
       named(useDisplayName().displayName(did, chatId, '')) ||
+      named(inEvent) ||
       nameFromAnyChat(did, shortDid(did, t))
     )
   }
