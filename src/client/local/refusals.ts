@@ -31,10 +31,11 @@ export const refusedWith =
   }
 
 export function refusalFromError(error: unknown, codeOf?: RefusalCodeMapper): Refusal {
-  // Any command can need the user's keys.
-  const isLocked = errorCodeOf(error) === 'keys-locked'
   const code =
-    error instanceof CommandError ? error.code : isLocked ? 'keys-locked' : codeOf?.(error)
+    error instanceof CommandError
+      ? error.code
+      : // Any command can need the user's keys.
+        (codeOf?.(error) ?? refusedWith('keys-locked')(error))
   return refusal(code ?? 'internal', error instanceof Error ? error.message : String(error))
 }
 

@@ -7,6 +7,7 @@ import { followSeatHotKey } from './hot-key-lifecycle'
 import { HotKeyPendingError } from './hot-key-pending'
 import { type HotKeyAnnouncement, rotateOwnHotKey } from './hot-key-rotation'
 import type { HotKeyEntry } from '../ports'
+import { DEFAULT_PASSWORD } from '../sealed/sealing'
 
 let anna: Person
 let entries: HotKeyEntry[]
@@ -133,6 +134,14 @@ it('switches to the new key if the announcement fails after reaching some chats'
   expect(anna.publicKeys.getHotPublicKey(anna.avatar.id)).toBe(announced)
   expect(switched).toHaveBeenCalledOnce()
   await say('tea')
+})
+
+it('says that the keys are locked', async () => {
+  await anna.cold.changePassword(anna.avatar.id, DEFAULT_PASSWORD, 'tulip')
+  anna.store.lockKeyStore()
+  const announce = vi.fn()
+  await expect(rotate(announce)).rejects.toMatchObject({ code: 'keys-locked' })
+  expect(announce).not.toHaveBeenCalled()
 })
 
 it('runs one rotation for concurrent callers', async () => {

@@ -26,6 +26,7 @@ export class WrongColdKeyPasswordError extends Error {
 
 export class VaultLockedError extends Error {
   override readonly name = 'VaultLockedError'
+  readonly code = 'keys-locked'
   constructor(readonly what: string) {
     super(`${what} заперт паролем: откройте его, прежде чем подписывать`)
   }

@@ -1,4 +1,5 @@
 import { translate as t } from '@/locales'
+import { refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useChatStore } from '@/stores/chat'
@@ -24,6 +25,7 @@ export async function rotateHotKeys({ id }: AvatarRow, whileBusy: WhileBusy): Pr
 
 async function showRefusal({ code, message }: { code: string; message: string }): Promise<void> {
   console.error('[AvatarsSection] Ротация ключа не состоялась:', code, message)
+  if (code === 'keys-locked') return showOutcome('danger', refusalWords({ code }, t))
   if (code !== 'unsupported') return showOutcome('danger', t('profile.keys.rotate_failed'))
   await confirmDialog.alert(
     t('profile.keys.cold_required_title'),
