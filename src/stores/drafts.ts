@@ -116,6 +116,9 @@ export function createComposerDrafts() {
       return inFlight.during(chat, text, send)
     },
 
+    /** The texts that left the field and are not stored as messages yet. Reactive. */
+    textsInFlight: inFlight.textsTo,
+
     /** Whether the draft begins with texts that a closed tab was still sending. Reactive. */
     hasRestored: (chat: string): boolean => restored.has(chat),
 

@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { randomUuid } from '@/base/uuid'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import { acquireTabLock, type ReleaseLock } from '@/platform/tabs/tab-locks'
@@ -21,7 +22,7 @@ export interface TextsInFlight {
 export function createTextsInFlight(writes: DelayedWrites) {
   const tab = randomUuid()
   const ownKey = (chat: string): string => `${chatPrefix(chat)}${tab}`
-  const sending = new Map<string, TextsInFlight>()
+  const sending = shallowReactive(new Map<string, TextsInFlight>())
   let ownLock: Promise<ReleaseLock> | undefined
 
   function keep(chat: string, kept: TextsInFlight): void {
@@ -37,6 +38,9 @@ export function createTextsInFlight(writes: DelayedWrites) {
   }
 
   return {
+    /** What this tab is sending to a chat. Reactive. */
+    textsTo: (chat: string): readonly string[] => sending.get(chat)?.texts ?? [],
+
     /** Keeps a text until `send` ends. */
     async during<Result>(chat: string, text: string, send: () => Promise<Result>): Promise<Result> {
       if (!chat || !text.trim()) return send()

@@ -228,6 +228,25 @@ it('blocks sending and shows a notice until the chat is open', async () => {
   await expect.element(field).toHaveValue('Tea')
 })
 
+it('shows a text that was sent just before sending was put on hold, until it is stored', async () => {
+  const answers: (() => void)[] = []
+  vi.spyOn(contract.client, 'command').mockImplementation(
+    () =>
+      new Promise((resolve) =>
+        answers.push(() => resolve({ ok: true, value: { messageId: 'm1' } })),
+      ),
+  )
+  const held = page.getByTestId('held-text')
+  await field.fill('Are you still there?')
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(answers).toHaveLength(1))
+  await expect.element(held).not.toBeInTheDocument()
+  sendHold.value = 'Connecting'
+  await expect.element(held).toHaveTextContent('Are you still there?')
+  answers[0]!()
+  await expect.element(held).not.toBeInTheDocument()
+})
+
 it('sends a typing indicator on input, but not when a draft is restored', async () => {
   const told = vi.spyOn(activityService, 'sendActivity')
   const ended = vi.spyOn(activityService, 'sendStop')
