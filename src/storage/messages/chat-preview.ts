@@ -69,8 +69,11 @@ export async function withNewestPreview(
     const [newest] = await findNewestMessages(db, chat.id, 1, previewRule(db), below)
     if (!newest) {
       // Show a future-dated message only if there is no other: it would hide all that follow.
-      const isAll = before === Infinity
-      return isAll ? withoutPreview(chat) : withNewestPreview(db, avatars, chat, Infinity)
+      if (before !== Infinity) return withNewestPreview(db, avatars, chat, Infinity)
+      return withHiddenPreview(
+        withoutPreview(chat),
+        await findNewestMessages(db, chat.id, 1, hiddenRule(db)),
+      )
     }
     if (!(await isRevoked(db, newest)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, newest)) }
@@ -133,7 +136,17 @@ export async function withNewMessagePreview(
   for (const row of newestFirst(newer))
     if (!(await isRevoked(db, row)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, row)) }
-  return chat
+  return chat.lastMessageId ? chat : withHiddenPreview(chat, arrived.filter(hiddenRule(db)))
+}
+
+/**
+ * Names a blocked person's message, without its content, in a chat that has no others: it is not empty.
+ * The position 0 lets any message that may be shown replace it.
+ */
+function withHiddenPreview(chat: ChatRow, [hidden]: readonly MessageView[]): ChatRow {
+  if (!hidden) return chat
+  const { id, senderAvatarId } = hidden
+  return { ...chat, lastMessageId: id, lastMessagePos: 0, lastMessageSenderId: senderAvatarId }
 }
 
 async function orderKeyOfShown(
@@ -234,10 +247,21 @@ const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetad
   ...(waveform?.length && { waveform: waveform.length }),
 })
 
+type BlockList = Pick<ChatTables, 'blockedPeople'>
+
 const previewRule =
-  ({ blockedPeople }: Pick<ChatTables, 'blockedPeople'>) =>
+  ({ blockedPeople }: BlockList) =>
   ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
     !isDeleted && !NO_PREVIEW_TYPES.has(type) && !blockedPeople.has(senderAvatarId)
+
+/** Selects what blocked people have written. */
+const hiddenRule =
+  ({ blockedPeople }: BlockList) =>
+  ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
+    !isDeleted &&
+    !NO_PREVIEW_TYPES.has(type) &&
+    !EXIT_TYPES.has(type) &&
+    blockedPeople.has(senderAvatarId)
 
 /** Whether all attachments of the message were deleted, or the person who left has come back. */
 async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean> {

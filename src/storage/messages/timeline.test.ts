@@ -352,6 +352,34 @@ describe('the chat preview', () => {
     expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
   })
 
+  test("names a blocked person's message, without its text, only while there is no other", async () => {
+    const shown: unknown[] = []
+    const arrive = async (next: MessageView) => {
+      await persistMessages(db, [{ message: next }])
+      shown.push([
+        ...(await preview()).slice(0, 2),
+        (await db.chats.get(CHAT))?.lastMessageSenderId,
+      ])
+    }
+    db.blockedPeople.add(BORIS)
+    const hidden = { senderAvatarId: BORIS }
+    await arrive(message('exit', 4, { ...hidden, type: 'leave' }))
+    await arrive(message('hidden', 5, hidden))
+    await arrive(deletion('d', 6, { ...hidden, targetMessageId: 'hidden' }))
+    await arrive(message('again', 7, hidden))
+    await refreshChatPreview(db, CHAT)
+    await arrive(message('older', 2))
+    await arrive(message('hidden too', 8, hidden))
+    expect(shown).toEqual([
+      [undefined, undefined, undefined],
+      ['hidden', undefined, BORIS],
+      [undefined, undefined, undefined],
+      ['again', undefined, BORIS],
+      ['older', 'older', ANNA],
+      ['older', 'older', ANNA],
+    ])
+  })
+
   test("dates the chat by the relay's clock if the sender's is wrong", async () => {
     await persistMessage(db, message('an hour fast', 3600, { clockOffset: 3_600_000_000 }))
     expect((await db.chats.get(CHAT))?.lastActivity).toEqual(new Date(START))
