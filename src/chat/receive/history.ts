@@ -201,8 +201,8 @@ async function applySlice(
   for (let madeProgress = true; madeProgress && rows.length; rows = waiting.map(({ row }) => row)) {
     const touched = batch.foldTouched
     waiting = await applyOnce(batch, rows)
-    const restored = hasRotations ? await restoreKeys(context, chatId) : 0
-    madeProgress = batch.foldTouched > touched || restored > 0
+    const restored = hasRotations && (await restoreKeys(context, chatId))
+    madeProgress = batch.foldTouched > touched || Boolean(restored)
   }
   for (const each of waiting) warnOnce(context, each)
   if (waiting.length) batch.leftUnapplied = true
@@ -240,12 +240,10 @@ async function handOverArrivedFromLog(
   for (const { id } of rows) if (quarantine.has(id)) await quarantine.handOverToLog(id)
 }
 
-const restoreKeys = (context: ChatContext, chatId: string): Promise<number> =>
-  restoreKeyEpochs(context, chatId).catch((error: unknown) => {
-    const name = chatId.slice(-12)
-    logError(`[ChatService] Размотка эпох после партии ${name} не удалась:`)(error)
-    return 0
-  })
+const restoreKeys = (context: ChatContext, chatId: string): Promise<number | void> =>
+  restoreKeyEpochs(context, chatId).catch(
+    logError(`[ChatService] Размотка эпох после партии ${chatId.slice(-12)} не удалась:`),
+  )
 
 /** State shared by the events of a slice, and the writes collected to be made in bulk. */
 interface SyncBatchSide {

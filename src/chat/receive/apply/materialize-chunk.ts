@@ -26,9 +26,9 @@ export async function materializeChunk(
 
   const rows = await db.pendingRawEventsBefore(chatId, border?.timestamp ?? 0, size)
   if (!rows.length) return 0
-  await restoreKeyEpochs(context, chatId).catch((error: unknown) => {
-    logError(`[Лента] Размотка эпох не удалась для ${chatId}:`)(error)
-  })
+  await restoreKeyEpochs(context, chatId).catch(
+    logError(`[Лента] Размотка эпох не удалась для ${chatId}:`),
+  )
   await handleSyncedEvents(context, chatId, rows)
   const stored = await db.rawEvents.bulkGet(rows.map(({ id }) => id))
   const applied = stored.filter((row) => row?.materialized).length
