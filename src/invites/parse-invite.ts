@@ -64,10 +64,16 @@ async function hasExpired({ expiresAt }: InviteData): Promise<boolean> {
   const overdue = () => accountTimeNow() - expiresAt.getTime() * 1000
   // A link that the browser has opened is read before any relay has answered. Until then, the time is
   // that of this device, whose clock may be fast.
-  const isUnsure = () =>
-    overdue() > 0 && overdue() <= MAX_CORRECTION_US && clockOffsets.leastOffset() === undefined
-  for (let waited = 0; isUnsure() && waited < CLOCK_WAIT_MS; waited += 100) await sleep(100)
+  const isUnsure = overdue() <= MAX_CORRECTION_US && clockOffsets.leastOffset() === undefined
+  if (overdue() > 0 && isUnsure) await nextClockCorrection()
   return overdue() > 0
+}
+
+async function nextClockCorrection(): Promise<void> {
+  let stop = () => {}
+  const corrected = new Promise<void>((resolve) => (stop = clockOffsets.onCorrected(resolve)))
+  await Promise.race([corrected, sleep(CLOCK_WAIT_MS)])
+  stop()
 }
 
 function requireUsable(invite: InviteData): void {

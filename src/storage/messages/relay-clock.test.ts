@@ -80,6 +80,15 @@ test('takes the time of the account from the relay that agrees best with this de
   expect(clocks.leastOffset()).toBe(5000)
 })
 
+test('reports a correction when it is first known, and then only its larger changes', () => {
+  const clocks = new RelayClocks()
+  const offsets: unknown[] = []
+  clocks.onCorrected(() => offsets.push(clocks.leastOffset()))
+  for (const offset of [5, 4, 60_000_000])
+    clocks.noteRelaySample(exchange(10, offset), 'relay', ['dev'])
+  expect(offsets).toEqual([5, 60_000_000])
+})
+
 test('orderKeyNow before the first sample does not affect the offset of later events', () => {
   orderKeyNow('dev:tea')
   clockOffsets.noteRelaySample(exchange(10, 60_000_000), 'relay', ['dev'])

@@ -137,10 +137,11 @@ export class RelayClocks {
     for (const pool of pools) {
       const clock = this.#clockOf(pool)
       const wasDisputed = clock.isDisputed()
-      const before = clock.offset() ?? 0
+      const before = clock.offset() ?? Infinity
       clock.noteRelaySample(sample, relay)
       if (clock.isDisputed() !== wasDisputed) this.#disputes.emit()
-      if (Math.abs((clock.offset() ?? 0) - before) > CLOCK_NOISE_US) this.#corrections.emit()
+      const after = clock.offset() ?? Infinity
+      if (Math.abs(after - before) > CLOCK_NOISE_US) this.#corrections.emit()
     }
   }
 
@@ -148,7 +149,10 @@ export class RelayClocks {
   peek = (ts: number, chatId: string): number | undefined => this.#ofChat(chatId).peek(ts)
   isDisputed = (chatId: string): boolean => this.#ofChat(chatId).isDisputed()
   onDisputed = (listener: () => void): (() => void) => this.#disputes.add(listener)
-  /** Calls the listener when the correction of a clock changes by more than the usual noise. */
+  /**
+   * Calls the listener when the correction of a clock is first known or withdrawn, or changes by more
+   * than the usual noise.
+   */
   onCorrected = (listener: () => void): (() => void) => this.#corrections.add(listener)
 
   /**
