@@ -95,10 +95,18 @@ export const pageEngine = createChatEngine(sharedChatService)
 
 const loadCommands = () => import('./command-wiring')
 
-// Without this, the first command would fail if the web server could no longer be reached.
+// Without these, the first command or the first request for a direct chat would fail if the web server
+// could no longer be reached.
 sharedChatService
   .whenServicesUp()
-  .then(loadCommands)
+  .then(() =>
+    Promise.all([
+      loadCommands(),
+      import('@/knocks/direct/knock-direct-in-window'),
+      import('@/knocks/accept-knock'),
+      import('@/knocks/decline-knock'),
+    ]),
+  )
   .catch(logError('[Client] Commands did not load:'))
 
 sharedChatService

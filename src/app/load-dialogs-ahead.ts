@@ -47,11 +47,8 @@ const DIALOGS = [
   () => import('@/stickers/squeeze/squeeze-sticker'),
   () => import('@/stickers/scores/hit-writer'),
   () => import('@/views/stickers/StickerLightbox.vue'),
-  // Starting a direct chat, and answering a request for one.
+  // Starting a direct chat.
   () => import('@/stores/knocks/direct-chat-invite'),
-  () => import('@/knocks/direct/knock-direct-in-window'),
-  () => import('@/knocks/accept-knock'),
-  () => import('@/knocks/decline-knock'),
   () => import('@/contacts/remember-direct-peer'),
 ]
 
