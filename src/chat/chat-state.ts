@@ -5,6 +5,7 @@ import { ChatViewLanes } from './lists/lanes'
 import { LocalOps } from './lists/local-ops'
 import { MessageCache } from './lists/message-cache'
 import { RenderedChats } from './lists/rendered-chats'
+import { UnsentChanges } from './lists/unsent-changes'
 import type { ClassAuditReport } from './membership/audit'
 import { KeyRotationStates } from './rotation/key-rotation-states'
 import { MembershipPeriodsCache } from './rosters/periods'
@@ -30,6 +31,7 @@ export function createChatState(eventStore = new EventStore()) {
     keyRotations: new KeyRotationStates(),
     messageListRegistry,
     localOps: new LocalOps(eventStore, messageListRegistry),
+    unsentChanges: new UnsentChanges(),
     chatViewLanes: new ChatViewLanes(),
     renderedChats: new RenderedChats(),
     historyBatches: new HistoryBatches(),

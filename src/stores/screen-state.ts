@@ -27,5 +27,11 @@ export const screenState = (): ScreenState => chatState()
 export const nicknameOf = (id: string): string | undefined =>
   chatPorts.get().nickname?.(currentIdentity()?.id ?? '', id)
 
+/**
+ * Whether the user has edited or deleted the message and the others cannot know of it yet. Reactive.
+ */
+export const hasUnsentChange = (messageId: string): boolean =>
+  chatState().unsentChanges.has(messageId)
+
 /** The number of the user's messages that wait until their chat can be sent to. Reactive. */
 export const heldMessageCount = (chatId: string): number => chatState().localOps.heldCount(chatId)

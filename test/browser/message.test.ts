@@ -301,3 +301,18 @@ it('does not tell of missed calls those who were not called', async () => {
   contract.push('chats', [channel])
   await expect.element(message('later')).toHaveTextContent(/^Unanswered call/)
 })
+
+it('shows an edited or deleted message as pending until the others can know of the change', async () => {
+  const own = { senderAvatarId: 'anna' }
+  await show(row('mine', 'Tea', own), row('gone', 'oops', { ...own, isDeleted: true }))
+  const { unsentChanges } = chatState()
+  for (const id of ['mine', 'gone']) {
+    await expect.element(message(id)).toHaveAttribute('data-status', 'sent')
+    unsentChanges.add(id, `change of ${id}`)
+    await expect.element(message(id).getByRole('img', { name: 'pending' })).toBeVisible()
+    await expect.element(message(id)).toHaveAttribute('data-status', 'pending')
+    unsentChanges.remove(`change of ${id}`)
+    await expect.element(message(id)).toHaveAttribute('data-status', 'sent')
+    expect(message(id).getByRole('img', { name: 'pending' }).elements()).toEqual([])
+  }
+})

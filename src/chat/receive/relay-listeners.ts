@@ -61,8 +61,9 @@ export function setupEventHandlers(
   return combineStops(
     wsAdapter.onV3Envelope((transport) => void context.receiveIntake.admit(transport, 'live')),
     wsAdapter.onEnvelopeState((id, chatId, state) => {
-      if (state === 'acked') markMessageSent(context, chatId, id)
-      else context.state.localOps.setEnvelopeState(id, state)
+      if (state !== 'acked') return context.state.localOps.setEnvelopeState(id, state)
+      markMessageSent(context, chatId, id)
+      context.state.unsentChanges.remove(id)
     }),
   )
 }

@@ -6,6 +6,8 @@ import { liveQuery } from '@/storage/db/live-query'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
 import { didOrAvatarId } from '../own-identities'
+import { loggedBefore } from './build-event'
+import { queueEnvelope } from './queue-envelope'
 import { trySendMessage } from './try-send-message'
 
 // A chat whose messages cannot be sent yet is recorded as blocked, with a fingerprint of the state
@@ -41,9 +43,24 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
     const isUnderWay = ['queued', 'sent'].includes(localOps.getEnvelopeState(id) ?? '')
     return !isUnderWay && router.getPoolIdForChat(chatId) === poolId
   })
-  if (!waiting.length) return
-  console.log(`[ChatService] Pool ready: sending ${waiting.length} pending messages`)
-  await resend(context, waiting, 'msg.resend.poolReady')
+  if (waiting.length) {
+    console.log(`[ChatService] Pool ready: sending ${waiting.length} pending messages`)
+    await resend(context, waiting, 'msg.resend.poolReady')
+  }
+  await resendChanges(context, poolId)
+}
+
+/** Resends edits and deletions, which are no longer queued if the page was closed meanwhile. */
+async function resendChanges(context: ChatContext, poolId: string): Promise<void> {
+  const { unsentChanges } = context.state
+  const router = context.wsAdapter.getPoolRouter()
+  for (const id of unsentChanges.eventIds()) {
+    const own = await loggedBefore(context, id)
+    // The chat's history may have been deleted.
+    if (!own) unsentChanges.remove(id)
+    else if (router.getPoolIdForChat(own.rawEvent.chatId) === poolId)
+      queueEnvelope(context, own.transport)
+  }
 }
 
 /**

@@ -112,6 +112,7 @@ async function publishChange(
   }
   await publishOwnEvent(context, change, async () => {
     show()
+    context.state.unsentChanges.add(change.targetMessageId!, change.id)
     return ACCEPTED
   })
 }

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -79,6 +80,33 @@ test('confirms or resends a closed tab’s pending messages from the remaining t
 
   relay.client('tab').cut()
   await until(async () => expect(await statusOf(unsent)).toBe('sent'))
+})
+
+test('counts an edit and a deletion as unsent until a relay accepts them, even after a reload', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const chat = await anna.create()
+  const [draft, oops, kept] = [
+    await anna.say(chat, 'draft'),
+    await anna.say(chat, 'oops'),
+    await anna.say(chat, 'kept'),
+  ]
+  await until(async () => expect(await anna.db.pendingSends()).toEqual([]))
+  const areUnsent = ({ service }: ChatClient) =>
+    [draft, oops, kept].map(service.state.unsentChanges.has)
+
+  const acknowledge = relay.rule({ client: 'anna', type: 'ack' }, 'drop')
+  await anna.service.editMessage(draft, 'better')
+  await anna.service.editMessage(draft, 'final')
+  await anna.service.deleteMessage(oops)
+  expect(areUnsent(anna)).toEqual([true, true, false])
+  const again = await anna.restart()
+  expect(areUnsent(again)).toEqual([true, true, false])
+  acknowledge()
+  relay.client('anna').cut()
+  await until(() => expect(areUnsent(again)).toEqual([false, false, false]))
 })
 
 test('resends a pool’s pending messages from before a reload, skipping those already queued', async () => {

@@ -114,6 +114,7 @@ describe('timelineSlots', () => {
     const withoutC = list.with(2, row('c', { isDeleted: true }))
     expect(displayRows(withoutC).map(({ id }) => id)).toEqual(['a', 'd', 'e'])
     expect(displayRows(withoutC, true)).toHaveLength(4)
+    expect(displayRows(withoutC, false, undefined, (id) => id === 'c')).toHaveLength(4)
   })
 
   it('shows no join that the members have not accepted', () => {

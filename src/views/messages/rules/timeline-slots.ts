@@ -46,18 +46,19 @@ const isGone = (
 
 /**
  * Returns the rows to show. Consecutive joins collapse into one. Our own join is dropped until it has
- * been accepted, and so are deleted messages unless `showDeleted`.
+ * been accepted, and so are deleted messages unless `showDeleted` or the others still see them.
  */
 export const displayRows = (
   rows: readonly MessageRow[],
   showDeleted = false,
   deletedFileIds?: ReadonlySet<string>,
+  hasUnsentChange: (messageId: string) => boolean = () => false,
 ): MessageRow[] =>
   rows.filter(
     (row, at) =>
       !row.unaccepted &&
       !(isJoin(row) && isJoin(rows[at - 1])) &&
-      (showDeleted || !isGone(row, deletedFileIds)),
+      (showDeleted || !isGone(row, deletedFileIds) || hasUnsentChange(row.id)),
   )
 
 /** A message with the display data that depends on its neighbours and its sender. */

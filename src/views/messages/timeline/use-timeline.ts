@@ -9,7 +9,7 @@ import {
 } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useChatStore } from '@/stores/chat'
-import { screenState } from '@/stores/screen-state'
+import { hasUnsentChange, screenState } from '@/stores/screen-state'
 import { loadedMessages } from '@/stores/chat/loaded-messages'
 import { type FoldedCalls, foldCallRows } from '../calls/fold-calls'
 import type { MessageListProps } from '../component-types'
@@ -75,7 +75,10 @@ export function useTimeline(
   const store = useChatStore()
   const waitUntil = useWaits()
   const calls = computed<FoldedCalls>((before) =>
-    foldCallRows(displayRows(list.value, inputs.showDeleted, deletedFileIds.value), before),
+    foldCallRows(
+      displayRows(list.value, inputs.showDeleted, deletedFileIds.value, hasUnsentChange),
+      before,
+    ),
   )
   const rows = computed(() => calls.value.rows)
   const indices = computed(() => new Map(rows.value.map(({ id }, index) => [id, index])))

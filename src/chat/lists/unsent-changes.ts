@@ -1,0 +1,45 @@
+import { shallowReactive } from 'vue'
+import { localStorageKeys, readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+
+const KEY_PREFIX = 'kiv-unsent-change:'
+
+/**
+ * Remembers which messages the user has edited or deleted while no relay has accepted that change:
+ * the other members still see them as they were. Survives a reload, and is shared by all tabs.
+ */
+export class UnsentChanges {
+  /** By message id, the id of the latest change's event. */
+  readonly #eventIds = shallowReactive(new Map<string, string>())
+
+  constructor() {
+    for (const key of localStorageKeys(KEY_PREFIX)) this.#mirror(key, readLocalStorage(key))
+    // Absent outside a browser.
+    globalThis.addEventListener?.('storage', ({ key, newValue }) => {
+      if (key?.startsWith(KEY_PREFIX)) this.#mirror(key, newValue ?? undefined)
+    })
+  }
+
+  /** Whether the message has such a change. Reactive. */
+  has = (messageId: string): boolean => this.#eventIds.has(messageId)
+  eventIds = (): string[] => [...this.#eventIds.values()]
+
+  add = (messageId: string, eventId: string): void => this.#write(messageId, eventId)
+
+  /** Forgets a change because a relay has accepted its event, or because it will never be sent. */
+  remove(eventId: string): void {
+    for (const [messageId, waiting] of this.#eventIds)
+      if (waiting === eventId) this.#write(messageId, undefined)
+  }
+
+  #write(messageId: string, eventId: string | undefined): void {
+    const key = KEY_PREFIX + messageId
+    writeLocalStorage(key, eventId)
+    this.#mirror(key, eventId)
+  }
+
+  #mirror(key: string, eventId: string | undefined): void {
+    const messageId = key.slice(KEY_PREFIX.length)
+    if (eventId === undefined) this.#eventIds.delete(messageId)
+    else this.#eventIds.set(messageId, eventId)
+  }
+}
