@@ -165,6 +165,27 @@ it('opens a sealed vault with the device key, and with the password once that is
   await reinstalled.isAt({ kind: 'open' })
 })
 
+it.each(['device key', 'password'])(
+  'opens in all tabs after a restart once the %s has opened the node in one',
+  async (method) => {
+    const node = await startNode()
+    const options = {
+      keys: memoryKeys(),
+      ...(method === 'device key' && { device: new DeviceKey() }),
+    }
+    const page = openPage(node, options)
+    await page.setUp()
+    const other = openPage(node, options)
+    await until(() => expect(other.titles).toHaveLength(1))
+    await node.restart()
+    if (method === 'password') {
+      await other.isAt({ kind: 'sealed' })
+      await page.answer('sealed', password)
+    }
+    for (const tab of [page, other]) await until(() => expect(tab.titles).toHaveLength(2))
+  },
+)
+
 it('opens an older seal, and asks for the password that it lacked', async () => {
   const node = await startNode()
   const device = new DeviceKey()

@@ -395,6 +395,8 @@ export class NodeSession {
     check()
     if (password) await this.#vouchForService(handshake, password)
 
+    // Another tab may open the vault while this one asks the user.
+    if (result.state !== 'unsealed') this.#watchVault()
     const { epk } = isRecord(result.device) ? result.device : {}
     const isVaultOpen = await openVault(handshake, {
       state: typeof result.state === 'string' ? result.state : '',
@@ -421,9 +423,13 @@ export class NodeSession {
     }
   }
 
-  #declareOpen(nodeKey: string): void {
+  #watchVault(): void {
     this.#vaultTag = this.#nextTag++
     this.#sealQuietly({ watch: 'vault', tag: this.#vaultTag, origin: 'auto' })
+  }
+
+  #declareOpen(nodeKey: string): void {
+    this.#watchVault()
     for (const [tag, { view }] of this.#observers)
       if (view !== 'vault') this.#sealQuietly({ watch: view, tag, origin: 'auto' })
 
@@ -454,17 +460,17 @@ export class NodeSession {
     this.#vaultState = state
     for (const { view, onState } of this.#observers.values()) if (view === 'vault') onState(state)
     const { gate } = this.deps
-    if (!this.#isOpen) return
     if (state.state === 'unsealed') {
       // Another tab has unlocked it, so this one need not ask any more.
       if (gate.state().kind === 'locked' || gate.state().kind === 'sealed') {
+        if (!this.#isOpen) return gate.supply({ kind: 'reconnect' })
         this.#handshake++
         gate.cancel()
         this.#resume()
       }
       return
     }
-    if (state.state !== 'locked' && state.state !== 'sealed') return
+    if (!this.#isOpen || (state.state !== 'locked' && state.state !== 'sealed')) return
     // The state also comes again while an attempt of the user is on its way.
     const generation = this.#handshake
     if (this.#vaultAttempt === generation) return

@@ -41,6 +41,7 @@ async function tryLegacySeal(handshake: Handshake, lock: Frame): Promise<true | 
     else {
       const answer = await handshake.request({ do: 'vault.unseal', sealKey }, 'auto')
       if (answer.ok) return await finish(handshake, answer)
+      if (answer.refusal.code === 'unsealed') return true
       report(`ключ прежней печати не отпер узел: ${answer.refusal.code}`)
     }
   } catch (error) {
@@ -61,6 +62,8 @@ async function tryDeviceKey(
     const key = await device.wrapping(epk)
     const answer = await handshake.request({ do: 'vault.unseal', key }, 'auto')
     if (answer.ok) return await finish(handshake, answer)
+    // After a restart, another tab may have been faster with the same key.
+    if (answer.refusal.code === 'unsealed') return true
     report(`ключ устройства не отпер узел: ${answer.refusal.code}`)
   } catch (error) {
     if (error instanceof HandshakeSuperseded) throw error
