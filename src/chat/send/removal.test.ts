@@ -83,6 +83,23 @@ it('locks out both members if two others have each removed one while apart', asy
   for (const removed of [vera, gleb]) expect(await removed.messages(chat)).toEqual([])
 })
 
+it('tells a removed member that nobody accepts what he wrote since', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  const before = await boris.say(chat, 'Hello')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.removeParticipant(chat, boris.did)
+  const after = await boris.say(chat, 'Hello?')
+  line.cut()
+  await until(async () => expect(await statusOf(after)).toBe('failed'))
+  expect(await statusOf(before)).toBe('sent')
+  expect(await anna.messages(chat)).toHaveLength(1)
+})
+
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
   const { service, db, relay } = anna

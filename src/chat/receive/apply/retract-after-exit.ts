@@ -6,6 +6,7 @@ import { buildReactionId } from '@/storage/messages/reactions'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { retractEvents } from '@/storage/messages/retract-events'
 import type { ChatContext } from '../../chat-context'
+import { anySeatOf } from '../../membership/any-seat-of'
 import { mayDeleteAny } from '../../membership/may-delete-any'
 import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
@@ -36,8 +37,12 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     ({ event: { metadata, transport } }) =>
       metadata.S === did && relayTimeOf(metadata, transport.ts) >= exitAt,
   )
+  if (!late.length) return
   // Retract nothing on the author's own device, so that they keep what they wrote.
-  if (!late.length || (await db.avatars.where({ did }).count())) return
+  if (await db.avatars.where({ did }).count()) {
+    const hasReturned = (await anySeatOf(context, chatId, did))?.isActive
+    return hasReturned ? undefined : markRefused(context, late)
+  }
 
   // What she changed is built again from the remaining events.
   const subjects = new Set(late.map(subjectOf))
@@ -52,6 +57,14 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
   })
   seatWaits.noteLogWaiting(chatId)
+}
+
+/** Marks the messages as failed, since nobody accepts them. Only the user's own device calls this. */
+async function markRefused({ db }: ChatContext, late: readonly Effect[]): Promise<void> {
+  const messages = late.filter(({ event, messageId }) => event.row.id === messageId)
+  await db.messagesView.bulkUpdate(
+    messages.map(({ messageId: key }) => ({ key, changes: { status: 'failed' } })),
+  )
 }
 
 /** Backdating a removal must not let a mere inviter erase all that her guest has written. */
