@@ -13,6 +13,8 @@ export interface MessageRow extends MessageView {
   tsUntrusted?: true
   /** Set on the user's own join until the members have accepted it. */
   unaccepted?: true
+  /** Set on a join of somebody who was in the chat already. */
+  repeated?: true
   /** Incremented each time the list replaces the row. */
   _v?: number
 }

@@ -153,6 +153,8 @@ export interface TimelineRow extends MessageView {
   tsUntrusted?: true
   /** Set on the user's own join until the members have accepted it. */
   unaccepted?: true
+  /** Set on a join of somebody who was in the chat already. */
+  repeated?: true
 }
 
 export interface TimelineValue {

@@ -179,6 +179,21 @@ test('marks the own join as unaccepted until its event has been applied', async 
   await areUnaccepted(undefined, undefined)
 })
 
+test('marks the joins of people who are in the chat already', async () => {
+  const join = { type: 'avatar_introduction' } as const
+  await db.messagesView.bulkPut([
+    message(1, join),
+    message(2),
+    message(3, join),
+    message(4, { type: 'leave' }),
+    message(5, join),
+  ])
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 9 })
+  await expectSoon((value) =>
+    expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(['m3']),
+  )
+})
+
 test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({

@@ -1,3 +1,5 @@
+import { isJoinMessage, isShownInTimeline } from '@/chat/receive/apply/apply-message'
+import { foldMembershipPeriods, membershipEventFromMessage } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
@@ -48,9 +50,10 @@ async function timelineViewOf(
   ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
+  const repeated = repeatedJoins(messages.filter(({ id }) => !unaccepted.has(id)))
   return {
     chatId: chat,
-    messages: messages.map((row) => timelineRow(row, foundedAt, unaccepted)),
+    messages: messages.map((row) => timelineRow(row, foundedAt, { unaccepted, repeated })),
     hasOlder,
     hasNewer,
     ...(olderEdge && { olderEdge }),
@@ -75,7 +78,7 @@ function foundingTimeReader(db: ChatDatabase, chat: string): () => Promise<numbe
 function timelineRow(
   row: MessageView,
   foundedAt: number,
-  unaccepted: ReadonlySet<string>,
+  joins: { unaccepted: ReadonlySet<string>; repeated: ReadonlySet<string> },
 ): TimelineRow {
   const { forwardedFrom, type, ts } = row
   const sentAt = forwardedFrom?.originalTimestamp
@@ -84,7 +87,8 @@ function timelineRow(
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
-    ...(unaccepted.has(row.id) && { unaccepted: true }),
+    ...(joins.unaccepted.has(row.id) && { unaccepted: true }),
+    ...(joins.repeated.has(row.id) && { repeated: true }),
   }
 }
 
@@ -97,6 +101,18 @@ async function unacceptedJoins(
   const joins = messages.filter((row) => row.type === 'avatar_introduction' && isOwn(row))
   const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
   return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
+}
+
+/**
+ * Members join again when their profile changes. Such an event is stored only if it has overtaken the
+ * one that began the stay.
+ */
+function repeatedJoins(messages: readonly MessageView[]): ReadonlySet<string> {
+  const joins = messages.filter(isJoinMessage)
+  if (joins.length < 2) return new Set()
+  const events = messages.flatMap((row) => membershipEventFromMessage(row) ?? [])
+  const stays = foldMembershipPeriods(events)
+  return new Set(joins.flatMap((row) => (isShownInTimeline(row, stays) ? [] : row.id)))
 }
 
 /** Determines why there is nothing to show before the `oldest` row. */

@@ -124,6 +124,12 @@ describe('timelineSlots', () => {
     expect(slots[0]!.joinGroup).toMatchObject([{ avatarName: 'Anna' }])
   })
 
+  it('shows no repeated join, and does not let it hide the one after it', () => {
+    const again = { ...join('b2', 'Boris'), repeated: true } as const
+    const rows = displayRows([row('c'), again, join('d', 'Dora')])
+    expect(rows.map(({ id }) => id)).toEqual(['c', 'd'])
+  })
+
   it('reuses the slot objects of unchanged rows', () => {
     const before = timelineSlots(displayRows(list), { list, ...names })
     expect(timelineSlots(displayRows(list), { list, ...names, before })).toBe(before)

@@ -34,7 +34,7 @@ export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefin
   startsNewDay(row, previous)
 
 const isJoin = (row: MessageRow | undefined): boolean =>
-  row?.type === 'avatar_introduction' && !row.unaccepted
+  row?.type === 'avatar_introduction' && !row.unaccepted && !row.repeated
 
 /** Whether a message is deleted, or consists only of files that are all deleted. */
 const isGone = (
@@ -45,8 +45,9 @@ const isGone = (
   (fileRefs?.length && !content.trim() && fileRefs.every((id) => deletedFileIds?.has(id)))
 
 /**
- * Returns the rows to show. Consecutive joins collapse into one. Our own join is dropped until it has
- * been accepted, and so are deleted messages unless `showDeleted` or the others still see them.
+ * Returns the rows to show. Consecutive joins collapse into one. Repeated joins are dropped, and so are
+ * our own until it has been accepted, and deleted messages unless `showDeleted` or the others still see
+ * them.
  */
 export const displayRows = (
   rows: readonly MessageRow[],
@@ -57,6 +58,7 @@ export const displayRows = (
   rows.filter(
     (row, at) =>
       !row.unaccepted &&
+      !row.repeated &&
       !(isJoin(row) && isJoin(rows[at - 1])) &&
       (showDeleted || !isGone(row, deletedFileIds) || hasUnsentChange(row.id)),
   )
