@@ -84,6 +84,15 @@ it('shows an error for an unknown chat, and still opens other chats', async () =
   await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()
 })
 
+it("offers neither to open the account's storage chat again nor to write in it", async () => {
+  const storage = row('__v1:sync:7W1tdVYjrHZc', 'Sync', { isSystem: true })
+  stores.contract.push('chats', [...chats, storage])
+  await open(`/?chatId=${storage.id}`, 1280)
+  await expect.element(seen('chat-open-failed-reason')).toHaveTextContent('no messages to read')
+  for (const control of ['chat-open-retry', 'message-input'])
+    await expect.element(seen(control)).not.toBeInTheDocument()
+})
+
 it('opens and closes the chat list while navigating on a phone', async () => {
   await open('/', 390)
   await expect.poll(isSideMenuOpen).toBe(true)

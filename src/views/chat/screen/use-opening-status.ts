@@ -30,6 +30,8 @@ export function useOpeningStatus({ store, openState, routeChat }: MainScreenCont
       () => openState.value,
       () => routeChat.value,
     ),
+    /** False for the account's storage chats, which have nothing to show. */
+    canOpen: computed(() => !store.rowOf(routeChat.value)?.isSystem),
     retry,
   }
 }
