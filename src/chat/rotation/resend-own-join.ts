@@ -40,7 +40,7 @@ export async function resendOwnJoin(context: ChatContext, chatId: string): Promi
 
 // ── Returning after a removal ──
 
-/** How long after joining a chat our join is repeated once in each run of the app. */
+/** How long after coming back our join is repeated once in each run of the app. */
 const REPEAT_DAYS_MS = 7 * 86_400_000
 
 /** The chats in which a member has heard us, since the app was started or since we returned. */
@@ -51,9 +51,9 @@ export const noteOwnReturn = ({ db }: Pick<ChatContext, 'db'>, chatId: string): 
   void heardChatsOf(db).delete(chatId)
 
 /**
- * Repeats a recent return if this sync frame's sender is the first member whom we hear. The relay keeps
- * nothing, and members take no history from somebody whom they have removed, so sync would never bring it
- * to them.
+ * Repeats a recent return after a removal if this sync frame's sender is the first member whom we hear.
+ * The relay keeps nothing, and members take no history from somebody whom they have removed, so sync would
+ * never bring it to them.
  */
 export async function repeatOwnReturn(
   context: ChatContext,
@@ -68,5 +68,13 @@ export async function repeatOwnReturn(
   heard.add(chatId)
   const seat = await anySeatOf(context, chatId, own.did)
   const isRecent = Date.now() - Number(seat?.introducedAt) < REPEAT_DAYS_MS
-  if (isRecent || seat?.isActive === false) await resendOwnJoin(context, chatId)
+  if (!isRecent && seat?.isActive !== false) return
+  if (await wasRemoved(context, chatId, own.did)) await resendOwnJoin(context, chatId)
+}
+
+/** Whether the chat's timeline tells of a removal of this person. */
+async function wasRemoved({ db }: ChatContext, chatId: string, did: string): Promise<boolean> {
+  const removals = db.messagesView.where('[chatId+type]').equals([chatId, 'participant_removed'])
+  const own = removals.filter(({ technicalData }) => technicalData?.participantDid === did)
+  return (await own.count()) > 0
 }
