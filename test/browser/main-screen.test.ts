@@ -166,6 +166,22 @@ it("holds a group's title still while its members load", async () => {
   expect(place()).toEqual(before)
 })
 
+it("does not count a group's members until its description has arrived", async () => {
+  const { contract } = stores
+  const { did, name } = currentIdentity()!
+  contract.push('chats', [row(TEA, 'Tea', { assemblyMissing: 'genesis' })])
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  membershipCache.showMembers(TEA, [{ did, name, hotPublicKey: 'key', joinedAt: new Date() }])
+  const active = [...membershipCache.get(TEA)!.getActive()]
+  contract.push('members', ({ chat }) => ({ chatId: chat, active, former: [], loaded: true }))
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('chat-menu')).toBeVisible()
+  expect(seen('chat-subtitle').query()).toBeNull()
+  contract.push('chats', [row(TEA, 'Tea')])
+  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 1')
+})
+
 it('offers a call in a channel only if somebody else writes there', async () => {
   stores.contract.push('chats', [row(TEA, 'Tea', { type: 'channel', encryptionMode: 'basic' })])
   const { did, name } = currentIdentity()!

@@ -59,7 +59,8 @@ export function useChatHeader(screen: MainScreenContext) {
   )
   const presence = computed(() => {
     const chat = ready.value
-    if (!chat || !areMembersLoaded.value) return undefined
+    // Until the chat's description has arrived, only some of its members are known.
+    if (!chat || !areMembersLoaded.value || row.value?.assemblyMissing) return undefined
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
     return presenceSummary(participants.participants, store.currentUserDid, form)
   })
