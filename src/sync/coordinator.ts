@@ -291,6 +291,7 @@ export class SyncCoordinator implements SyncContext {
     for (const timers of this.#timers) timers.clear(chatId)
     for (const [peer, deferred] of this.deferredAsks)
       if (deferred.chatId === chatId) this.deferredAsks.delete(peer)
+    for (const peer of this.peers.get(chatId)?.keys() ?? []) this.askGuard.forget(peer)
     for (const state of [
       this.comparedAt,
       this.peers,

@@ -3,6 +3,7 @@ import { inBatches } from '@/base/in-batches'
 import { STREAM_TYPES } from '@/protocol/codes'
 import { pinnedAccessState } from '@/protocol/events/genesis'
 import type { StreamType } from '@/protocol/types'
+import { retentionCutoff } from '@/storage/cleanup/retention'
 import type { ChatDatabase } from '@/storage/database'
 import { getEventsInGroups } from '@/storage/log/events'
 import type { ChunkCacheRow, ChunkRow } from '@/storage/schema'
@@ -151,7 +152,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
       participationOf((await chats.get(chatId))?.participation),
     lacksHistory: async (chatId) => (await chats.get(chatId))?.lacksHistory === true,
     async setLacksHistory(chatId, lacksHistory) {
-      await chats.update(chatId, { lacksHistory })
+      await chats.where({ id: chatId }).modify((chat) => {
+        chat.lacksHistory = lacksHistory
+        // The user may have ended the retention rule, and everything that it erased is back.
+        if (!lacksHistory && !retentionCutoff(chat.retention, Date.now()))
+          delete chat.retentionErasedUntilMs
+      })
     },
 
     getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),

@@ -148,3 +148,12 @@ it('returns the active or newest seat, and the chat’s access state', async () 
   expect(await storage.getChatAccessState(TEA)).toEqual({ cls: 'shared-key', invite: 'closed' })
   expect(await storage.getChatParticipation(TEA)).toBe('leaving')
 })
+
+it('forgets that a retention rule erased history once that is back, unless the rule still holds', async () => {
+  const erased = { retentionErasedUntilMs: 1, lacksHistory: true }
+  const kept = { id: 'dev:kept:1', ...erased, retention: { horizonDays: 30 } }
+  await db.chats.bulkPut([{ id: TEA, ...erased }, kept] as never)
+  for (const id of [TEA, kept.id]) await storage.setLacksHistory(id, false)
+  expect(await db.chats.get(TEA)).toEqual({ id: TEA, lacksHistory: false })
+  expect(await db.chats.get(kept.id)).toEqual({ ...kept, lacksHistory: false })
+})

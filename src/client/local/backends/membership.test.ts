@@ -220,6 +220,16 @@ it('stores a retention rule, keeps it when a conflicting one is refused, and cle
   expect(await anna.db.chats.get(chat)).not.toHaveProperty('retention')
 })
 
+it('asks the members for what a retention rule has erased as soon as the rule changes', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  const { command } = screenOf(anna, chat)
+  await anna.db.chats.update(chat, { retentionErasedUntilMs: 1 })
+  const request = vi.spyOn(anna.service.sync!, 'requestSync')
+  await command('chat.retention', { chat, clear: true })
+  expect(request).toHaveBeenCalledExactlyOnceWith(chat)
+})
+
 it('finds nothing to repair in a chat of this version, also after a hot key rotation', async () => {
   const anna = await ChatClient.named('anna')
   const chat = await anna.create(OPEN)

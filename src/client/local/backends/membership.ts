@@ -1,9 +1,9 @@
+import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { reportChatRetention } from '@/files/space/eviction'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
-import type { ChatDatabase } from '@/storage/database'
 import type { CommandParams } from '../../contract/types'
 import { retentionRuleFrom } from '../retention-rule'
 import { requireRight } from './require-right'
@@ -43,7 +43,8 @@ export function membershipCommands(chats: ChatService) {
       await chats.whenServicesUp()
       await chats.muteViaSeat(chat, until)
     },
-    setChatRetention: (params: CommandParams['chat.retention']) => writeChatRetention(db, params),
+    setChatRetention: (params: CommandParams['chat.retention']) =>
+      writeChatRetention(chats, params),
 
     async returnTo({ chat }: CommandParams['chat.return']) {
       await chats.whenServicesUp()
@@ -58,17 +59,23 @@ export function membershipCommands(chats: ChatService) {
 }
 
 async function writeChatRetention(
-  db: ChatDatabase,
+  { db, sync }: Pick<ChatService, 'db' | 'sync'>,
   params: CommandParams['chat.retention'],
 ): Promise<void> {
   const rule = retentionRuleFrom(params)
+  let isErased = false
   const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
     if (Object.keys(rule).length) chat.retention = rule
     else delete chat.retention
     // Under the new rule, the other members may have to send again what the old one erased.
-    if (chat.retentionErasedUntilMs) chat.lacksHistory = true
+    isErased = Boolean(chat.retentionErasedUntilMs)
+    if (isErased) chat.lacksHistory = true
   })
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
   applyChatRetention(db, params.chat, rule)
+  if (!isErased || !sync) return
+  // Under the old rule, sync has turned down days that it would not request again.
+  sync.cleanupChat(params.chat)
+  sync.requestSync(params.chat).catch(logError('[ChatService] No sync after a retention rule:'))
 }
