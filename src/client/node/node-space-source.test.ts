@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import type { ContractClient } from '../contract/types'
 import { LocalClient } from '../local/local-client'
 import { nodeSpaceSource } from './node-space-source'
 
@@ -15,4 +16,18 @@ it("reports a node's disk usage against this device's budget, and rethrows error
   expect(await nodeSpaceSource(node, () => 50).view()).toMatchObject({ quota: 50, budget: 50 })
   expect(await source.reclaim(5, { includeOnlyHere: true })).toEqual({ bytes: 5, short: 0 })
   await expect(source.reclaim(0)).rejects.toThrow('Не названо, сколько освободить')
+})
+
+it('lists no group among the chats whose files exist only on this device', async () => {
+  const sizes: Record<string, number> = { family: 3, friend: 2 }
+  const chats = Object.keys(sizes).map((chat) => ({ chat, bytes: 7, sharedBytes: 0 }))
+  const node = {
+    watch: (view: string, { chat = '' }, deliver: (value: object) => void) => {
+      deliver(view === 'space' ? { chats } : { active: Array(sizes[chat]) })
+      return () => {}
+    },
+    command: vi.fn(),
+  } as unknown as ContractClient // Only these two views are asked for.
+  const listed = await nodeSpaceSource(node, () => null).onlyHereByChat()
+  expect(listed).toEqual([{ chat: 'friend', bytes: 7, count: 0 }])
 })

@@ -1,3 +1,4 @@
+import { CHAT_CLASS_GROUP, classOfMembership } from '@/files/space/eviction'
 import type { SpaceViewSource } from '@/files/space/types'
 import { once } from '../contract/once'
 import type { ContractClient } from '../contract/types'
@@ -26,7 +27,16 @@ export const nodeSpaceSource = (
 
   async onlyHereByChat() {
     const { chats = [] } = await once(node, 'space', {})
-    return chats.map(({ chat, bytes }) => ({ chat, bytes, count: 0 }))
+    // The node lists all chats. What a group holds, its other members have too.
+    const isGroup = await Promise.all(
+      chats.map(async ({ chat }) => {
+        const { active } = await once(node, 'members', { chat }).catch(() => ({ active: [] }))
+        return classOfMembership(active.length) === CHAT_CLASS_GROUP
+      }),
+    )
+    return chats
+      .filter((_, at) => !isGroup[at])
+      .map(({ chat, bytes }) => ({ chat, bytes, count: 0 }))
   },
 
   async dropOnlyHere(chat) {
