@@ -257,8 +257,12 @@ describe('received join events', () => {
   })
 })
 
-it.each([1e300, -1e300, Infinity])('gives a read receipt of the time %s a valid date', (rat) => {
-  const event = { transport: { id: 'RR1', c: 'tea', ts: 1 }, metadata: {}, content: { rat } }
-  const { readAt } = toReadReceipt(event as unknown as VerifiedEvent)
-  expect(readAt.getTime()).not.toBeNaN()
-})
+it.each([1e300, -1e300, Infinity, 4e9])(
+  'gives a read receipt of the time %s a valid date that is not in the future',
+  (rat) => {
+    const event = { transport: { id: 'RR1', c: 'tea', ts: 1 }, metadata: {}, content: { rat } }
+    const { readAt } = toReadReceipt(event as unknown as VerifiedEvent)
+    expect(readAt.getTime()).not.toBeNaN()
+    expect(readAt.getTime()).toBeLessThanOrEqual(Date.now())
+  },
+)

@@ -88,6 +88,8 @@ export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): 
         .filter(isNonEmptyString)
         .filter((id) => !isOverlongId(id))
     : []
-  const readAt = microsToDate(typeof rat === 'number' ? rat * 1_000_000 : ts)
+  const claimed = typeof rat === 'number' ? rat * 1_000_000 : ts
+  // A fast clock, or a lie, must not show a message as read in the future.
+  const readAt = microsToDate(Math.min(claimed, Date.now() * 1000))
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
