@@ -1,6 +1,7 @@
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
+import { getActivePinia } from 'pinia'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
@@ -11,6 +12,8 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import type { FileRecord } from '@/stores/files/file-record'
+import FileNotes from '@/views/messages/files/FileNotes.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
 import type { FakeContract } from '../support/fakes/contract'
@@ -315,4 +318,19 @@ it('shows an edited or deleted message as pending until the others can know of t
     await expect.element(message(id)).toHaveAttribute('data-status', 'sent')
     expect(message(id).getByRole('img', { name: 'pending' }).elements()).toEqual([])
   }
+})
+
+it('does not say that nobody has a file while this device is offline', async () => {
+  const record = { id: 'photo', downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
+  const root = document.createElement('div')
+  const notes = createApp(() => h(FileNotes, { record })).use(getActivePinia()!)
+  notes.mount(root)
+  onTestFinished(() => notes.unmount())
+  expect(root.textContent).toContain('Nobody online has this file')
+  dispatchEvent(new Event('offline'))
+  await nextTick()
+  expect(root.textContent).toBe('')
+  dispatchEvent(new Event('online'))
+  await nextTick()
+  expect(root.textContent).toContain('Nobody online has this file')
 })
