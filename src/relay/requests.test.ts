@@ -93,7 +93,10 @@ it('shares one ICE server request between concurrent callers on the same relay',
   expect(relay.frames.filter(({ type }) => type === 'ice_request')).toHaveLength(1)
 
   relay.rule({ type: 'ice_servers' }, 'drop')
-  await expect(router.requestIceServers('dev:general', 20)).rejects.toThrow('ice_request timed out')
+  await expect(router.requestIceServers('dev:general', 20)).rejects.toMatchObject({
+    message: 'ice_request timed out',
+    code: 'timeout',
+  })
 })
 
 it('rejects requests, and reports a knock as unknown, when no relay is connected', async () => {

@@ -127,7 +127,7 @@ class PendingRequests<Key, Result> {
     const promise = new Promise<Result>((resolve, reject) => {
       const limit = setTimeout(() => {
         this.#open.delete(key)
-        reject(new Error(timeoutMessage))
+        reject(new RelayError(timeoutMessage, 'timeout'))
       }, withinMs)
       settle = (answer) => {
         clearTimeout(limit)
