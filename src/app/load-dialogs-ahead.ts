@@ -16,6 +16,12 @@ const DIALOGS = [
   () => import('@/views/chat/info/ChatInfoModal.vue'),
   () => import('@/views/chat/create/CreateChatModal.vue'),
   () => import('@/views/invites/InviteModal.vue'),
+  () => import('qr'),
+  // Without this code, a call during an outage could not say why it does not start.
+  () => import('@/views/calls/starting/start-call'),
+  () => import('@/views/calls/call-screens'),
+  () => import('@/calls/mesh/mesh-session'),
+  () => import('@/calls/sound/player'),
   () => import('@/views/stickers/picker/StickerSheet.vue'),
   () => import('@/views/search/SidebarSearch.vue'),
   () => import('@/views/contacts/ContactsList.vue'),

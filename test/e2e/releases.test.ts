@@ -67,6 +67,10 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
   await anna.see('storage-data-section').waitFor()
   await anna.see('sidebar-tab-chats').click()
   await anna.choose('Tea')
+  await anna.see('chat-call').click()
+  // The page may not know yet that its connection is lost.
+  const reason = /Call did not start: No (connection|answer)/
+  await anna.page.locator('ion-toast').getByText(reason).waitFor()
   await anna.see('chat-title').click()
   await anna.see('chat-info-modal').waitFor()
 
