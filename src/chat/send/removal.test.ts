@@ -83,7 +83,7 @@ it('locks out both members if two others have each removed one while apart', asy
   for (const removed of [vera, gleb]) expect(await removed.messages(chat)).toEqual([])
 })
 
-it('tells a removed member that nobody accepts what he wrote since', async () => {
+it('counts what a member wrote after his removal as unsent, and sends it once he returns', async () => {
   const { relay, chat, people: all } = await people(['anna', 'boris'])
   const [anna, boris] = all as [ChatClient, ChatClient]
   const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
@@ -95,9 +95,14 @@ it('tells a removed member that nobody accepts what he wrote since', async () =>
   await anna.service.removeParticipant(chat, boris.did)
   const after = await boris.say(chat, 'Hello?')
   line.cut()
-  await until(async () => expect(await statusOf(after)).toBe('failed'))
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  await until(async () => expect(await statusOf(after)).toBe('pending'))
   expect(await statusOf(before)).toBe('sent')
   expect(await anna.messages(chat)).toHaveLength(1)
+
+  await anna.admit(boris, chat)
+  await until(async () => expect(await statusOf(after)).toBe('sent'))
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
 })
 
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {
