@@ -8,6 +8,7 @@ import { readBootstrap } from '@/invites/bootstrap'
 import { joinChatWithInvite } from '@/invites/join'
 import { type InviteData, readInvite } from '@/invites/link'
 import type { AvatarRow } from '@/keys/rows'
+import { cardFromMember } from '@/protocol/contact/cards'
 import {
   type DirectInvite,
   type DirectRequest,
@@ -19,13 +20,15 @@ import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { waitForJoin } from './direct-knocks'
+import { knockDirectInWindow } from './direct/knock-direct-in-window'
+import { asksToComeBack } from './inbox/answers-elsewhere'
 import { answerPendingKnock } from './inbox/knock-rows'
 
 export const OWN_SEAT_WAIT_MS = 15_000
 
 /**
- * Accepts a pending knock and joins the chat that it offers. Returns that chat's id, or an empty
- * string if the knock offers none. If joining fails, the knock stays pending.
+ * Accepts a pending knock and joins the chat that it offers, or lets the sender come back to it. Returns
+ * that chat's id, or an empty string if the knock offers none. If this fails, the knock stays pending.
  */
 export async function acceptKnock(context: ChatContext, id: string): Promise<string> {
   const knock = await context.db.knocks.get(id)
@@ -54,10 +57,25 @@ async function accept(context: ChatContext, knock: KnockRecord): Promise<string>
   if (isDirectRequestKnock(knock.content)) {
     const { senderDid, senderHotPublicKey, content: request } = knock
     const avatar = await addresseeOf(context, knock)
-    chatId = await acceptDirectRequest(context, { request, senderDid, senderHotPublicKey, avatar })
+    const input = { request, senderDid, senderHotPublicKey, avatar }
+    chatId = (await asksToComeBack(context.db, knock))
+      ? await offerChatAgain(context, input)
+      : await acceptDirectRequest(context, input)
   }
   await answerPendingKnock(context.db, knock.id, 'accepted')
   return chatId
+}
+
+/** Offers our direct chat, with its present keys, to the person who was in it before. */
+async function offerChatAgain(
+  context: ChatContext,
+  { request: { invite }, senderDid: to, avatar }: AcceptDirectRequestInput,
+): Promise<string> {
+  const { chatId: chat, chatName: name } = invite
+  await requireOwnDirectChat(context.db, chat, to)
+  const seat = await context.db.getIntroductionByDid(chat, to)
+  const card = seat && cardFromMember(seat)
+  return knockDirectInWindow(context, { to, chat, name, ...(card && { card }) }, avatar)
 }
 
 /** The identity that was knocked at, which need not be the current one. */

@@ -17,6 +17,7 @@ import {
   sealKnockToPeer,
 } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
+import { createKnockFeed } from './feed'
 import { pendingKnocks } from './inbox/knock-rows'
 
 const PICTURE = `data:image/png;base64,${'A'.repeat(9000)}`
@@ -123,6 +124,38 @@ it('brings both into the chat of a declined request, which its sender has left s
   await knockDirectInWindow(boris.service, { to: anna.did, chat, confirmed: true })
   await acceptKnock(anna.service, await nextKnock(anna))
   await untilAllRead(chat, [anna, boris], ['Hello'])
+})
+
+it('brings a removed peer back who asks for it, if both agree', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const params = await offer(anna, boris, common)
+  const { chatId: chat } = params
+  const acceptNext = async ({ db, service }: ChatClient) => {
+    const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send: vi.fn() })
+    const shown = await until(async () => {
+      await feed.refresh()
+      return feed.peek()[0]!.id
+    })
+    expect(await acceptKnock(service, shown)).toBe(chat)
+  }
+  await knockForDirect(anna.service, params)
+  await acceptNext(boris)
+  await untilJoined(chat, [anna, boris])
+
+  const back = { to: anna.did, chat, name: 'Anna', confirmed: true }
+  const seatOf = ({ db }: ChatClient) => db.getIntroductionByDid(chat, boris.did)
+  const said: string[] = []
+  for (const text of ['Back', 'Back again']) {
+    await anna.service.removeParticipant(chat, boris.did)
+    await until(async () => expect(await seatOf(boris)).toMatchObject({ isActive: false }))
+    await knockDirectInWindow(boris.service, back)
+    await acceptNext(anna)
+    await acceptNext(boris)
+    await untilJoined(chat, [anna, boris])
+    await boris.say(chat, text)
+    said.push(text)
+    await untilAllRead(chat, [anna, boris], said)
+  }
 })
 
 it('brings the peer into a chat whose pool they do not have', async () => {

@@ -26,10 +26,10 @@ export class NoMailboxError extends Error {
 export async function knockDirectInWindow(
   context: ChatContext,
   params: KnockSendParams,
+  identity = context.ports.identity.current(),
 ): Promise<string> {
   const { to, chat: chatId } = params
   if (!chatId) throw new Error('A knock needs a direct chat that it can offer')
-  const identity = context.ports.identity.current()
   if (!identity?.did) throw new Error('No identity is chosen to knock with')
   const card = params.card
     ? await checkPeerCard(params.card, to)

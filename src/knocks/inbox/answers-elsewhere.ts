@@ -22,12 +22,22 @@ export async function answersElsewhere(
   for (const knock of knocks) {
     const chatId = offeredChat(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
+    if (await asksToComeBack(db, knock)) continue
     if (entered.has(chatId)) answers.set(knock.id, 'accepted')
     // A day later, the same person may ask again.
     else if (knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS)
       answers.set(knock.id, 'declined')
   }
   return answers
+}
+
+/** Whether the knock offers a direct chat that its sender is no longer in, while we are. */
+export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
+  const chatId = offeredChat(knock)
+  const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
+  if (!seat || seat.isActive || (await db.chats.get(chatId))?.type !== 'direct') return false
+  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)
 }
 
 /** Returns those of the chats that one of the identities has joined. */

@@ -26,9 +26,18 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
   const spared = await oldestOfAcquaintances(db)
   const outcome = await store(db, knock, spared)
   if (outcome !== 'accepted before') return outcome
-  const hasChat = (await db.chats.where({ id: offeredChat(knock) ?? '' }).count()) > 0
+  const hasChat = await areBothIn(db, offeredChat(knock) ?? '', knock.senderDid)
   const row = await store(db, knock, spared, hasChat)
   return row === 'accepted before' ? null : row
+}
+
+/** Whether the chat is stored, and neither we nor the other person have left it or were removed. */
+async function areBothIn(db: ChatDatabase, chatId: string, peerDid: string): Promise<boolean> {
+  if (!(await db.chats.where({ id: chatId }).count())) return false
+  const own = await db.avatars.toArray()
+  for (const did of [peerDid, ...own.map((avatar) => avatar.did)])
+    if ((await db.getIntroductionByDid(chatId, did))?.isActive === false) return false
+  return true
 }
 
 /** How many strangers' knocks a search finds. Each new knock replaces one of them. */
