@@ -166,20 +166,24 @@ it("holds a group's title still while its members load", async () => {
   expect(place()).toEqual(before)
 })
 
-it("does not count a group's members until its description has arrived", async () => {
-  const { contract } = stores
+it("does not count a group's members until they have let the user in", async () => {
   const { did, name } = currentIdentity()!
-  contract.push('chats', [row(TEA, 'Tea', { assemblyMissing: 'genesis' })])
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete(TEA))
-  membershipCache.showMembers(TEA, [{ did, name, hotPublicKey: 'key', joinedAt: new Date() }])
-  const active = [...membershipCache.get(TEA)!.getActive()]
-  contract.push('members', ({ chat }) => ({ chatId: chat, active, former: [], loaded: true }))
+  const seat = { hotPublicKey: 'key', joinedAt: new Date() }
+  const inviter = { ...seat, did: 'did:boris', name: 'Boris' }
+  const showMembers = (members: (typeof inviter)[]) => {
+    membershipCache.showMembers(TEA, members)
+    const active = [...membershipCache.get(TEA)!.getActive()]
+    const value = { active, former: [], loaded: true }
+    stores.contract.push('members', ({ chat }) => ({ ...value, chatId: chat }))
+  }
+  showMembers([inviter])
   await open(`/?chatId=${TEA}`, 1280)
   await expect.element(seen('chat-menu')).toBeVisible()
   expect(seen('chat-subtitle').query()).toBeNull()
-  contract.push('chats', [row(TEA, 'Tea')])
-  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 1')
+  showMembers([inviter, { ...seat, did, name }])
+  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
 })
 
 it('offers a call in a channel only if somebody else writes there', async () => {

@@ -59,8 +59,9 @@ export function useChatHeader(screen: MainScreenContext) {
   )
   const presence = computed(() => {
     const chat = ready.value
-    // Until the chat's description has arrived, only some of its members are known.
-    if (!chat || !areMembersLoaded.value || row.value?.assemblyMissing) return undefined
+    // Until the members have let the user in, only some of them are known.
+    const isWaiting = standing.value.kind === 'reader'
+    if (!chat || !areMembersLoaded.value || isWaiting) return undefined
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
     return presenceSummary(participants.participants, store.currentUserDid, form)
   })
