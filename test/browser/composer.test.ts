@@ -14,6 +14,7 @@ import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { ComposerDrafts } from '@/stores/drafts'
+import { whileSendingFiles } from '@/stores/files-in-flight'
 import { type Composer, useComposer } from '@/views/chat/screen/use-composer'
 import type { MainScreenContext } from '@/views/chat/screen/main-screen-context'
 import MessageInput from '@/views/messages/composer/MessageInput.vue'
@@ -244,6 +245,22 @@ it('shows a text that was sent just before sending was put on hold, until it is 
   sendHold.value = 'Connecting'
   await expect.element(held).toHaveTextContent('Are you still there?')
   answers[0]!()
+  await expect.element(held).not.toBeInTheDocument()
+})
+
+it('names files that wait while sending is on hold, in their chat only', async () => {
+  let finish = () => {}
+  const send = () => new Promise<void>((resolve) => (finish = resolve))
+  const sending = whileSendingFiles('tea', 'photo.jpg', send)
+  sendHold.value = 'Connecting'
+  const held = page.getByTestId('held-text')
+  await expect.element(held).toHaveTextContent('photo.jpg')
+  chat.value = 'work'
+  await expect.element(held).not.toBeInTheDocument()
+  chat.value = 'tea'
+  await expect.element(held).toBeVisible()
+  finish()
+  await sending
   await expect.element(held).not.toBeInTheDocument()
 })
 

@@ -5,6 +5,7 @@ import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
 import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
+import { whileSendingFiles } from '@/stores/files-in-flight'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { screenState } from '@/stores/screen-state'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
@@ -33,7 +34,9 @@ export async function sendBatch(
   try {
     // A reload ends the upload, but must not lose what the user wrote.
     await ComposerDrafts.whileSending(chat, caption ?? '', async () => {
-      const answer = await store.sendFilesTo(chat, files, caption, extras)
+      const names = files.map(({ name }) => name).join(', ')
+      const send = () => store.sendFilesTo(chat, files, caption, extras)
+      const answer = await whileSendingFiles(chat, names, send)
       if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
       else refusal = answer
     })
