@@ -42,7 +42,7 @@ async function joinMoreChats(): Promise<string[]> {
     await tab.evaluate((each) => engine.join(each), invitation)
   }
   for (const member of [host.page, tab]) await member.evaluate(untilJoined, ids)
-  await tab.evaluate(listSilentChats, CHATS - SPEAKING - 1)
+  await tab.evaluate(joinSilentChats, CHATS - SPEAKING - 1)
   await tab.close()
   return ids
 }
@@ -67,11 +67,18 @@ async function createChats(count: number): Promise<string[]> {
   return ids
 }
 
-async function listSilentChats(count: number): Promise<void> {
+/** Adds chats of which the user is the only member. */
+async function joinSilentChats(count: number): Promise<void> {
   const createdAt = new Date(Date.now() - 1e9)
+  const ids = Array.from({ length: count }, (_, at) => `dev:silent-${at}:2NEpo7TZRRrL`)
+  const { did } = (await engine.db.avatars.toCollection().first())!
+  const seat = (await engine.db.chatIntroductions.where({ avatarDid: did }).first())!
+  await engine.db.chatIntroductions.bulkPut(
+    ids.map((chatId) => ({ ...seat, chatId, id: seat.id.replace(seat.chatId, chatId) })),
+  )
   await engine.db.chats.bulkPut(
-    Array.from({ length: count }, (_, at) => ({
-      id: `dev:silent-${at}:2NEpo7TZRRrL`,
+    ids.map((id, at) => ({
+      id,
       name: `Silent ${at}`,
       createdAt,
       lastActivity: createdAt,
