@@ -1,6 +1,7 @@
 import { Dexie } from 'dexie'
 import { combineStops } from '@/base/combine-stops'
 import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
 import { onChatsNeedRecount } from '@/storage/messages/read-cursors'
 import { clockOffsets, latestOrderKey } from '@/storage/messages/relay-clock'
 import type { UnreadCount } from '@/storage/messages/unread'
@@ -190,7 +191,7 @@ export class UnreadRecounts {
     const row = await db.chats.get(chatId)
     const { did, avatarId } = await readerOf(current, row)
     const { count, nextKey }: UnreadCount = tracksUnread(row)
-      ? await db.countUnread(chatId, did, avatarId)
+      ? await db.countUnread(chatId, did, avatarId, chatIsLeft(row))
       : { count: 0 }
     // The chat list's preview leaves out messages that are dated ahead, too.
     if (this.#waitFor(chatId, nextKey)) await db.refreshChatPreview(chatId)

@@ -82,6 +82,13 @@ test("counts others' messages after the read cursor as messages arrive, are dele
   expect((await countUnread(db, CHAT, ANNA)).count).toBe(0)
 })
 
+test('counts only readable messages in a chat that the reader has left', async () => {
+  await read(1)
+  await save(message('a', 2), message('not for us', 3, { content: '', undecrypted: true }))
+  expect(await count()).toBe(2)
+  expect((await countUnread(db, CHAT, ME, 'avatar-me', true)).count).toBe(1)
+})
+
 test('counts each call once, and ignores calls we started or joined', async () => {
   await read(1)
   expect(await count()).toBe(0)

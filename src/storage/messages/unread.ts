@@ -12,6 +12,8 @@ interface Reader {
   avatarDid: string
   /** The sender id on messages that the reader wrote on this device. */
   ownAvatarId: string | undefined
+  /** Whether the reader has left the chat. Later messages may not be encrypted for them. */
+  hasLeft: boolean
 }
 
 export interface UnreadCount {
@@ -23,16 +25,20 @@ export interface UnreadCount {
   nextKey?: number
 }
 
-/** Counts the messages and calls from others after the read cursor. Each call counts once. */
+/**
+ * Counts the messages and calls from others after the read cursor. Each call counts once. In a chat that
+ * the reader has left, only what they can read counts.
+ */
 export async function countUnread(
   db: ChatTables,
   chatId: string,
   avatarDid: string,
   ownAvatarId?: string,
+  hasLeft = false,
 ): Promise<UnreadCount> {
   let counts = countsOf.get(db)
   if (!counts) countsOf.set(db, (counts = new UnreadCounts(db)))
-  return counts.count({ chatId, avatarDid, ownAvatarId })
+  return counts.count({ chatId, avatarDid, ownAvatarId, hasLeft })
 }
 
 /**
@@ -161,6 +167,7 @@ class Unread {
     this.messages.delete(id)
     this.calls.delete(id)
     if (row?.chatId !== this.reader.chatId || row.isDeleted) return
+    if (row.undecrypted && this.reader.hasLeft) return
     if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
     else if (OWN_MESSAGE_TYPES.has(row.type) && !this.isOurs(row) && rowOrderKey(row) > this.mark)
       this.messages.set(id, { pos: rowOrderKey(row), sender: row.senderAvatarId })
