@@ -81,6 +81,19 @@ describe('useMessageSearch', () => {
     expect(requests).toHaveLength(2)
   })
 
+  it('searches again when a message that it found has changed, and not for others', async () => {
+    start()
+    await pause()
+    await reply(0, 'found')
+    const change = async (id: string) => {
+      const table = 'idb://ChatDB/messageSearch/'
+      Dexie.on.storagemutated.fire({ [table]: new RangeSet().addKey(id) })
+      await pause(1000)
+      return requests.length
+    }
+    expect([await change('other'), await change('found')]).toEqual([1, 2])
+  })
+
   it('clears the hits without searching when the query is one character long', async () => {
     const search = start()
     await pause()

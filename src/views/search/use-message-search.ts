@@ -30,8 +30,8 @@ const NO_RESULT: Omit<SearchResult, 'query'> = {
   perChat: new Map(),
 }
 
-/** How often a search that found nothing runs again while messages arrive. */
-const RETRY_MS = 1000
+/** How often a search runs again, at most, while messages arrive or change. */
+const SEARCH_AGAIN_MS = 1000
 
 let nextSurface = 1
 
@@ -81,16 +81,23 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     generation++
     stale.value = isActive.value
   })
-  // What was not found may be in the history that is still arriving.
-  const retry = useThrottleFn(
-    () => isActive.value && !result.value.hits.length && refresh(),
-    RETRY_MS,
-    true,
+  const searchAgain = useThrottleFn(() => isActive.value && refresh(), SEARCH_AGAIN_MS, true)
+  const isShown = (id: string): boolean =>
+    result.value.hits.some(({ messageId }) => messageId === id)
+  // What was not found may be in the history that is still arriving, and a message that was found
+  // may have been edited or deleted.
+  onScopeDispose(
+    watchTable('messageSearch', (ids) => {
+      if (!result.value.hits.length || ids?.some(isShown)) void searchAgain()
+    }),
   )
-  onScopeDispose(watchTable('messageSearch', () => void retry()))
   // If a local node has the index, the page sees only by its chat list that messages have arrived,
   // which is a moment before they are indexed.
-  const later = useTimeoutFn(retry, RETRY_MS, { immediate: false })
+  const later = useTimeoutFn(
+    () => void (result.value.hits.length || searchAgain()),
+    SEARCH_AGAIN_MS,
+    { immediate: false },
+  )
   watch(
     () => useChatStore().allChats,
     () => later.isPending.value || later.start(),
