@@ -96,6 +96,22 @@ describe('a call of two', () => {
     expect(room.types()).toContain('CE')
   })
 
+  it('logs the summary of a call that we left if the others vanish, but not for an outage of our own', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    await clara.service.leaveCall()
+    room.offline.add(clara)
+    await room.pass(90_000)
+    room.offline.delete(clara)
+    await room.pass(30_000)
+    expect(room.types(clara)).not.toContain('CE')
+    for (const device of [anna!, boris!]) room.cut(device)
+    await room.pass(75_000)
+    expect(room.types(clara)).toContain('CE')
+  })
+
   it('does not ring again for somebody who left it', async () => {
     const clara = room.device('clara')
     await call()

@@ -90,7 +90,9 @@ async function announceExit(
   if (reason === 'full') return
   const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
   if (others.length) {
-    state.leftCall = { chatId, cid, summary, others: new Set(others), emptySince: Date.now() }
+    const now = Date.now()
+    const lastSeen = new Map(others.map((spot) => [spot, now]))
+    state.leftCall = { chatId, cid, summary, others: lastSeen, emptySince: now }
     return
   }
   // The last one out writes the summary.

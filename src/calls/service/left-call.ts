@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
-import { EMPTY_CALL_MS } from './call-timing'
+import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
 
@@ -10,7 +10,7 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   if (leftCall?.chatId !== chatId || !('cid' in event) || event.cid !== leftCall.cid) return
   const spot = spotOf(event.from, event.device)
   if (event.kind === 'end') state.leftCall = undefined
-  else if (event.kind === 'heartbeat') leftCall.others.add(spot)
+  else if (event.kind === 'heartbeat') leftCall.others.set(spot, Date.now())
   else if (event.kind === 'leave' || event.kind === 'exit') {
     if (leftCall.others.delete(spot)) leftCall.emptySince = Date.now()
   }
@@ -19,7 +19,14 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
 /** Logs the summary of the call that we left, if everybody else has left it too without doing so. */
 export function summarizeLeftCall(state: CallState, now: number): void {
   const { leftCall, deps } = state
-  if (!leftCall || leftCall.others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
+  // Without a relay, silence tells nothing.
+  if (!leftCall || !deps.canHear(leftCall.chatId)) return
+  const { others } = leftCall
+  for (const [spot, lastSeen] of others)
+    // An app that crashed never says that it left. After a pause of this page, the others need a moment
+    // to be heard again.
+    if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot)) leftCall.emptySince = now
+  if (others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
   state.leftCall = undefined
   const { summary, chatId } = leftCall
   deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))

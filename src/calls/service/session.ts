@@ -46,8 +46,8 @@ export interface LeftCall {
   readonly chatId: string
   readonly cid: string
   readonly summary: ProtocolEvent
-  /** The spots that are still in the call. */
-  readonly others: Set<string>
+  /** The spots that are still in the call, and when each was last heard. */
+  readonly others: Map<string, number>
   emptySince: number
 }
 

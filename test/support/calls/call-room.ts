@@ -99,6 +99,7 @@ export class CallDevice {
       getDeviceId: () => device,
       isSeated: (_, did) => !room.removed.has(did),
       hasPeers: () => this.#peers.length > 0,
+      canHear: () => !room.offline.has(this),
       getChatPeers: async () => this.#peers,
       getParticipantName: (_, did) => did,
       sendEnvelope: (event, chatId) => room.deliver(this, event, chatId, false),
