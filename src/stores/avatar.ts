@@ -12,7 +12,12 @@ import {
   validateAvatarDescription,
   validateAvatarName,
 } from '@/account/identity/create-avatar'
-import { initialize, isInitialized, loadAvatars } from '@/account/identity/identities'
+import {
+  hasStorageFailed,
+  initialize,
+  isInitialized,
+  loadAvatars,
+} from '@/account/identity/identities'
 import { adoptSettings, reloadUser, updateActivity } from '@/account/device-owner'
 import {
   bindAvatarToChat,
@@ -41,6 +46,7 @@ export const useAvatarStore = defineStore('avatar', () => ({
   hasAvatars: computed(() => ownIdentities().length > 0),
   /** Until this is true, it is unknown whether an identity exists. */
   isInitialized: computed(isInitialized),
+  hasStorageFailed: computed(hasStorageFailed),
   identityPending: computed(identityPending),
   importIncomplete: computed(importIncomplete),
 

@@ -138,6 +138,20 @@ test('keeps the identity across a reload when localStorage is denied', async ({ 
   expect(await card(page).count()).toBe(0)
 })
 
+test.for(['/', '/join/dev:chat:1?key=1'])(
+  'says at %s that it cannot store anything',
+  async (path, { person }) => {
+    const page = await person('anna')
+    await page.addInitScript(() => {
+      IDBFactory.prototype.open = () => {
+        throw new DOMException('Denied', 'SecurityError')
+      }
+    })
+    await page.goto(path)
+    await card(page).getByText('has to store data').waitFor()
+  },
+)
+
 test('still creates an identity when the services chunk fails to load', async ({ person }) => {
   const page = await person('anna')
   const told: string[] = []

@@ -26,11 +26,15 @@ import { accountPorts } from '../ports'
 // ── Start-up ──
 
 const started = shallowRef(false)
+const storageFailed = shallowRef(false)
 let starting: Promise<void> | undefined
 let firstVisit: Promise<boolean> | undefined
 
 /** False until it is known whether this device has an identity. */
 export const isInitialized = (): boolean => started.value
+
+/** Whether the database cannot be used, such as when the browser blocks site data or the disk is full. */
+export const hasStorageFailed = (): boolean => storageFailed.value
 
 /** Whether the device had no database yet when the page was loaded. */
 export const isFirstVisit = (): Promise<boolean> => (firstVisit ??= db.isNew())
@@ -44,6 +48,7 @@ async function start(): Promise<void> {
     void isFirstVisit().then((isNew) => (started.value ||= isNew))
     await db.open()
     const user = await findLocalUser()
+    storageFailed.value = false
     setLocalUser(user)
     const { nodeIdentity } = accountPorts.get()
     if (nodeIdentity) nodeIdentity.follow(user.id)
@@ -55,6 +60,7 @@ async function start(): Promise<void> {
     started.value = true
   } catch (error) {
     starting = undefined
+    storageFailed.value = !localUser()
     console.error('Failed to initialize avatar store:', error)
     throw error
   }
