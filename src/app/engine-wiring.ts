@@ -26,6 +26,7 @@ import { keyPorts } from '@/keys/ports'
 import { knockInbox } from '@/knocks/inbox/knock-inbox'
 import { createKnocksPort } from '@/knocks/knocks-port'
 import { relayPorts } from '@/relay/ports'
+import { loadMessaging } from '@/shell/missing-code'
 import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'
 import { currentPageJournal } from '@/storage/journal/journal'
@@ -93,7 +94,7 @@ export const seats = sharedChatService.seatAnnouncer()
 
 export const pageEngine = createChatEngine(sharedChatService)
 
-const loadCommands = () => import('./command-wiring')
+const loadCommands = () => loadMessaging(() => import('./command-wiring'))
 
 // Without these, the first command or the first request for a direct chat would fail if the web server
 // could no longer be reached.

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { DESKTOP, test } from './support/screens'
+import { DESKTOP, PHONE, test } from './support/screens'
 
 test('a page whose code is gone reloads once, then says so, and offers to reload', async ({
   visitor,
@@ -50,6 +50,27 @@ test('says that messaging did not load while offline, and recovers once the netw
   await anna.context.setOffline(false)
   await isReloaded
   await anna.choose('Tea')
+})
+
+test('reads an invite once the network is back, if it was lost on the landing page', async ({
+  visitor,
+}) => {
+  const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  const isEngineLoaded = boris.page.waitForEvent('console', (line) =>
+    line.text().includes('Connected to all pools'),
+  )
+  await boris.page.goto(await anna.copyLink())
+  await isEngineLoaded
+  await boris.context.setOffline(true)
+  const isLost = boris.page.waitForEvent('requestfailed', (it) => /command-wiring/.test(it.url()))
+  await boris.see('continue-in-browser-button').click()
+  await isLost
+  await boris.context.setOffline(false)
+  await boris.createIdentity()
+  await boris.isIn('Tea')
 })
 
 test('during an outage the settings and dialogs open; a dialog that cannot says so and stays closed afterwards', async ({
