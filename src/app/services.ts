@@ -15,6 +15,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
+import { tellLostFiles } from '@/shell/lost-files'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
@@ -36,6 +37,7 @@ export function connectRelays(): void {
 
 /** Initializes the chat service. Messaging starts later, as soon as there is an identity. */
 export async function startChats(): Promise<void> {
+  tellLostFiles().catch(logError('[App] lost files:'))
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
     (mode) => {

@@ -12,6 +12,7 @@ import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
 import { showOutcome } from '../dialogs/toast'
+import { sendOrTellLater } from '../lost-files'
 import { navigate } from '../navigation'
 import { unlockAnswered } from '../unlock-prompt'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
@@ -154,10 +155,13 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   )
   const store = useChatStore()
   const failed: string[] = []
-  for (const file of files) {
+  for (const [index, file] of files.entries()) {
+    const unsent = files.slice(index).map(({ name }) => name)
     try {
-      await sendFilesAwaitingOutcome(store.facade, chatId, () =>
-        store.sendFilesTo(chatId, [pickedFromPath(file)]),
+      await sendOrTellLater(unsent, () =>
+        sendFilesAwaitingOutcome(store.facade, chatId, () =>
+          store.sendFilesTo(chatId, [pickedFromPath(file)]),
+        ),
       )
     } catch (error) {
       console.error(`[SharedFiles] ${file.name}:`, error)

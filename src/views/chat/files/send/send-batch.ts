@@ -3,6 +3,7 @@ import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { sendOrTellLater } from '@/shell/lost-files'
 import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
 import { whileSendingFiles } from '@/stores/files-in-flight'
@@ -33,13 +34,14 @@ export async function sendBatch(
   let sentCount = 0
   try {
     // A reload ends the upload, but must not lose what the user wrote.
-    await ComposerDrafts.whileSending(chat, caption ?? '', async () => {
-      const names = files.map(({ name }) => name).join(', ')
-      const send = () => store.sendFilesTo(chat, files, caption, extras)
-      const answer = await whileSendingFiles(chat, names, send)
+    const names = files.map(({ name }) => name)
+    const accept = () => store.sendFilesTo(chat, files, caption, extras)
+    const send = async (): Promise<void> => {
+      const answer = await whileSendingFiles(chat, names.join(', '), accept)
       if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
       else refusal = answer
-    })
+    }
+    await ComposerDrafts.whileSending(chat, caption ?? '', () => sendOrTellLater(names, send))
   } catch (error) {
     console.error('[ChatView] Files were not sent:', error)
   }
