@@ -180,6 +180,17 @@ it('edits the last own message on ArrowUp, and keeps the typed text if the edit 
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
 })
 
+it('keeps what was typed into an edit as a draft if the message is deleted meanwhile', async () => {
+  const list = lists.getOrCreate('tea')
+  list.insert(message('m1', 'anna', 'Tea'))
+  await field.fill('Draft')
+  composer.listEvents('tea')['request-edit']('m1', 'Tea')
+  await field.fill('Tea and cake')
+  list.update('m1', { isDeleted: true })
+  await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
+  await expect.element(field).toHaveValue('Tea and cake\nDraft')
+})
+
 it('sends no edit that changes nothing, and clears the caption of a photo that is not loaded', async () => {
   const edit = composer.listEvents('tea')['request-edit']
   edit('m1', 'Tea ')

@@ -10,8 +10,9 @@ import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/base/has-visible-text'
-import { loadedMessages } from '@/stores/chat/loaded-messages'
+import { loadedMessage, loadedMessages } from '@/stores/chat/loaded-messages'
 import { sendFailedText } from '../../messages/composer/send-failure'
+import { createDraftRestorer } from '../../messages/composer/use-composer-text'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
 import type {
   MessageInputEvents,
@@ -146,6 +147,21 @@ export function useComposer(
 
   const edit = (chat: string, messageId: string, text: string): void =>
     drafts.setEditing(chat, { messageId, text, original: text })
+
+  // Another tab or device may delete the message that is being edited. What was typed stays as a draft.
+  const putBack = createDraftRestorer()
+  const editedMessage = () =>
+    loadedMessage(targetChat(), drafts.editing(targetChat())?.messageId ?? '')
+  watch(
+    () => editedMessage()?.isDeleted,
+    (isDeleted) => {
+      const [chat, edited] = [targetChat(), drafts.editing(targetChat())]
+      if (!isDeleted || !edited) return
+      drafts.setEditing(chat, null)
+      if (edited.text.trim() !== edited.original?.trim()) putBack(chat, edited.text)
+    },
+    { immediate: true },
+  )
 
   /**
    * Whether the message is known to have no files. Asks for the message, because its row may have left
