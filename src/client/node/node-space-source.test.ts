@@ -13,6 +13,8 @@ it("reports a node's disk usage against this device's budget, and rethrows error
   })
   const source = nodeSpaceSource(node, () => null)
   expect(await source.view()).toMatchObject({ usage: 10, quota: 100, budget: null, onlyHere: 4 })
+  // The node has not told this figure.
+  expect(await source.view()).toMatchObject({ recoverable: null })
   expect(await nodeSpaceSource(node, () => 50).view()).toMatchObject({ quota: 50, budget: 50 })
   expect(await source.reclaim(5, { includeOnlyHere: true })).toEqual({ bytes: 5, short: 0 })
   await expect(source.reclaim(0)).rejects.toThrow('Не названо, сколько освободить')

@@ -17,9 +17,9 @@ export interface SpaceView {
   budget: number | null
   free: number | null
   /** What other members can supply again if it is deleted. */
-  recoverable: number
+  recoverable: number | null
   /** What may have no copy elsewhere. */
-  onlyHere: number
+  onlyHere: number | null
   chunks: ChunkTotal
   /** Plaintext copies that the desktop shell keeps. */
   copies: ChunkTotal

@@ -3,6 +3,8 @@ import { chatState } from '@/chat/chat-state'
 import type { ChatRef, CommandName, ViewName } from '@/client/contract/types'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
+import { useChatStore } from '@/stores/chat'
+import { useSpaceStore } from '@/stores/space'
 import { isFrame, Refused, textOf, type Frame } from '../../frame'
 import { setAutoDownload, watchDownloads } from './downloads'
 
@@ -34,6 +36,12 @@ export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
       return () => void stop.then((end) => end())
     },
   }),
+  /** The page's client measures the space. The figures that it leaves out are added. */
+  space: (_params, onState) =>
+    useChatStore().facade.watch('space', {}, async (value) => {
+      const { recoverable, onlyHere } = (await useSpaceStore().load()) ?? {}
+      onState({ ...value, recoverableBytes: recoverable, onlyHereBytes: onlyHere })
+    }),
   keepers: (_params, onState) => {
     const store = useBuddyBotStore()
     void store.initialize()
