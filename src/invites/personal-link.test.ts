@@ -117,11 +117,12 @@ it.each(['basic', 'enhanced'] as const)(
 )
 
 it.each([
-  ['a closed chat', 'enhanced'],
-  ['a chat that was closed after that', 'basic'],
+  ['a closed chat', 'enhanced', false],
+  ['a chat that was closed after that', 'basic', false],
+  ['a chat that was closed after that, all while away,', 'basic', true],
 ] as const)(
   'whoever was removed from %s and opens the old link before a new one joins once in every timeline',
-  async (_, encryptionMode) => {
+  async (_, encryptionMode, isAway) => {
     vi.stubGlobal('location', new URL('https://kiv.example'))
     useVirtualTime()
     const relay = await testRelay()
@@ -146,9 +147,12 @@ it.each([
     const old = await (wasOpen ? invites.generateInviteLink(chat) : issue())
     await open(old)
     await untilJoined(chat, [anna, boris])
+    if (isAway) relay.client('boris').cut({ outMs: Infinity })
     await anna.service.removeParticipant(chat, boris.did)
     await sleep(5000)
     if (wasOpen) await anna.service.setChatInviteMode(chat, 'closed')
+    if (isAway) relay.client('boris').cut()
+    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
 
     await open(old)
     expect(await anna.members(chat)).toHaveLength(1)

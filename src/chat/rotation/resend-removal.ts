@@ -35,8 +35,13 @@ export async function resendRemoval(
   if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
   if (!(await envelopeSigner.verify(request, seat.hotPublicKey ?? '')).valid) return
   times.set(key, Date.now())
-  const removals = await membership.eventsOf(chatId, seat.removedBy, ['R'])
-  const removal = removals.find(({ event }) => event.p === did)
-  const transport = removal && parseTransport(removal.row.envelope)
-  if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'CK'])
+  const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
+  if (at < 0) return
+  // The key change that followed makes her device wait for the members' decision if she joins again.
+  const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
+  for (const sent of [events[at], rotation]) {
+    const transport = sent && parseTransport(sent.row.envelope)
+    if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  }
 }
