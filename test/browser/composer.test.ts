@@ -139,6 +139,15 @@ it('restores a rejected message and its reply target to the draft of the origina
   expect(ComposerDrafts.editing('work')).toBeTruthy()
 })
 
+it('no longer shows the text of a message that is deleted while the user replies to it', async () => {
+  const original = message('m1', 'boris', 'Tea?')
+  lists.getOrCreate('tea').insert(original)
+  composer.listEvents('tea').reply(original)
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea?')
+  lists.getOrCreate('tea').update('m1', { isDeleted: true })
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisDeleted message')
+})
+
 it('puts no message back that is in the timeline when its command times out', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const timeout = { ok: false, code: 'timeout', message: '' } as const

@@ -63,7 +63,8 @@ export function useComposer(
     const reply = drafts.replyTo(targetChat())
     if (!reply) return null
     const { id, senderAvatarId, content = '', type = 'text', quote } = reply
-    const { text } = replyText({ content, type, isDeleted: false }, quote, t)
+    const isDeleted = loadedMessage(targetChat(), id)?.isDeleted ?? false
+    const { text } = replyText({ content, type, isDeleted }, quote, t)
     const senderName = screen.nameOf(composerChat.value, senderAvatarId)
     // A message without text has files.
     const line = text || t('message.reply.file')
