@@ -1,6 +1,7 @@
 import { computed, onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
 import { closeOpenMenus } from '@/shell/menus'
+import { useNavigation } from '@/shell/navigation'
 import { askPushOnChatOpen } from '@/shell/push/ask-for-push'
 import { openingState, routeChatOpenState } from '@/shell/opening/chat-opener'
 import { useInterfaceLanguage } from '@/locales/language-choices'
@@ -24,6 +25,7 @@ export function useMainScreen(): MainScreenContext {
   const address = useChatAddress()
   const isNodeAway = useNodeAway()
   const { routeChat } = address
+  const { settingsSection } = useNavigation()
 
   const currentChat = computed(() => store.currentChat?.id)
   const openState = computed(() =>
@@ -38,7 +40,10 @@ export function useMainScreen(): MainScreenContext {
   const composerChat = computed(() => routeChat.value ?? currentChat.value)
 
   const stopForgetting = store.onChatForgotten((chatId) => {
-    if (chatId === routeChat.value && !address.onJoinRoute.value) void router.replace('/')
+    if (chatId !== routeChat.value || address.onJoinRoute.value) return
+    // The chat may have been left on another device while the settings are open here.
+    const settings = settingsSection.value
+    void router.replace({ path: '/', query: settings ? { settings } : {} })
   })
   onScopeDispose(stopForgetting)
 
