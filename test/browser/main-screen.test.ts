@@ -186,6 +186,22 @@ it("does not count a group's members until they have let the user in", async () 
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
 })
 
+it('lets the user change how long a chat is kept only once the row shows the last change', async () => {
+  const { contract } = stores
+  contract.answer('chat.retention', () => ({ forever: true }))
+  await open(`/?chatId=${TEA}`, 1280)
+  await seen('chat-menu').click()
+  await seen('chat-menu-view-info').click()
+  await userEvent.selectOptions(seen('chat-retention-select'), 'forever')
+  await expect.poll(() => contract.asked.at(-1)?.name).toBe('chat.retention')
+  await expect.element(seen('chat-history-select')).toHaveAttribute('aria-disabled', 'true')
+  contract.push('chats', [row(TEA, 'Tea', { retention: { forever: true } })])
+  await expect.element(seen('chat-history-select')).toHaveAttribute('aria-disabled', 'false')
+  await userEvent.selectOptions(seen('chat-history-select'), 'year1')
+  const both = { chat: TEA, forever: true, horizonDays: 365 }
+  await expect.poll(() => contract.asked.at(-1)?.params).toEqual(both)
+})
+
 it('offers a call in a channel only if somebody else writes there', async () => {
   stores.contract.push('chats', [row(TEA, 'Tea', { type: 'channel', encryptionMode: 'basic' })])
   const { did, name } = currentIdentity()!
