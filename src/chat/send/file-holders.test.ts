@@ -41,6 +41,21 @@ test('a sent file exists only here until another member has fetched it', async (
   expect(await boris.service.space.onlyHereByChat()).toEqual([])
 })
 
+test('a download waits for its sender only while that is a member', async () => {
+  const relay = await testRelay()
+  const named = (name: string) => ChatClient.named(name, relay)
+  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
+  const chat = await chatOf([anna, boris, clara])
+  const id = await filesOf(clara).sendFile(chat, randomFile(1_000))
+  await untilRow(boris, id)
+  relay.client('clara').cut({ outMs: Infinity })
+  const untilStalled = (reason: string) =>
+    until(() => expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ reason }))
+  await untilStalled('waiting-sender')
+  await anna.service.removeParticipant(chat, clara.did)
+  await untilStalled('waiting-holder')
+})
+
 test('a file arrives intact although chunks are damaged, dropped and doubled', async () => {
   const { relay, boris, chat, file, id } = await twoHolders()
   for (const mishap of [{ damage: 'b' }, 'drop', 'twice'] as const)

@@ -191,10 +191,12 @@ export class FileDownload {
     // Records that these chunks may be served in this chat too. That is decided by whether the sender is
     // still a member of the chat that they came from, so it cannot wait until somebody requests them.
     if (held) await passableChunks(this.deps, row, chunks)
+    // A former member cannot answer any more, so the download must not claim to wait for one.
+    const canAnswer = await this.deps.mayRead(senderDid, chatId)
     const { signal } = this.#abort
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {
-      senderDid,
+      senderDid: canAnswer ? senderDid : undefined,
       knownHolder: this.request.knownHolder,
       onProgress: this.#progressRecorder(row, held, isDeferred),
       beforeStore: chunkAdmission(this.deps, row, chunks.length - held, signal),
