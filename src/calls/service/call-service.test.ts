@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { randomUuid } from '@/base/uuid'
 import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
+import { MemoryStorage } from '@test/support/memory-storage'
 import {
   buildCallDeclineEnvelope,
   buildCallEndEnvelope,
@@ -110,6 +111,25 @@ describe('a call of two', () => {
     for (const device of [anna!, boris!]) room.cut(device)
     await room.pass(75_000)
     expect(room.types(clara)).toContain('CE')
+  })
+
+  it('logs the end of an unanswered call if the caller’s page was closed, once it is open again', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    localStorage.setItem(
+      'kiv-unanswered-call:lost',
+      JSON.stringify({ chatId: 'chat', did: 'anna', startedAt: Date.now() }),
+    )
+    const cid = await anna!.service.startCall('chat')
+    const reopened = room.device('anna', 'anna-phone')
+    await room.pass(12_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])
+    expect([anna!.phase, reopened.phase]).toEqual(['ringing_out', 'elsewhere'])
+    expect(localStorage.getItem(`kiv-unanswered-call:${cid}`)).not.toBeNull()
+    await boris!.service.acceptCall('chat')
+    await room.pass(100)
+    expect(localStorage).toHaveLength(0)
   })
 
   it('does not ring again for somebody who left it', async () => {

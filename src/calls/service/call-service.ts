@@ -15,6 +15,7 @@ import { reviveDeclinedCall } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
+import { endUnansweredCall } from './unanswered-call'
 import { callTick, dropCalls } from './upkeep'
 
 /** Runs the calls of this device in the page. */
@@ -27,6 +28,7 @@ export class PageCallService implements CallService {
   constructor(private readonly deps: CallDeps) {
     const state = new CallState(deps)
     this.#state = state
+    endUnansweredCall(state).catch(logError('[CallService] Unanswered call:'))
     const tick = setInterval(() => callTick(state), CALL_TICK_MS)
     this.#stops = [
       () => clearInterval(tick),

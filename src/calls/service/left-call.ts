@@ -19,8 +19,9 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
 /** Logs the summary of the call that we left, if everybody else has left it too without doing so. */
 export function summarizeLeftCall(state: CallState, now: number): void {
   const { leftCall, deps } = state
+  if (!leftCall) return
   // Without a relay, silence tells nothing.
-  if (!leftCall || !deps.canHear(leftCall.chatId)) return
+  if (!deps.canHear(leftCall.chatId)) leftCall.emptySince = now
   const { others } = leftCall
   for (const [spot, lastSeen] of others)
     // An app that crashed never says that it left. After a pause of this page, the others need a moment

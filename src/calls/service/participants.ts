@@ -186,8 +186,9 @@ function refuseNewcomer({ deps, current }: CallState, session: CallSession): voi
 
 /** Called at every sign of another participant. It completes a redial. */
 function welcomeCompany(state: CallState): void {
-  if (state.greet() && state.interrupted?.chatId === state.session?.chatId)
-    finishInterruptedCall(state)
+  if (!state.greet()) return
+  state.session?.dropNote?.()
+  if (state.interrupted?.chatId === state.session?.chatId) finishInterruptedCall(state)
 }
 
 function noteReturn({ departed, on }: CallState, chatId: string, spot: string): void {

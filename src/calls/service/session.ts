@@ -96,6 +96,8 @@ export class CallSession {
   offering: Promise<void> | undefined
   /** Another call of the same chat with a greater id, and when it was first heard of. */
   rival: { cid: string; since: number } | undefined
+  /** Removes what is kept on disk of a call that nobody has answered yet. */
+  dropNote: (() => void) | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   /** Why the last connection failed. */
@@ -168,6 +170,7 @@ export class CallSession {
 
   close(): void {
     for (const timer of this.#timers) clearTimeout(timer)
+    this.dropNote?.()
     this.mesh?.close()
     this.#microphone?.stop()
   }

@@ -1,0 +1,38 @@
+import { isRecord } from '@/protocol/encoding'
+import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { tryTabLock } from '@/platform/tabs/tab-locks'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+
+// Members see a call as running until its end is logged. If the caller's page closes before anybody has
+// answered, nobody else can log it. A note of the call stays on disk, so that the caller's next page does.
+
+const PREFIX = 'kiv-unanswered-call:'
+
+/** Keeps a note of a new call. Returns a function that removes it, once others are there or it ends. */
+export function noteUnansweredCall({ chatId, cid, did, startedAt }: CallSession): () => void {
+  const key = PREFIX + cid
+  writeLocalStorage(key, JSON.stringify({ chatId, did, startedAt }))
+  const locking = tryTabLock(key)
+  return () => {
+    writeLocalStorage(key, undefined)
+    void locking.then((release) => release?.())
+  }
+}
+
+/** Ends the call that a closed page has left, unless somebody is heard in it. */
+export async function endUnansweredCall(state: CallState): Promise<void> {
+  for (const key of localStorageKeys(PREFIX)) {
+    // Another tab may still be calling.
+    const release = await tryTabLock(key)
+    if (!release) continue
+    const note = readLocalStorageJson(key)
+    writeLocalStorage(key, undefined)
+    release()
+    if (!isRecord(note) || state.leftCall) continue
+    const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
+    const summary = buildCallEndEnvelope(did, cid, Number(note.startedAt), 0, [did])
+    state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
+  }
+}
