@@ -18,13 +18,13 @@ export async function sendOrTellLater<Result>(
   // A local node goes on without the page.
   if (nodeFacade()) return send()
   const key = PREFIX + randomUuid()
-  const release = await acquireTabLock(key)
+  const locking = acquireTabLock(key)
   writeLocalStorage(key, JSON.stringify(names))
   try {
     return await send()
   } finally {
     writeLocalStorage(key, undefined)
-    release()
+    void locking.then((release) => release())
   }
 }
 

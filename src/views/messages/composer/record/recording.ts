@@ -2,6 +2,7 @@ import { shallowReactive, shallowReadonly, watch } from 'vue'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { translate } from '@/locales'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
+import { sendOrTellLater } from '@/shell/lost-files'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { screenState } from '@/stores/screen-state'
 import {
@@ -170,11 +171,14 @@ export class ComposerRecording implements Recording {
     const { chat, onSend } = this.target
     const stopAsking = askBeforeLeaving()
     // Enqueued before it is finished, so that no piece overtakes another.
-    const sending = outbox.run(chat.id, async () => {
-      const result = await finished
-      onSend()
-      return sendRecording(result, chat)
-    })
+    const send = () =>
+      outbox.run(chat.id, async () => {
+        const result = await finished
+        onSend()
+        return sendRecording(result, chat)
+      })
+    const kind = this.mode === 'voice' ? 'voice' : 'video_note'
+    const sending = sendOrTellLater([translate(`message.preview.${kind}`)], send)
     const isSent = await sending.finally(stopAsking)
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)
