@@ -152,6 +152,20 @@ test.for(['/', '/join/dev:chat:1?key=1'])(
   },
 )
 
+test('says that there is no space left for an identity', async ({ person }) => {
+  const page = await person('anna')
+  await page.goto('/')
+  await page.getByTestId('avatar-name-input').fill('Anna')
+  await page.evaluate(() => {
+    const refuse = () => {
+      throw new DOMException('Full', 'QuotaExceededError')
+    }
+    Object.assign(IDBObjectStore.prototype, { add: refuse, put: refuse })
+  })
+  await page.getByTestId('join-chat-button').click()
+  await page.getByText('Failed to create avatar: no space left on the device').waitFor()
+})
+
 test('still creates an identity when the services chunk fails to load', async ({ person }) => {
   const page = await person('anna')
   const told: string[] = []

@@ -3,7 +3,8 @@ import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
 import { switchToAvatar } from '@/account/identity/chat-avatars'
 import { currentLocale, translate } from '@/locales'
-import { caughtWords } from '@/locales/refusal-words'
+import { caughtWords, failureWords, RefusedError } from '@/locales/refusal-words'
+import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import type { AvatarRow } from '@/storage/schema'
 import { showToast } from '@/shell/dialogs/toast'
 
@@ -32,7 +33,10 @@ export function useFirstIdentity() {
       await switchToAvatar(identity.id)
       return identity
     } catch (error) {
-      const message = caughtWords(error, translate, 'profile.avatar.create_failed')
+      const failure = 'profile.avatar.create_failed'
+      const message = isQuotaError(error)
+        ? failureWords(new RefusedError({ code: STORAGE_FULL_CODE }), translate, failure)
+        : caughtWords(error, translate, failure)
       await showToast({ message, duration: TOAST_MS, color: 'danger' })
       return undefined
     } finally {
