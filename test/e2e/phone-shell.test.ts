@@ -83,6 +83,24 @@ test('notifications and links of a phone lead into the app', async ({ visitor })
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
 })
 
+test('the settings say that the phone blocks notifications, until it allows them', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', PHONE)
+  const { phone, system } = await enterPhone(anna)
+  phone.faults.refusesNotifications = true
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.see('pool-welcome').waitFor()
+  await anna.page.goto('/profile/notifications')
+  const note = anna.see('notifications-section').getByText('This device blocks')
+  await note.waitFor()
+  system.setForeground(false)
+  phone.faults.refusesNotifications = false
+  system.setForeground(true)
+  await note.waitFor({ state: 'hidden' })
+})
+
 test('Back closes what covers the page, then leaves the screen, then the app', async ({
   visitor,
 }) => {
