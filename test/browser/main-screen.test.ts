@@ -12,6 +12,7 @@ import { initialize } from '@/account/identity/identities'
 import { currentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
+import { getContactsService } from '@/contacts/contacts-service'
 import { i18n } from '@/locales'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
@@ -200,6 +201,23 @@ it('lets the user change how long a chat is kept only once the row shows the las
   await userEvent.selectOptions(seen('chat-history-select'), 'year1')
   const both = { chat: TEA, forever: true, horizonDays: 365 }
   await expect.poll(() => contract.asked.at(-1)?.params).toEqual(both)
+})
+
+it('looks up the chats shared with a contact that is added while the contacts are open', async () => {
+  const book = getContactsService()
+  const owner = currentIdentity()!.id
+  const add = (name: string) =>
+    book.addToContacts(owner, { avatarDid: `did:${name}`, currentName: name })
+  onTestFinished(async () => {
+    for (const name of ['Boris', 'Vera']) await book.removeFromContacts(owner, `did:${name}`)
+  })
+  const update = vi.spyOn(stores.engine, 'updateContacts')
+  await add('Boris')
+  await open('/', 1280)
+  await seen('sidebar-tab-contacts').click()
+  await expect.poll(() => update.mock.calls.length).toBe(1)
+  await add('Vera')
+  await expect.poll(() => update.mock.calls.length).toBe(2)
 })
 
 it('offers a call in a channel only if somebody else writes there', async () => {
