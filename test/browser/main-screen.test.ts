@@ -203,21 +203,26 @@ it('lets the user change how long a chat is kept only once the row shows the las
   await expect.poll(() => contract.asked.at(-1)?.params).toEqual(both)
 })
 
-it('looks up the chats shared with a contact that is added while the contacts are open', async () => {
+it('keeps the contacts up to date while they are open', async () => {
   const book = getContactsService()
   const owner = currentIdentity()!.id
-  const add = (name: string) =>
-    book.addToContacts(owner, { avatarDid: `did:${name}`, currentName: name })
-  onTestFinished(async () => {
-    for (const name of ['Boris', 'Vera']) await book.removeFromContacts(owner, `did:${name}`)
-  })
+  const add = (name: string, nickname?: string) =>
+    book.addToContacts(owner, { avatarDid: `did:${name}`, currentName: name }, { nickname })
+  const remove = (name: string) => book.removeFromContacts(owner, `did:${name}`)
+  onTestFinished(() => remove('Vera'))
   const update = vi.spyOn(stores.engine, 'updateContacts')
-  await add('Boris')
+  await add('Boris', 'Bob')
   await open('/', 1280)
   await seen('sidebar-tab-contacts').click()
   await expect.poll(() => update.mock.calls.length).toBe(1)
+  // Which chats are shared with a new contact has to be looked up.
   await add('Vera')
   await expect.poll(() => update.mock.calls.length).toBe(2)
+
+  await seen('contact-edit').first().click()
+  await expect.element(seen('contact-name')).toHaveTextContent('Bob')
+  await remove('Boris')
+  await expect.element(seen('contact-name')).toHaveTextContent('Boris')
 })
 
 it('offers a call in a channel only if somebody else writes there', async () => {
