@@ -138,6 +138,14 @@ test("counts the user's own files in groups as only here, and evicts them only w
   expect(fileChunks.delete.mock.calls).toEqual([[['c', 'a', 'd']]])
 })
 
+test("counts a public channel's files as only here for its author, not for its readers", async () => {
+  const { space, db } = await spaceOf()
+  await db.chats.update('direct', { encryptionMode: 'none' })
+  expect(await space.onlyHereByChat()).toEqual([])
+  await db.fileMetadata.update('f3', { senderDid: 'did:me', isHeldElsewhere: true })
+  expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 2 }])
+})
+
 test('reclaim deletes evictable chunks in one call and reports the shortfall', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const { space, fileChunks } = await spaceOf()

@@ -189,11 +189,13 @@ export class ChatSpace {
       db.chats.toArray(),
       this.deps.loadMembers?.(),
     ])
+    const publicChats = new Set(chats.filter(isPublic).map(({ id }) => id))
     const unfetched = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
       const { id: file, chatId: chat, chunks: hashes } = row
-      const isUnfetched = isAnnouncedHere(row) && !row.isHeldElsewhere
+      // Readers come and go, so a public channel's author keeps its files.
+      const isUnfetched = isAnnouncedHere(row) && !(row.isHeldElsewhere && !publicChats.has(chat))
       for (const hash of chat ? hashes : []) {
         if (isUnfetched) unfetched.add(hash)
         const known = owners.get(hash)
@@ -211,8 +213,9 @@ export class ChatSpace {
     return { rows, policy: (chat) => policies.get(chat), owners }
   }
 
-  #policyOf({ id, retention }: ChatRow): ChatPolicy {
-    const chatClass = classOfMembership(this.deps.membersOf(id))
+  #policyOf(chat: ChatRow): ChatPolicy {
+    const { id, retention } = chat
+    const chatClass = isPublic(chat) ? CHAT_CLASS_GROUP : classOfMembership(this.deps.membersOf(id))
     return { class: chatClass, ...(retention && { retention }) }
   }
 
@@ -237,6 +240,10 @@ export class ChatSpace {
     return { usage, quota: usage + free }
   }
 }
+
+/** Whether this is a public channel. Its readers have no seats, so they cannot be counted. */
+const isPublic = ({ encryptionMode, classHint }: ChatRow): boolean =>
+  (encryptionMode ?? classHint?.encryption) === 'none'
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
