@@ -121,7 +121,7 @@ it('brings both into the chat of a declined request, which its sender has left s
 
   expect(await acceptLastOfferOf(boris.service, anna.did)).toBe(chat)
   await boris.say(chat, 'Hello')
-  await knockDirectInWindow(boris.service, { to: anna.did, chat, confirmed: true })
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
   await acceptKnock(anna.service, await nextKnock(anna))
   await untilAllRead(chat, [anna, boris], ['Hello'])
 })
