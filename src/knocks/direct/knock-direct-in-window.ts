@@ -2,8 +2,10 @@ import { errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
-import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { ChatKeysMissingError, generateChatKey } from '@/keys/epochs/chat-key-records'
+import { KeySharingNotConfirmedError, type KeySharingOptions } from '@/keys/epochs/key-sharing'
 import { type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
+import { participationOf } from '@/sync/participation'
 import { KnockRefused } from '../beacon'
 import {
   type DirectKnockParams,
@@ -61,13 +63,36 @@ async function directOffer(
   const purpose = 'direct-knock'
   const confirmed = params.confirmed || (await keySharingConfirmed(purpose, chatId))
   if (!confirmed) throw new KeySharingNotConfirmedError(purpose)
-  const chatKeys = await keys.chatKeys.exportDualKeys(chatId, { purpose, confirmed })
-  const { encryptionMode: mode, classHint } = (await db.chats.get(chatId)) ?? {}
+  const { encryptionMode: mode, classHint, participation } = (await db.chats.get(chatId)) ?? {}
+  const isErased = participationOf(participation) === 'departed'
+  const sharing = { purpose, confirmed } as const
+  const chatKeys = isErased
+    ? await exportKeysOfErased(keys, chatId, sharing)
+    : await keys.chatKeys.exportDualKeys(chatId, sharing)
   const encryptionMode = mode ?? classHint?.encryption
   if (encryptionMode !== 'basic' && encryptionMode !== 'enhanced')
     throw new Error('Knock cancelled: a chat of this class cannot be offered')
   const chat = { chatId, chatName: name, ...chatKeys, encryptionMode }
   return { avatarId, avatarDid, avatarName, card, ...chat, note }
+}
+
+/**
+ * Exports keys for a request to come back to a chat whose content key was erased, a week after the user left.
+ * A request must carry both keys, so it gets a new content key. Whoever is still in the chat does not use it:
+ * accepting sends the user the chat's present keys.
+ */
+async function exportKeysOfErased(
+  { chatKeys }: ChatContext['keys'],
+  chatId: string,
+  sharing: KeySharingOptions,
+) {
+  const meta = await chatKeys.getCurrentMetaKey(chatId)
+  if (!meta) throw new ChatKeysMissingError(chatId, 'The metadata key is missing')
+  const content = await generateChatKey()
+  return {
+    metaKey: await chatKeys.exportChatKey(meta, sharing),
+    contentKey: await chatKeys.exportRawKey(content, chatId, meta.version, 'content'),
+  }
 }
 
 function knockUntilSent(context: ChatContext, offer: DirectKnockParams): Promise<string> {

@@ -7,7 +7,7 @@ import { cardOfMember } from '../direct-knocks'
 export const CARD_WAIT_MS = 3000
 
 export interface CardQuery {
-  /** The new direct chat, in which the person has no card yet. */
+  /** The direct chat. Its own card of the person comes last: if we have left, it may be outdated. */
   chatId: string
   targetDid: string
   /** Looks only in this chat. */
@@ -31,7 +31,7 @@ export async function waitForCard(
       const found = await cardOfMember(db, seat.chatId, targetDid)
       if (found) return found
     }
-    return null
+    return cardOfMember(db, chatId, targetDid)
   }, capMs)
   if (card) return card
   const end = targetDid.slice(-12)
