@@ -96,7 +96,8 @@ async function chatSendability(context: ChatContext, chatId: string): Promise<st
   const counts = await Promise.all([
     db.chatKeys.where({ chatId }).count(),
     db.chatIntroductions.where({ chatId }).count(),
-    seatsWithKey.count(),
+    // The roles decide who may post in a channel.
+    seatsWithKey.toArray((seats) => seats.map(({ avatarDid, roles }) => [avatarDid, roles])),
   ])
   const { assemblyMissing, encryptionMode } = chat ?? {}
   return [assemblyMissing, encryptionMode, ...counts, sender?.currentHotKeyId].join('|')

@@ -5,6 +5,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 import { storedEventOf } from '../membership/membership-storage'
+import { readOwnStanding } from '../membership/read-own-standing'
 import { isRecipient } from '../rotation/withheld-epochs'
 
 /** Creates the named clients as members of one chat, founded by the first. */
@@ -103,6 +104,37 @@ it('counts what a member wrote after his removal as unsent, and sends it once he
   await anna.admit(boris, chat)
   await until(async () => expect(await statusOf(after)).toBe('sent'))
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+})
+
+it('counts what a co-author posted without the right as unsent, and shows newcomers the rest', async () => {
+  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], creation)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const giveRole = (role: string) =>
+    anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
+  const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  await giveRole('admin')
+  await until(async () => expect(await mayPost()).toBe(true))
+  const before = await boris.say(chat, 'News')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await giveRole('member')
+  const after = await boris.say(chat, 'More')
+  line.cut()
+  await until(async () => expect(await mayPost()).toBe(false))
+  await until(async () => expect(await statusOf(after)).toBe('pending'))
+  expect(await statusOf(before)).toBe('sent')
+  const clara = await ChatClient.named('clara', relay)
+  await anna.admit(clara, chat)
+  await until(async () => expect(await clara.messages(chat)).toMatchObject([{ text: 'News' }]))
+
+  await giveRole('admin')
+  await until(async () => expect(await statusOf(after)).toBe('sent'))
+  for (const reader of [anna, clara])
+    await until(async () => expect(await reader.messages(chat)).toHaveLength(2))
 })
 
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {

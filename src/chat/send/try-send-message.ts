@@ -1,5 +1,6 @@
 import type { MessageView } from '@/protocol/types'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
+import { acceptByChatForm } from '../membership/channels'
 import { buildTransportAndRawEvent, loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { didOrAvatarId } from '../own-identities'
@@ -28,18 +29,20 @@ export async function sendUnsent(
  */
 export async function trySendMessage(
   context: ChatContext,
-  { id, chatId, senderAvatarId }: MessageView,
+  { id, chatId, senderAvatarId, ts, clockOffset }: MessageView,
 ): Promise<boolean> {
   try {
     const sender = await context.identities.findSender(senderAvatarId)
     const did = sender ? didOrAvatarId(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
-    if (right.allowed) {
+    // The members refuse what somebody posts in a channel without being its author.
+    const post = { T: 'M', S: did, tb: ts, o: clockOffset }
+    if (right.allowed && (await acceptByChatForm(context, chatId, post))) {
       const stored = await context.db.messagesView.get(id)
       if (stored) context.state.localOps.applyStoredChanges(stored)
       return await sendUnsent(context, id, await loggedBefore(context, id))
     }
-    console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
+    if (!right.allowed) console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)
   }

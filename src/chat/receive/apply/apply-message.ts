@@ -10,6 +10,7 @@ import { showNotificationForMessage } from '../../signals/notices'
 import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
 import { resyncAfterKey } from '../resync-after-key'
+import { holdRefusedPosts } from './hold-own-messages'
 import { markMessageSent } from './mark-sent'
 import { retractAfterExit } from './retract-after-exit'
 import { deferFutureSeatChange } from '../defer-future-seat-change'
@@ -166,6 +167,7 @@ export async function processMembershipMessage(
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
+  else if (message.type === 'invite') await holdRefusedPosts(context, message)
   return verdict
 }
 

@@ -8,7 +8,7 @@ import { retractEvents } from '@/storage/messages/retract-events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { mayDeleteAny } from '../../membership/may-delete-any'
-import { sendPendingMessage } from '../../send/blocked-chats'
+import { holdOwnMessages } from './hold-own-messages'
 import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 
@@ -42,7 +42,11 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
   // Retract nothing on the author's own device, so that they keep what they wrote.
   if (await db.avatars.where({ did }).count()) {
     const hasReturned = (await anySeatOf(context, chatId, did))?.isActive
-    return hasReturned ? undefined : holdOwnMessages(context, chatId, late)
+    if (hasReturned) return
+    const ids = late.flatMap(({ event, messageId }) =>
+      event.row.id === messageId ? messageId : [],
+    )
+    return holdOwnMessages(context, chatId, ids)
   }
 
   // What she changed is built again from the remaining events.
@@ -58,25 +62,6 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
   })
   seatWaits.noteLogWaiting(chatId)
-}
-
-/**
- * Puts the user's own messages back among the unsent ones. The members refuse them, unless the user
- * returns to the chat: then they are sent once more.
- */
-async function holdOwnMessages(
-  context: ChatContext,
-  chatId: string,
-  late: readonly Effect[],
-): Promise<void> {
-  const { db, state, locks } = context
-  const ids = late.flatMap(({ event, messageId }) => (event.row.id === messageId ? messageId : []))
-  await db.messagesView.bulkUpdate(ids.map((key) => ({ key, changes: { status: 'pending' } })))
-  await state.localOps.rehydratePending(db)
-  await locks.afterChatUnlock(chatId, async () => {
-    for (const message of state.localOps.getMessagesForRetry())
-      if (ids.includes(message.id)) await sendPendingMessage(context, message)
-  })
 }
 
 /** Backdating a removal must not let a mere inviter erase all that her guest has written. */

@@ -1,0 +1,54 @@
+import { Dexie } from 'dexie'
+import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
+import type { MessageView } from '@/protocol/types'
+import type { ChatContext } from '../../chat-context'
+import { anySeatOf } from '../../membership/any-seat-of'
+import { acceptByChatForm } from '../../membership/channels'
+import { sendPendingMessage } from '../../send/blocked-chats'
+
+/**
+ * Puts the user's own messages back among the unsent ones. The members refuse them, unless the user
+ * regains the right to write in the chat: then they are sent once more.
+ */
+export async function holdOwnMessages(
+  context: ChatContext,
+  chatId: string,
+  ids: readonly string[],
+): Promise<void> {
+  const { db, state, locks } = context
+  await db.messagesView.bulkUpdate(ids.map((key) => ({ key, changes: { status: 'pending' } })))
+  await state.localOps.rehydratePending(db)
+  await locks.afterChatUnlock(chatId, async () => {
+    for (const message of state.localOps.getMessagesForRetry())
+      if (ids.includes(message.id)) await sendPendingMessage(context, message)
+  })
+}
+
+/**
+ * Holds what the user has posted in a channel after the right to post was withdrawn, such as on a
+ * device that was offline then. Must be called for each event that gives somebody a role.
+ */
+export async function holdRefusedPosts(
+  context: ChatContext,
+  { chatId, technicalData }: MessageView,
+): Promise<void> {
+  const { db } = context
+  const did = technicalData?.avatarDid ?? ''
+  const own = await db.avatars.where({ did }).first()
+  if (!own) return
+  const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
+  const mayPostAt = (tb: number) => acceptByChatForm(context, chatId, { T: 'M', S: did, tb })
+  // Somebody who has only ever been a reader has posted nothing.
+  if ((await mayPostAt(since)) || !(await mayPostAt(since - 1))) return
+  const refused = await db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, since], [chatId, Dexie.maxKey])
+    .filter(
+      ({ senderAvatarId, status, type }) =>
+        [own.id, did].includes(senderAvatarId) &&
+        status === 'sent' &&
+        ProtocolV3Adapter.messageTypeToEnvelopeType(type) === 'M',
+    )
+    .primaryKeys()
+  if (refused.length) await holdOwnMessages(context, chatId, refused)
+}
