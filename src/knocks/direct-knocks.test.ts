@@ -159,36 +159,6 @@ it('brings a removed peer back who asks for it, if both agree', async () => {
   }
 })
 
-it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {
-  const { anna, boris, common } = await acquaintances(await testRelay())
-  const params = await offer(anna, boris, common)
-  const { chatId: chat } = params
-  const acceptNext = async ({ db, service }: ChatClient) => {
-    const id = await until(async () => (await pendingKnocks(db))[0]!.id)
-    expect(await acceptKnock(service, id)).toBe(chat)
-  }
-  await knockForDirect(anna.service, params)
-  await acceptNext(boris)
-  await untilJoined(chat, [anna, boris])
-  await boris.service.leaveChat(chat)
-  const seat = () => anna.db.getIntroductionByDid(chat, boris.did)
-  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
-
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + LEAVING_GRACE_MS })
-  onTestFinished(() => void vi.useRealTimers())
-  await boris.service.evaluateParticipation(chat)
-  expect((await boris.db.chats.get(chat))?.participation).toMatchObject({ state: 'departed' })
-  // They share no other chat.
-  await boris.service.purgeChat(common)
-  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
-  await acceptNext(anna)
-  await acceptNext(boris)
-  await untilJoined(chat, [anna, boris])
-  await boris.say(chat, 'Back')
-  await anna.say(chat, 'Welcome')
-  await untilAllRead(chat, [anna, boris], ['Back', 'Welcome'])
-})
-
 it('brings the peer into a chat whose pool they do not have', async () => {
   const work = { slug: 'work', key: 'Only for work' }
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, work] })
@@ -228,4 +198,35 @@ it('stops knocking once the peer has refused', async () => {
     content: buildDirectRefused('blocked'),
   })
   await refused
+})
+
+// The last test, because the dates of events never go back within a process.
+it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const params = await offer(anna, boris, common)
+  const { chatId: chat } = params
+  const acceptNext = async ({ db, service }: ChatClient) => {
+    const id = await until(async () => (await pendingKnocks(db))[0]!.id)
+    expect(await acceptKnock(service, id)).toBe(chat)
+  }
+  await knockForDirect(anna.service, params)
+  await acceptNext(boris)
+  await untilJoined(chat, [anna, boris])
+  await boris.service.leaveChat(chat)
+  const seat = () => anna.db.getIntroductionByDid(chat, boris.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + LEAVING_GRACE_MS })
+  onTestFinished(() => void vi.useRealTimers())
+  await boris.service.evaluateParticipation(chat)
+  expect((await boris.db.chats.get(chat))?.participation).toMatchObject({ state: 'departed' })
+  // They share no other chat.
+  await boris.service.purgeChat(common)
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+  await acceptNext(anna)
+  await acceptNext(boris)
+  await untilJoined(chat, [anna, boris])
+  await boris.say(chat, 'Back')
+  await anna.say(chat, 'Welcome')
+  await untilAllRead(chat, [anna, boris], ['Back', 'Welcome'])
 })
