@@ -54,17 +54,6 @@ it('accepts posts in an encrypted channel only from its authors', async () => {
   expect(await passes(await stranger.join(chatId, 7))).toBe(true)
 })
 
-it('accepts the posts that a former co-author wrote while he was one', async () => {
-  await channel('basic')
-  const left = boris.leave(chatId, 12)
-  const posts = await Promise.all([1, 5, 9, 13].map((at) => boris.say(chatId, at, 'News')))
-  const accepted = () => Promise.all(posts.map(passes))
-  await device.take(await anna.invite(chatId, 7, boris, { role: 'member' }))
-  expect(await accepted()).toEqual([false, true, false, false])
-  await device.take(await left)
-  expect(await accepted()).toEqual([false, true, false, false])
-})
-
 it('accepts everything in other chat forms, and nothing in a channel whose genesis is unknown', async () => {
   const { chatId: group, genesis } = await anna.found()
   chatId = group

@@ -5,16 +5,12 @@ import {
   isLeaveEnvelope,
   senderCheckClassOf,
 } from '@/protocol/codes'
-import { contentHashMatches, type EventContent, relayTimeOf } from '@/protocol/events/envelope'
+import { contentHashMatches, type EventContent } from '@/protocol/events/envelope'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from './any-seat-of'
-import { wasSeatedAt } from './joins'
 import type { GenesisFacts } from './processor'
-import { rolesAtTime } from './roles-at-time'
 
 // Only a channel's authors may publish in it. Readers may send only leave and key rotation events.
 
@@ -47,19 +43,8 @@ export function chatFormRule(
     if (seat && isReaderEvent(event)) return true
     const facts = { senderDid, creatorDid, hasActiveSeat: Boolean(seat), seatRoles: seat?.roles }
     if (mayPublishDurable('channel', facts)) return true
-    if (await wasAuthor(context.db, chatId, event)) return true
     return refuse(chatId, `событие ${type} не от автора и не от соавтора (${senderDid})`)
   }
-}
-
-/** Whether the sender was a co-author when the event was signed. What they published then stays. */
-async function wasAuthor(db: ChatDatabase, chatId: string, event: ProtocolEvent): Promise<boolean> {
-  const { S: senderDid, tb } = event
-  const seat = typeof tb === 'number' ? await anySeatOf({ db }, chatId, senderDid) : undefined
-  const at = relayTimeOf(event, Number(tb))
-  if (!seat || !wasSeatedAt(seat, at / 1000)) return false
-  const seatRoles = await rolesAtTime(db, seat, at)
-  return mayPublishDurable('channel', { senderDid, hasActiveSeat: true, seatRoles })
 }
 
 /** Chats known not to be channels. A chat's form never changes. */

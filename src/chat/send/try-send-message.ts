@@ -29,15 +29,15 @@ export async function sendUnsent(
  */
 export async function trySendMessage(
   context: ChatContext,
-  { id, chatId, senderAvatarId, ts, clockOffset }: MessageView,
+  { id, chatId, senderAvatarId }: MessageView,
 ): Promise<boolean> {
   try {
     const sender = await context.identities.findSender(senderAvatarId)
     const did = sender ? didOrAvatarId(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
     // The members refuse what somebody posts in a channel without being its author.
-    const post = { T: 'M', S: did, tb: ts, o: clockOffset }
-    if (right.allowed && (await acceptByChatForm(context, chatId, post))) {
+    const isAccepted = await acceptByChatForm(context, chatId, { T: 'M', S: did })
+    if (right.allowed && isAccepted) {
       const stored = await context.db.messagesView.get(id)
       if (stored) context.state.localOps.applyStoredChanges(stored)
       return await sendUnsent(context, id, await loggedBefore(context, id))

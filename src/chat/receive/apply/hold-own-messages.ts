@@ -35,11 +35,8 @@ export async function holdRefusedPosts(
   const { db } = context
   const did = technicalData?.avatarDid ?? ''
   const own = await db.avatars.where({ did }).first()
-  if (!own) return
+  if (!own || (await acceptByChatForm(context, chatId, { T: 'M', S: did }))) return
   const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
-  const mayPostAt = (tb: number) => acceptByChatForm(context, chatId, { T: 'M', S: did, tb })
-  // Somebody who has only ever been a reader has posted nothing.
-  if ((await mayPostAt(since)) || !(await mayPostAt(since - 1))) return
   const refused = await db.messagesView
     .where('[chatId+pos]')
     .between([chatId, since], [chatId, Dexie.maxKey])
