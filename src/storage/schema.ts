@@ -321,6 +321,8 @@ export interface ChatRow extends KeyChatRow {
    */
   inviteModeChangedAt?: number
   inviteModeBound?: boolean
+  /** When the chat was first closed to open invites (ms), even if it has been opened again. */
+  firstClosedAt?: number
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
   /** Set until the chat's members have been told of a change to our profile. */

@@ -148,6 +148,22 @@ describe('invite mode changes', () => {
     }
   })
 
+  it('leave in who joined before the chat was closed, although it has been opened again', async () => {
+    const { anna, chatId, device } = await annasChat()
+    for (const [at, mode] of [
+      [6, 'open'],
+      [4, 'closed'],
+    ] as const)
+      await device.take(
+        await anna.write(chatId, at, build.buildAccessChangeEnvelope(anna.did, mode)),
+      )
+    const inviteToken = await anna.token(chatId)
+    const joinAt = async (at: number) =>
+      device.take(await (await Author.named('Boris')).join(chatId, at, { inviteToken }))
+    expect(await joinAt(3)).toMatchObject({ accepted: true })
+    expect(await joinAt(5)).toMatchObject({ accepted: false, reason: 'seat_not_announced' })
+  })
+
   it('are allowed only for the creator, and only with basic encryption', async () => {
     const { chatId, device } = await annasChat()
     const boris = await Author.named('Boris')

@@ -224,7 +224,10 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
   }
 
   const change = { inviteMode, changedAt: createdAt.getTime(), changedBound: Boolean(data.bound) }
-  if (!changesAccess(change, await storage.getChatInviteState(chatId))) return ACCEPTED
+  const stored = await storage.getChatInviteState(chatId)
+  if (inviteMode === 'closed' && !(change.changedAt >= Number(stored?.firstClosedAt)))
+    await storage.updateChatMetadata(chatId, { firstClosedAt: change.changedAt })
+  if (!changesAccess(change, stored)) return ACCEPTED
   await storage.updateChatMetadata(chatId, {
     inviteMode,
     inviteModeChangedAt: change.changedAt,
@@ -239,7 +242,11 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
  * beats one whose is not. Otherwise the later one wins, and on a tie "closed" beats "open".
  */
 function changesAccess(
-  { inviteMode, changedAt, changedBound }: Required<ChatInviteState> & { changedAt: number },
+  {
+    inviteMode,
+    changedAt,
+    changedBound,
+  }: Required<Omit<ChatInviteState, 'firstClosedAt'>> & { changedAt: number },
   stored: ChatInviteState | undefined,
 ): boolean {
   if (stored?.changedAt === undefined) return true

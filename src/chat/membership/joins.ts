@@ -123,7 +123,9 @@ async function joinRightOf(
     return { right: 'denied', reason: 'direct_chat_not_invited' }
   }
 
-  const { inviteMode: mode, changedAt: changedAtMs } = inviteState ?? {}
+  const { inviteMode: mode, changedAt: changedAtMs, firstClosedAt = 0 } = inviteState ?? {}
+  // A chat may have been closed and opened again since the join.
+  const isBeforeChanges = declaration.invite === 'open' && atMs < firstClosedAt
   const known: JoinFacts = {
     chatId,
     senderDid: did,
@@ -136,7 +138,7 @@ async function joinRightOf(
       encryptionMode: declaration.encryption,
       inviteMode: declaration.invite,
     },
-    inviteState: mode && changedAtMs ? { mode, changedAtMs } : undefined,
+    inviteState: mode && changedAtMs && !isBeforeChanges ? { mode, changedAtMs } : undefined,
     activeSeat: seat && wasSeatedAt(seat, atMs) ? { inviterDid: seat.inviterDid } : undefined,
   }
   return resolveJoinRightWithInviter(facts, known, inviter)

@@ -45,6 +45,8 @@ export interface ChatInviteState {
   /** When the invite mode last changed (ms). */
   changedAt?: number | undefined
   changedBound?: boolean | undefined
+  /** When the chat was first closed to open invites (ms). */
+  firstClosedAt?: number | undefined
 }
 
 /** For each metadata field, the clock of the change that last set it. */
@@ -69,6 +71,7 @@ type WrittenChatField =
   | 'inviteMode'
   | 'inviteModeChangedAt'
   | 'inviteModeBound'
+  | 'firstClosedAt'
 
 /** Changes to a chat row. A field set to undefined is cleared. */
 export type ChatPatch = { [Field in WrittenChatField]?: ChatRow[Field] | undefined }

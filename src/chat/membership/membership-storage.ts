@@ -69,7 +69,7 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
       const chat = await db.chats.get(chatId)
       if (!chat) return undefined
       const { inviteMode, inviteModeChangedAt: changedAt, inviteModeBound: changedBound } = chat
-      return { inviteMode, changedAt, changedBound }
+      return { inviteMode, changedAt, changedBound, firstClosedAt: chat.firstClosedAt }
     },
 
     async getClassDeclarations(chatId) {
