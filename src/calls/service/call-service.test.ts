@@ -634,6 +634,24 @@ describe('several tabs and devices', () => {
     expect([boris!.phase, tab.phase]).toEqual(['idle', 'idle'])
   })
 
+  it('logs the end of an unanswered call from another tab if the caller’s tab was closed', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const tab = room.device('anna', 'anna-phone')
+    const cid = await anna!.service.startCall('chat')
+    await room.pass(6000)
+    expect(tab.phase).toBe('elsewhere')
+    room.cut(anna!)
+    anna!.isTabClosed = true
+    // A closed tab holds no lock, but this one still does.
+    const note = localStorage.getItem(`kiv-unanswered-call:${cid}`)!
+    localStorage.clear()
+    localStorage.setItem('kiv-unanswered-call:lost', note)
+    await room.pass(30_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])
+  })
+
   it('stops ringing on all devices when one declines', async () => {
     const tablet = room.device('boris', 'boris-tablet')
     const clara = room.device('clara')

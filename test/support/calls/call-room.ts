@@ -81,6 +81,8 @@ export class CallDevice {
   iceMs = 0
   publishMs = 0
   isRefusing = false
+  /** Whether the other tabs hear nothing of this one. */
+  isTabClosed = false
   /** How often the microphone was asked for. */
   requests = 0
   /** The user's other identities, by the chat in which they take part. */
@@ -122,6 +124,7 @@ export class CallDevice {
       loadMesh: async () => (options) => new FakeMesh(room, this, options),
       tabs: {
         announce: (message) => {
+          if (this.isTabClosed) return
           const tabs = room.devices.filter((other) => other !== this && other.device === device)
           for (const tab of tabs) tab.#onTabMessage?.(message)
         },
