@@ -24,13 +24,15 @@ export function noteUnansweredCall({ chatId, cid, did, startedAt }: CallSession)
 /** Ends the call that a closed page has left, unless somebody is heard in it. */
 export async function endUnansweredCall(state: CallState): Promise<void> {
   for (const key of localStorageKeys(PREFIX)) {
+    // Only one call can be followed to its end. The others wait for the next look.
+    if (state.leftCall) return
     // Another tab may still be calling.
     const release = await tryTabLock(key)
     if (!release) continue
     const note = readLocalStorageJson(key)
     writeLocalStorage(key, undefined)
     release()
-    if (!isRecord(note) || state.leftCall) continue
+    if (!isRecord(note)) continue
     const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
     const summary = buildCallEndEnvelope(did, cid, Number(note.startedAt), 0, [did])
     state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
