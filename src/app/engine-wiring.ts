@@ -6,6 +6,7 @@ import { omitNullish } from '@/base/values'
 import { mayDeleteAny } from '@/chat/membership/may-delete-any'
 import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
+import { presenceMode } from '@/chat/signals/presence-mode'
 import { chooseSpaceSource } from '@/chat/space/choose-space-source'
 import { logError } from '@/base/errors'
 import { createCallsPort } from '@/calls/service/calls-port'
@@ -31,7 +32,6 @@ import { initStickerPackService } from '@/stickers/current-service'
 import { db } from '@/storage/database'
 import { currentPageJournal } from '@/storage/journal/journal'
 import { storagePorts } from '@/storage/ports'
-import { settingOrDefault } from '@/storage/settings/registry'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { pageAccount } from './account-wiring'
 import { wireIdentities } from './identity-wiring'
@@ -79,7 +79,7 @@ sharedChatService.stickersReady.onReady(initStickerPackService)
 
 relayPorts.fill({
   presence: sharedChatService.state.presence,
-  presenceMode: () => settingOrDefault(chatPorts.get().identity.settings(), 'presenceMode'),
+  presenceMode: () => presenceMode(chatPorts.get()),
 })
 
 wireIdentities()

@@ -109,6 +109,8 @@ export interface AccountPort {
    * does a missing record mean that the account does not have it.
    */
   isCaughtUp(): boolean
+  /** Whether the account's settings may still arrive. True for a minute at most. */
+  awaitsSettings(): boolean
   /** Calls the listener when the storage chat appears, and when this device has caught up. */
   onChanged(listener: () => void): () => void
   /** Returns the id of the identity's storage chat, or null if it has none yet. */

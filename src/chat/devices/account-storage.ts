@@ -26,12 +26,17 @@ import { moveRecords } from './move-records'
 import { PageCollections } from './page-collections'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
+/** Without another device online to tell the account's settings, the defaults hold after this time. */
+const SETTINGS_WAIT_MS = 60_000
+
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
 export class AccountStorage implements AccountPort {
   readonly #switch = new AccountSyncSwitch()
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
   #isCaughtUp = false
+  /** When this page found that the device has not caught up yet (ms). */
+  #behindSince: number | undefined
   /** The previous storage chat, while its records are being moved. */
   #formerChatId: string | undefined
   readonly #moves = new SharedRuns(() => this.#moveRecords())
@@ -80,6 +85,10 @@ export class AccountStorage implements AccountPort {
   syncEnabled = this.#switch.accountSyncEnabled
   onSyncSwitch = this.#switch.onAccountSyncSwitch
   isCaughtUp = (): boolean => this.#isCaughtUp
+  awaitsSettings = (): boolean =>
+    this.#behindSince !== undefined &&
+    this.syncEnabled() &&
+    Date.now() - this.#behindSince < SETTINGS_WAIT_MS
   onChanged = (listener: () => void): (() => void) => this.#changed.add(listener)
 
   publishDevice = async (): Promise<void> => this.personalState()?.publishDevice()
@@ -174,6 +183,7 @@ export class AccountStorage implements AccountPort {
     const hasChanged = syncChatId !== this.#syncChatId || isCaughtUp !== this.#isCaughtUp
     this.#syncChatId = syncChatId
     this.#isCaughtUp = isCaughtUp
+    this.#behindSince = syncChatId && !isCaughtUp ? (this.#behindSince ?? Date.now()) : undefined
     this.#formerChatId = formerSyncChatId
     this.#switch.setAccountSync(settings?.crossDeviceSync !== false)
     if (hasChanged) this.#changed.emit()

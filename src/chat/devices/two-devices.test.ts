@@ -15,9 +15,16 @@ import {
   sharedFolders,
 } from '@/collections/personal/shared-folders'
 import { ensureLocalUser } from '@/storage/user/local-user'
+import { presenceMode } from '../signals/presence-mode'
 import { unblockJoinedChat } from './chat-list-sync'
 
 beforeEach(useVirtualTime)
+
+const identityWith = (settings: object) => ({
+  current: () => null,
+  onChanged: () => () => {},
+  settings: () => ({ ...settings }),
+})
 
 /** Waits until the check passes, sending the devices' batch windows meanwhile. */
 const settled = (devices: AccountDevice[], check: () => unknown) =>
@@ -79,6 +86,30 @@ it('syncs chats, pins, read marks, reading positions, used stickers, folders, se
   })
   expect((await laptop.settings()).fontSize).not.toBe('huge')
   expect(JSON.stringify(await laptop.values('pools'))).not.toContain('vpriv')
+})
+
+it('hides whoever may be hidden until a new device has read the settings, for a minute at most', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  await phone.changeSettings({ presenceMode: 'hidden' })
+  await settled([phone], async () => expect(await phone.values('settings')).toHaveLength(1))
+
+  const laptop = await phone.device('laptop', relay)
+  const modes = new Set<string>()
+  await until(async () => {
+    const { account } = laptop
+    const settings = await laptop.settings()
+    modes.add(presenceMode({ account, identity: identityWith(settings) }))
+    expect(settings).toMatchObject({ presenceMode: 'hidden' })
+  })
+  expect([...modes]).toEqual(['hidden'])
+
+  // A device that finds no other one online.
+  await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '', settings: {} })
+  const mode = () => presenceMode({ account: laptop.account, identity: identityWith({}) })
+  await until(() => expect(mode()).toBe('hidden'))
+  await sleep(60_000)
+  expect(mode()).toBe('full')
 })
 
 it("publishes a fresh device's old settings only where the account has none", async () => {

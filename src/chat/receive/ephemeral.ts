@@ -6,9 +6,9 @@ import type { ProtocolEvent } from '@/protocol/types'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import { clientPlatform } from '@/platform/client-platform'
 import { APP_VERSION } from '@/storage/journal/version'
-import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { sendEphemeralEnvelope } from '../send/sealing'
+import { presenceMode } from '../signals/presence-mode'
 
 type Handler = (context: ChatContext, event: ProtocolEvent, chatId: string) => unknown
 
@@ -103,10 +103,9 @@ async function mayRevealPresence(
   chatId: string,
   me: { id: string; did: string },
 ): Promise<boolean> {
-  const settings = ports.identity.settings()
   const facts = await membership.getGenesisFacts(chatId)
   const isDirect = facts?.classKnown && isChatDirect(facts.chatForm)
-  if (isDirect && settingOrDefault(settings, 'presenceMode') === 'full') return true
+  if (isDirect && presenceMode(ports) === 'full') return true
   const { account } = ports
   if (!account?.syncEnabled()) return false
   return (await account.storageChat(me)) === chatId

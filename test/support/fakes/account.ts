@@ -35,6 +35,7 @@ export class SharedAccount {
       },
       syncEnabled: () => isOn,
       isCaughtUp: () => true,
+      awaitsSettings: () => false,
       onChanged: () => () => {},
       removals: async () => new Map(),
       onSyncSwitch(listener) {
