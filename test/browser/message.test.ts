@@ -305,6 +305,19 @@ it('does not tell of missed calls those who were not called', async () => {
   await expect.element(message('later')).toHaveTextContent(/^Unanswered call/)
 })
 
+it('does not tell a former member that a call goes on', async () => {
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const anna = { did: 'anna', name: 'Anna', joinedAt: new Date(2026, 4, 5), roles: ['member'] }
+  membershipCache.showMembers('tea', [anna])
+  const facts = { cid: 'call', chatId: 'tea', media: 'audio' as const, startedAt: Date.now() }
+  const record = { ...facts, initiator: 'boris', participants: ['boris', 'anna'] }
+  await show(row('call', '', { type: 'call', call: record }))
+  await expect.element(message('call')).toHaveTextContent(/^Call in progress/)
+  membershipCache.showMembers('tea', [{ ...anna, isFormer: true }])
+  await expect.element(message('call')).toHaveTextContent(/^Call\d/)
+})
+
 it('shows an edited or deleted message as pending until the others can know of the change', async () => {
   const own = { senderAvatarId: 'anna' }
   await show(row('mine', 'Tea', own), row('gone', 'oops', { ...own, isDeleted: true }))
