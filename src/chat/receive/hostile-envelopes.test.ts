@@ -211,19 +211,18 @@ describe('junk under the id of a real event', () => {
   })
 
   it('does not make a client fetch again and again what truly waits for a key', async () => {
-    const { relay, chat, anna, boris } = await chatWithHostile()
+    const { relay, chat, anna, boris, mallory } = await chatWithHostile()
     withhold(relay, 'mallory')
     const id = await anna.say(chat, 'Tea?')
-    const row = (await anna.db.rawEvents.get(id))!
     const envelope = JSON.stringify({ v: 3, id: 'sealed', c: chat, ts: 1, e: 'A'.repeat(64) })
-    await anna.db.saveRawEvent({ ...row, id: 'sealed', envelope, materialized: true })
+    const row = { ...(await anna.db.rawEvents.get(id))!, id: 'sealed', envelope }
+    await anna.db.saveRawEvent({ ...row, materialized: true })
     const applying = vi.spyOn(boris.db, 'finishArrivals')
 
     await sync(boris, chat)
-    await until(() => expect(applying).toHaveBeenCalled())
-    // Anna ignores a repeated announce from Boris, so she must start the sync that makes him fetch
-    // the row a second time.
-    await sync(anna, chat)
+    await until(() => expect(boris.db.unverifiedEvents.missingIn(chat).size).toBe(1))
+    // Whether Anna answers his second request depends on timing, so another member does.
+    await inject(boris, await mallory.respond({ events: [toSyncEvent(row)] }))
     await until(() => expect(boris.db.unverifiedEvents.missingIn(chat).size).toBe(0))
     await sleep(500)
     expect(applying.mock.calls.length).toBeLessThan(8)
