@@ -4,6 +4,8 @@ import { sendOrTellLater, tellLostFiles } from './lost-files'
 
 const { showOutcome } = vi.hoisted(() => ({ showOutcome: vi.fn<() => void>() }))
 vi.mock('./dialogs/toast', () => ({ showOutcome }))
+const { nodeFacade } = vi.hoisted(() => ({ nodeFacade: vi.fn<() => object | null>(() => null) }))
+vi.mock('@/client/node/current-node', () => ({ nodeFacade }))
 
 it('names the files that a closed page was sending, once, and none that are still on their way', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
@@ -13,4 +15,21 @@ it('names the files that a closed page was sending, once, and none that are stil
   await sendOrTellLater(['slow.txt'], tellLostFiles)
   await tellLostFiles()
   expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt, map.png']])
+})
+
+it.each([
+  { holder: 'the page', node: null, lost: 'plan.txt, map.png' },
+  { holder: 'a local node', node: {}, lost: 'map.png' },
+])('names accepted files only if they were with the page: $holder', async ({ node, lost }) => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  nodeFacade.mockReturnValue(node)
+  showOutcome.mockClear()
+  await sendOrTellLater(['plan.txt', 'map.png'], async (onTaken) => {
+    onTaken(['map.png'])
+    const note = localStorage.getItem(localStorage.key(0)!)!
+    localStorage.setItem('kiv-sending-files:closed', note)
+  })
+  await tellLostFiles()
+  expect(showOutcome.mock.calls).toEqual([['danger', `Failed to send: ${lost}`]])
 })

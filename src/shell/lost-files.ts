@@ -10,18 +10,21 @@ import { showOutcome } from './dialogs/toast'
 
 const PREFIX = 'kiv-sending-files:'
 
-/** Sends files. If the page closes before `send` ends, the next one says that they were not sent. */
+/**
+ * Sends files. If the page closes before `send` ends, the next one says that they were not sent. When
+ * some have been accepted, `send` calls `onTaken` with the names of the others.
+ */
 export async function sendOrTellLater<Result>(
   names: readonly string[],
-  send: () => Promise<Result>,
+  send: (onTaken: (unsent: string[]) => void) => Promise<Result>,
 ): Promise<Result> {
-  // A local node goes on without the page.
-  if (nodeFacade()) return send()
   const key = PREFIX + randomUuid()
   const locking = acquireTabLock(key)
-  writeLocalStorage(key, JSON.stringify(names))
+  const note = (unsent: readonly string[]) => writeLocalStorage(key, JSON.stringify(unsent))
+  note(names)
   try {
-    return await send()
+    // A local node sends what it has accepted without the page.
+    return await send((unsent) => nodeFacade() && note(unsent))
   } finally {
     writeLocalStorage(key, undefined)
     void locking.then((release) => release())

@@ -68,6 +68,24 @@ test('goes on with an upload after the node has restarted, or was locked', async
   await boris.message('The house').waitFor()
 })
 
+test('says after a reload that a file never reached the node', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const { node } = anna.node!
+  const loss = anna.page.locator('ion-toast').getByText('Failed to send: photo.jpg')
+  await node.stop()
+  await anna.sendFiles(fixture('photo.jpg'))
+  await anna.see('file-preview-send').waitFor({ state: 'hidden' })
+  await anna.page.reload()
+  await loss.waitFor()
+
+  await node.restart()
+  await anna.sendFiles(fixture('photo.jpg'), 'The garden')
+  await boris.message('The garden').waitFor()
+  await anna.page.reload()
+  await anna.message('The garden').waitFor()
+  expect(await loss.count()).toBe(0)
+})
+
 test('says that a file was not sent if the node does not take it', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { node } = anna.node!

@@ -158,10 +158,12 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   for (const [index, file] of files.entries()) {
     const unsent = files.slice(index).map(({ name }) => name)
     try {
-      await sendOrTellLater(unsent, () =>
-        sendFilesAwaitingOutcome(store.facade, chatId, () =>
-          store.sendFilesTo(chatId, [pickedFromPath(file)]),
-        ),
+      await sendOrTellLater(unsent, (onTaken) =>
+        sendFilesAwaitingOutcome(store.facade, chatId, async () => {
+          const answer = await store.sendFilesTo(chatId, [pickedFromPath(file)])
+          if (answer.ok) onTaken(unsent.slice(1))
+          return answer
+        }),
       )
     } catch (error) {
       console.error(`[SharedFiles] ${file.name}:`, error)

@@ -36,10 +36,12 @@ export async function sendBatch(
     // A reload ends the upload, but must not lose what the user wrote.
     const names = files.map(({ name }) => name)
     const accept = () => store.sendFilesTo(chat, files, caption, extras)
-    const send = async (): Promise<void> => {
+    const send = async (onTaken: (unsent: string[]) => void): Promise<void> => {
       const answer = await whileSendingFiles(chat, names.join(', '), accept)
-      if (answer.ok) ({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
-      else refusal = answer
+      if (answer.ok) {
+        onTaken([])
+        ;({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
+      } else refusal = answer
     }
     await ComposerDrafts.whileSending(chat, caption ?? '', () => sendOrTellLater(names, send))
   } catch (error) {
