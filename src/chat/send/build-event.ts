@@ -11,6 +11,7 @@ import { clearStorageFull, noteStorageFull } from '@/storage/cleanup/quota'
 import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-context'
 import { toRawEventRow } from '../receive/event-log'
+import { anySeatOf } from '../membership/any-seat-of'
 import { didOrAvatarId } from '../own-identities'
 import { holdsChatKeys, sendEncryptionMode } from './encryption-mode'
 import { directPeerWithoutWrapKey, enhancedRecipients } from './recipients'
@@ -60,7 +61,7 @@ async function build(
     ? await enhancedRecipients(context, chatId, sender, event.T)
     : undefined
   const peer = recipients && directPeerWithoutWrapKey(chat, recipients)
-  if (peer) {
+  if (peer && !(await mayMissEvent(context, chatId, peer, event))) {
     console.log(
       `[ChatService] Отправка ждёт состава: у второй стороны ${peer} ещё нет ключа заворота`,
     )
@@ -76,6 +77,18 @@ async function build(
   if (own) await recordEncryptionLevel(context, message, event.T === 'CK' ? 'enhanced' : mode)
   return own
 }
+
+/**
+ * Whether the event is sent although the peer of a direct chat cannot read it. After the peer has left, the
+ * user can still come back and change the chat's key. A message waits until the peer is back.
+ */
+const mayMissEvent = async (
+  context: ChatContext,
+  chatId: string,
+  peer: string,
+  { T }: ProtocolEvent,
+): Promise<boolean> =>
+  classifyStream(T) === 'membership' && (await anySeatOf(context, chatId, peer))?.isActive === false
 
 export async function loggedBefore(
   { db }: ChatContext,

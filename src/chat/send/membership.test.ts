@@ -60,6 +60,23 @@ it('lets members invite, leave and rejoin, but lets only the creator rename the 
   )
 })
 
+it('lets the creator of a direct chat change its key and come back after the other has left', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  await boris.service.leaveChat(chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(1))
+
+  await anna.service.rotateChatKey(chat, 'by hand')
+  expect((await anna.db.chats.get(chat))?.keyEpochAt).toBeGreaterThan(0)
+  await anna.service.leaveChat(chat)
+  expect(await anna.service.returnToChat(chat)).toBeUndefined()
+  expect(await anna.members(chat)).toHaveLength(1)
+})
+
 it('changes a chat whose last change came from a device with a fast clock', async () => {
   const anna = await ChatClient.named('anna', await testRelay())
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })

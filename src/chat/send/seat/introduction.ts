@@ -80,7 +80,8 @@ export async function ensureIntroduced(
 
   // The two people of a direct chat need no token. With one, a join waits for the seat of the token's
   // signer, so that both would wait for each other if both join again.
-  const needsNoToken = chat?.type === 'direct' && isFounder(chat, avatar.did)
+  const isOwnChat = chat?.createdBy === avatar.id
+  const needsNoToken = chat?.type === 'direct' && (isOwnChat || isFounder(chat, avatar.did))
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
     ...options,
     inviteToken: needsNoToken
