@@ -107,7 +107,12 @@ export async function acceptDirectRequest(
   const { chatId } = input.request.invite
   const identity = await joinOfferedChat(context, input)
   enterOfferedChat(context, identity, input)
-    .then(() => inviteKeepersAfterJoin(context, chatId, identity.did))
+    .then(async () => {
+      await inviteKeepersAfterJoin(context, chatId, identity.did)
+      // If both had left, the sender is still outside, and the chat's key has been replaced.
+      const seat = await context.db.getIntroductionByDid(chatId, input.senderDid)
+      if (seat?.isActive === false) await offerChatAgain(context, input)
+    })
     .catch(logError('[knocks] The accepted chat was not entered yet:'))
   return chatId
 }

@@ -4,6 +4,7 @@ import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
 import { clockOffsets } from '@/storage/messages/relay-clock'
@@ -158,6 +159,50 @@ it('brings a removed peer back who asks for it, if both agree', async () => {
     await untilAllRead(chat, [anna, boris], said)
   }
 })
+
+it.for([
+  ['creator', 0],
+  ['other person', 1],
+] as const)(
+  'brings both back into a direct chat that they left over a week ago, if the %s asks',
+  async ([, asking]) => {
+    useVirtualTime()
+    const { anna, boris, common } = await acquaintances(await testRelay())
+    const params = await offer(anna, boris, common)
+    const { chatId: chat } = params
+    const acceptNext = async ({ db, service }: ChatClient) => {
+      const id = await until(async () => (await pendingKnocks(db))[0]!.id)
+      expect(await acceptKnock(service, id)).toBe(chat)
+    }
+    await knockForDirect(anna.service, params)
+    await acceptNext(boris)
+    await untilJoined(chat, [anna, boris])
+    for (const [leaving, other] of [
+      [boris, anna],
+      [anna, boris],
+    ] as const) {
+      await leaving.service.leaveChat(chat)
+      const seat = () => other.db.getIntroductionByDid(chat, leaving.did)
+      await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+    }
+
+    vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    for (const { service, db } of [anna, boris]) {
+      await service.evaluateParticipation(chat)
+      expect((await db.chats.get(chat))?.participation).toMatchObject({ state: 'departed' })
+      await service.purgeChat(common)
+    }
+    const [asker, asked] = asking ? [boris, anna] : [anna, boris]
+    const request = { to: asked.did, chat, name: asked.avatar.name, confirmed: true }
+    await knockDirectInWindow(asker.service, request)
+    await acceptNext(asked)
+    await acceptNext(asker)
+    await untilJoined(chat, [anna, boris])
+    await asker.say(chat, 'Back')
+    await asked.say(chat, 'Welcome')
+    await untilAllRead(chat, [anna, boris], ['Back', 'Welcome'])
+  },
+)
 
 it('brings the peer into a chat whose pool they do not have', async () => {
   const work = { slug: 'work', key: 'Only for work' }

@@ -15,6 +15,7 @@ import type { KnockMessage } from '@/protocol/contact/knocks'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
+import type { SeatRow } from '@/storage/schema'
 import {
   answerFromDb,
   KnockBeaconTimeout,
@@ -38,7 +39,10 @@ export async function cardOfMember(
   chatId: string,
   did: string,
 ): Promise<PeerCard | null> {
-  const seat = await db.getIntroductionByAvatarId(chatId, did, did)
+  return cardOfSeat(await db.getIntroductionByAvatarId(chatId, did, did))
+}
+
+export async function cardOfSeat(seat: SeatRow | undefined): Promise<PeerCard | null> {
   const card = seat ? cardFromMember(seat) : null
   return card && (await verifyParticipantCard(card)).ok ? card : null
 }

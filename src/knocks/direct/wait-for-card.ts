@@ -2,7 +2,7 @@ import type { ChatContext } from '@/chat/chat-context'
 import { untilMembership } from '@/chat/membership/membership-changed'
 import { type PeerCard, isPeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { getStickerService } from '@/relay/runtime-config'
-import { cardOfMember } from '../direct-knocks'
+import { cardOfMember, cardOfSeat } from '../direct-knocks'
 
 export const CARD_WAIT_MS = 3000
 
@@ -31,7 +31,8 @@ export async function waitForCard(
       const found = await cardOfMember(db, seat.chatId, targetDid)
       if (found) return found
     }
-    return cardOfMember(db, chatId, targetDid)
+    // The person may have left the direct chat as well.
+    return cardOfSeat(await db.getIntroductionByDid(chatId, targetDid))
   }, capMs)
   if (card) return card
   const end = targetDid.slice(-12)
