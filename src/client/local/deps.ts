@@ -61,6 +61,8 @@ export interface WindowSource extends DatabaseSource {
   isWritingMuch?(chat: string): boolean
   /** Calls the listener after a live event, or the last of a burst, which must be shown at once. */
   onLiveEvent?(chat: string, listener: () => void): StopWatch
+  /** Returns who was in the chat when, also before the window. */
+  stays?: (chat: string) => Promise<readonly MembershipPeriod[]>
 }
 
 export interface ChangeSource {

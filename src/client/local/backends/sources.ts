@@ -87,7 +87,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
     },
     collections: collectionsSource(chats),
     space: spaceSource(chats),
-    timeline: windows,
+    timeline: { ...windows, stays: (chat) => periods.getPeriods(chat, db) },
     reactions: windows,
     receipts: windows,
     membership: {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
+import { foldMembershipPeriods, readMembershipEvents } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
@@ -40,7 +41,8 @@ const message = (second: number, more: Partial<MessageView> = {}): MessageView =
 
 function watch<Name extends ViewName>(view: Name, params: ViewParams[Name]) {
   const values: ViewValues[Name][] = []
-  const source = { db }
+  const stays = async (chat: string) => foldMembershipPeriods(await readMembershipEvents(chat, db))
+  const source = { db, stays }
   const client = new LocalClient({ timeline: source, reactions: source, receipts: source })
   const stop = client.watch(view, params, (value) => values.push(value))
   stops.push(stop)
@@ -188,10 +190,13 @@ test('marks the joins of people who are in the chat already', async () => {
     message(4, { type: 'leave' }),
     message(5, join),
   ])
-  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 9 })
-  await expectSoon((value) =>
-    expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(['m3']),
-  )
+  // The smaller window does not contain the join that began the stay.
+  for (const limit of [9, 3]) {
+    const { expectSoon } = watch('timeline', { chat: CHAT, limit })
+    await expectSoon((value) =>
+      expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(['m3']),
+    )
+  }
 })
 
 test('limits reactions and receipts to the messages in the window', async () => {

@@ -1,9 +1,14 @@
 import { isJoinMessage, isShownInTimeline } from '@/chat/receive/apply/apply-message'
-import { foldMembershipPeriods, membershipEventFromMessage } from '@/chat/rosters/periods'
+import {
+  foldMembershipPeriods,
+  type MembershipPeriod,
+  membershipEventFromMessage,
+} from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
+import type { WindowSource } from '../deps'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
 import { rowsInWindow, windowReadPause } from './window-rows'
@@ -14,7 +19,7 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
   refuseBadWindow(params)
   const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
   const readFoundingTime = foundingTimeReader(source.db, chat)
-  const read = () => timelineViewOf(source.db, params, readFoundingTime)
+  const read = () => timelineViewOf(source, params, readFoundingTime)
   const follow = () =>
     watchQuery('timeline', read, deliver, { ...windowReadPause(source, chat), onHurry })
   let stop = follow()
@@ -39,7 +44,7 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 }
 
 async function timelineViewOf(
-  db: ChatDatabase,
+  { db, stays }: WindowSource,
   params: ViewParams['timeline'],
   readFoundingTime: () => Promise<number>,
 ): Promise<TimelineValue> {
@@ -50,7 +55,9 @@ async function timelineViewOf(
   ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
-  const repeated = repeatedJoins(messages.filter(({ id }) => !unaccepted.has(id)))
+  const accepted = messages.filter(({ id }) => !unaccepted.has(id))
+  const hasEarlier = hasOlder && accepted.some(isJoinMessage)
+  const repeated = repeatedJoins(accepted, hasEarlier ? await stays?.(chat) : undefined)
   return {
     chatId: chat,
     messages: messages.map((row) => timelineRow(row, foundedAt, { unaccepted, repeated })),
@@ -92,12 +99,13 @@ function timelineRow(
   }
 }
 
+const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
+
 /** Our own joins are stored as soon as they are sent, but the members may never accept them. */
 async function unacceptedJoins(
   db: ChatDatabase,
   messages: readonly MessageView[],
 ): Promise<ReadonlySet<string>> {
-  const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
   const joins = messages.filter((row) => row.type === 'avatar_introduction' && isOwn(row))
   const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
   return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
@@ -105,14 +113,20 @@ async function unacceptedJoins(
 
 /**
  * Members join again when their profile changes. Such an event is stored only if it has overtaken the
- * one that began the stay.
+ * one that began the stay. That one may be older than these messages, so it is also looked for among all
+ * `stays`. Those may begin with a join of our own that was never accepted.
  */
-function repeatedJoins(messages: readonly MessageView[]): ReadonlySet<string> {
+function repeatedJoins(
+  messages: readonly MessageView[],
+  stays: readonly MembershipPeriod[] = [],
+): ReadonlySet<string> {
   const joins = messages.filter(isJoinMessage)
-  if (joins.length < 2) return new Set()
+  if (joins.length < 2 && !stays.length) return new Set()
   const events = messages.flatMap((row) => membershipEventFromMessage(row) ?? [])
-  const stays = foldMembershipPeriods(events)
-  return new Set(joins.flatMap((row) => (isShownInTimeline(row, stays) ? [] : row.id)))
+  const staysHere = foldMembershipPeriods(events)
+  const isShown = (row: MessageView) =>
+    isShownInTimeline(row, staysHere) && (isOwn(row) || isShownInTimeline(row, stays))
+  return new Set(joins.flatMap((row) => (isShown(row) ? [] : row.id)))
 }
 
 /** Determines why there is nothing to show before the `oldest` row. */
