@@ -1,7 +1,7 @@
 import { isRecord } from '@/protocol/encoding'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
-import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
-import { tryTabLock } from '@/platform/tabs/tab-locks'
+import { localStorageKeys } from '@/platform/local-storage'
+import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 
@@ -11,27 +11,15 @@ import type { CallState } from './state'
 const PREFIX = 'kiv-unanswered-call:'
 
 /** Keeps a note of a new call. Returns a function that removes it, once others are there or it ends. */
-export function noteUnansweredCall({ chatId, cid, did, startedAt }: CallSession): () => void {
-  const key = PREFIX + cid
-  writeLocalStorage(key, JSON.stringify({ chatId, did, startedAt }))
-  const locking = tryTabLock(key)
-  return () => {
-    writeLocalStorage(key, undefined)
-    void locking.then((release) => release?.())
-  }
-}
+export const noteUnansweredCall = ({ chatId, cid, did, startedAt }: CallSession): (() => void) =>
+  keepPageNote(PREFIX + cid, { chatId, did, startedAt })
 
 /** Ends the call that a closed page has left, unless somebody is heard in it. */
 export async function endUnansweredCall(state: CallState): Promise<void> {
   for (const key of localStorageKeys(PREFIX)) {
     // Only one call can be followed to its end. The others wait for the next look.
     if (state.leftCall) return
-    // Another tab may still be calling.
-    const release = await tryTabLock(key)
-    if (!release) continue
-    const note = readLocalStorageJson(key)
-    writeLocalStorage(key, undefined)
-    release()
+    const note = await takePageNote(key)
     if (!isRecord(note)) continue
     const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
     const summary = buildCallEndEnvelope(did, cid, Number(note.startedAt), 0, [did])
