@@ -25,7 +25,7 @@ import {
   watchWindowVisibility,
 } from '@/platform/window/window-visibility'
 import { nativePlatform } from '@/platform/native/native-platform'
-import { tellLostFiles } from '@/shell/lost-files'
+import { tellLostFiles } from '@/shell/files-in-flight'
 import { setJournalSink } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'

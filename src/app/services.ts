@@ -15,7 +15,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
-import { tellLostFiles } from '@/shell/lost-files'
+import { tellLostFiles } from '@/shell/files-in-flight'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,

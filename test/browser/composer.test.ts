@@ -14,7 +14,7 @@ import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { ComposerDrafts } from '@/stores/drafts'
-import { whileSendingFiles } from '@/stores/files-in-flight'
+import { whileSendingFiles } from '@/shell/files-in-flight'
 import { type Composer, useComposer } from '@/views/chat/screen/use-composer'
 import type { MainScreenContext } from '@/views/chat/screen/main-screen-context'
 import MessageInput from '@/views/messages/composer/MessageInput.vue'
@@ -271,7 +271,7 @@ it('shows a text that was sent just before sending was put on hold, until it is 
 it('names files that wait while sending is on hold, in their chat only', async () => {
   let finish = () => {}
   const send = () => new Promise<void>((resolve) => (finish = resolve))
-  const sending = whileSendingFiles('tea', 'photo.jpg', send)
+  const sending = whileSendingFiles('tea', ['photo.jpg'], send)
   sendHold.value = 'Connecting'
   const held = page.getByTestId('held-text')
   await expect.element(held).toHaveTextContent('photo.jpg')

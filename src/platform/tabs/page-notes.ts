@@ -4,13 +4,14 @@
 import { readLocalStorageJson, writeLocalStorage } from '../local-storage'
 import { acquireTabLock, tryTabLock } from './tab-locks'
 
-/** Writes a note. Returns a function that removes it. */
-export function keepPageNote(key: string, note: unknown): () => void {
+/** Writes a note. Returns a function that replaces it, or removes it if called without a new one. */
+export function keepPageNote(key: string, first: unknown): (note?: unknown) => void {
   const locking = acquireTabLock(key)
-  writeLocalStorage(key, JSON.stringify(note))
-  return () => {
-    writeLocalStorage(key, undefined)
-    void locking.then((release) => release())
+  const write = (note?: unknown) => writeLocalStorage(key, JSON.stringify(note))
+  write(first)
+  return (note) => {
+    write(note)
+    if (note === undefined) void locking.then((release) => release())
   }
 }
 

@@ -12,7 +12,7 @@ import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
 import { showOutcome } from '../dialogs/toast'
-import { sendOrTellLater } from '../lost-files'
+import { whileSendingFiles } from '../files-in-flight'
 import { navigate } from '../navigation'
 import { unlockAnswered } from '../unlock-prompt'
 import { readSharedFile, releaseSharedFile, type SharedFile } from './native-shared-files'
@@ -158,7 +158,7 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   for (const [index, file] of files.entries()) {
     const unsent = files.slice(index).map(({ name }) => name)
     try {
-      await sendOrTellLater(unsent, (onTaken) =>
+      await whileSendingFiles(chatId, unsent, (onTaken) =>
         sendFilesAwaitingOutcome(store.facade, chatId, async () => {
           const answer = await store.sendFilesTo(chatId, [pickedFromPath(file)])
           if (answer.ok) onTaken(unsent.slice(1))

@@ -3,10 +3,9 @@ import { translate } from '@/locales'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { sendOrTellLater } from '@/shell/lost-files'
+import { whileSendingFiles } from '@/shell/files-in-flight'
 import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
-import { whileSendingFiles } from '@/stores/files-in-flight'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { screenState } from '@/stores/screen-state'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
@@ -35,15 +34,16 @@ export async function sendBatch(
   try {
     // A reload ends the upload, but must not lose what the user wrote.
     const names = files.map(({ name }) => name)
-    const accept = () => store.sendFilesTo(chat, files, caption, extras)
     const send = async (onTaken: (unsent: string[]) => void): Promise<void> => {
-      const answer = await whileSendingFiles(chat, names.join(', '), accept)
+      const answer = await store.sendFilesTo(chat, files, caption, extras)
       if (answer.ok) {
         onTaken([])
         ;({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
       } else refusal = answer
     }
-    await ComposerDrafts.whileSending(chat, caption ?? '', () => sendOrTellLater(names, send))
+    await ComposerDrafts.whileSending(chat, caption ?? '', () =>
+      whileSendingFiles(chat, names, send),
+    )
   } catch (error) {
     console.error('[ChatView] Files were not sent:', error)
   }

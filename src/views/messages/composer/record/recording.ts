@@ -2,7 +2,7 @@ import { shallowReactive, shallowReadonly, watch } from 'vue'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { translate } from '@/locales'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
-import { sendOrTellLater } from '@/shell/lost-files'
+import { whileSendingFiles } from '@/shell/files-in-flight'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { screenState } from '@/stores/screen-state'
 import {
@@ -178,7 +178,7 @@ export class ComposerRecording implements Recording {
         return sendRecording(result, chat)
       })
     const kind = this.mode === 'voice' ? 'voice' : 'video_note'
-    const sending = sendOrTellLater([translate(`message.preview.${kind}`)], send)
+    const sending = whileSendingFiles(chat.id, [translate(`message.preview.${kind}`)], send)
     const isSent = await sending.finally(stopAsking)
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)

@@ -2,7 +2,6 @@ import { translate } from '@/locales'
 import { RefusedError } from '@/locales/refusal-words'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { whileSendingFiles } from '@/stores/files-in-flight'
 import type { RecordingChat, RecordingResult } from './current-recording'
 import { checkChatOpenable, openRefusalReason, type RecordingRefusal } from './recording-chat'
 
@@ -20,13 +19,8 @@ export async function sendRecording(
   try {
     if ('waveform' in recording) {
       const { blob, duration, waveform, mimeType } = recording
-      await whileSendingFiles(chat.id, translate('message.preview.voice'), () =>
-        store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id),
-      )
-    } else
-      await whileSendingFiles(chat.id, translate('message.preview.video_note'), () =>
-        store.sendVideoNote(recording, chat.id),
-      )
+      await store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id)
+    } else await store.sendVideoNote(recording, chat.id)
     return true
   } catch (error) {
     console.warn('[ChatView] The recording was not sent:', error)

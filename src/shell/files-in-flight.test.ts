@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { sendOrTellLater, tellLostFiles } from './lost-files'
+import { tellLostFiles, whileSendingFiles } from './files-in-flight'
 
 const { showOutcome } = vi.hoisted(() => ({ showOutcome: vi.fn<() => void>() }))
 vi.mock('./dialogs/toast', () => ({ showOutcome }))
@@ -10,9 +10,9 @@ vi.mock('@/client/node/current-node', () => ({ nodeFacade }))
 it('names the files that a closed page was sending, once, and none that are still on their way', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())
-  await sendOrTellLater(['sent.txt'], async () => {})
+  await whileSendingFiles('tea', ['sent.txt'], async () => {})
   localStorage.setItem('kiv-sending-files:closed', JSON.stringify(['plan.txt', 'map.png']))
-  await sendOrTellLater(['slow.txt'], tellLostFiles)
+  await whileSendingFiles('tea', ['slow.txt'], tellLostFiles)
   await tellLostFiles()
   expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt, map.png']])
 })
@@ -25,7 +25,7 @@ it.each([
   onTestFinished(() => void vi.unstubAllGlobals())
   nodeFacade.mockReturnValue(node)
   showOutcome.mockClear()
-  await sendOrTellLater(['plan.txt', 'map.png'], async (onTaken) => {
+  await whileSendingFiles('tea', ['plan.txt', 'map.png'], async (onTaken) => {
     onTaken(['map.png'])
     const note = localStorage.getItem(localStorage.key(0)!)!
     localStorage.setItem('kiv-sending-files:closed', note)

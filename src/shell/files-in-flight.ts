@@ -1,0 +1,49 @@
+import { shallowReactive } from 'vue'
+import { randomUuid } from '@/base/uuid'
+import { nodeFacade } from '@/client/node/current-node'
+import { translate } from '@/locales'
+import { localStorageKeys } from '@/platform/local-storage'
+import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { showOutcome } from './dialogs/toast'
+
+const NOTE_PREFIX = 'kiv-sending-files:'
+/** The files of each running `whileSendingFiles` that have not been accepted yet. */
+const sendings = shallowReactive(new Map<string, { chat: string; names: readonly string[] }>())
+
+/** Names the files that were sent to a chat and are not shown in it yet. Reactive. */
+export const filesInFlight = (chat: string): string[] =>
+  [...sendings.values()]
+    .filter((sending) => sending.chat === chat && sending.names.length)
+    .map(({ names }) => names.join(', '))
+
+/**
+ * Sends files. When some have been accepted, `send` calls `onTaken` with the names of the others. If the
+ * page closes before `send` ends, the next one says that they were not sent: phones close apps in the
+ * background without asking.
+ */
+export async function whileSendingFiles<Result>(
+  chat: string,
+  names: readonly string[],
+  send: (onTaken: (unsent: readonly string[]) => void) => Promise<Result>,
+): Promise<Result> {
+  const key = NOTE_PREFIX + randomUuid()
+  const changeNote = keepPageNote(key, names)
+  sendings.set(key, { chat, names })
+  try {
+    return await send((unsent) => {
+      sendings.set(key, { chat, names: unsent })
+      // A local node sends what it has accepted without the page.
+      if (nodeFacade()) changeNote(unsent)
+    })
+  } finally {
+    sendings.delete(key)
+    changeNote()
+  }
+}
+
+/** Tells the user which files closed pages were still sending. */
+export async function tellLostFiles(): Promise<void> {
+  const lost = await Promise.all(localStorageKeys(NOTE_PREFIX).map(takePageNote))
+  const files = lost.filter(Array.isArray).flat().join(', ')
+  if (files) showOutcome('danger', translate('share.send_failed', { files }))
+}
