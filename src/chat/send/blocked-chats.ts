@@ -88,19 +88,19 @@ async function chatSendability(context: ChatContext, chatId: string): Promise<st
   const needed = [sender && didOrAvatarId(sender), chat?.targetDid].filter(
     (did) => did !== undefined,
   )
-  const seatsWithKey = db.chatIntroductions
-    .where('avatarDid')
-    .anyOf(needed)
-    .filter((seat) => seat.chatId === chatId && seat.isActive)
-    .filter(({ hotPublicKey, wrapPublicKey }) => Boolean(hotPublicKey || wrapPublicKey))
-  const counts = await Promise.all([
+  const [keyCount, seatCount, ...seats] = await Promise.all([
     db.chatKeys.where({ chatId }).count(),
     db.chatIntroductions.where({ chatId }).count(),
-    // The roles decide who may post in a channel.
-    seatsWithKey.toArray((seats) => seats.map(({ avatarDid, roles }) => [avatarDid, roles])),
+    ...needed.map((did) => db.seatsOf(chatId, did)),
   ])
+  const seatsWithKey = seats
+    .flat()
+    .filter((seat) => seat.isActive && (seat.hotPublicKey || seat.wrapPublicKey))
+    // The roles decide who may post in a channel.
+    .map(({ avatarDid, roles }) => [avatarDid, roles])
   const { assemblyMissing, encryptionMode } = chat ?? {}
-  return [assemblyMissing, encryptionMode, ...counts, sender?.currentHotKeyId].join('|')
+  const hotKeyId = sender?.currentHotKeyId
+  return [assemblyMissing, encryptionMode, keyCount, seatCount, seatsWithKey, hotKeyId].join('|')
 }
 
 const watches = new WeakMap<ChatContext, { unsubscribe(): void }>()
