@@ -20,9 +20,13 @@ it("reports a node's disk usage against this device's budget, and rethrows error
   await expect(source.reclaim(0)).rejects.toThrow('Не названо, сколько освободить')
 })
 
-it('lists no group among the chats whose files exist only on this device', async () => {
+it('lists neither groups nor empty chats among those whose files exist only on this device', async () => {
   const sizes: Record<string, number> = { family: 3, friend: 2 }
-  const chats = Object.keys(sizes).map((chat) => ({ chat, bytes: 7, sharedBytes: 0 }))
+  const chats = ['family', 'friend', 'empty'].map((chat) => ({
+    chat,
+    bytes: sizes[chat] ? 7 : 0,
+    sharedBytes: 0,
+  }))
   const node = {
     watch: (view: string, { chat = '' }, deliver: (value: object) => void) => {
       deliver(view === 'space' ? { chats } : { active: Array(sizes[chat]) })

@@ -27,14 +27,15 @@ export const nodeSpaceSource = (
 
   async onlyHereByChat() {
     const { chats = [] } = await once(node, 'space', {})
-    // The node lists all chats. What a group holds, its other members have too.
+    const withFiles = chats.filter(({ bytes }) => bytes > 0)
+    // What a group holds, its other members have too.
     const isGroup = await Promise.all(
-      chats.map(async ({ chat }) => {
+      withFiles.map(async ({ chat }) => {
         const { active } = await once(node, 'members', { chat }).catch(() => ({ active: [] }))
         return classOfMembership(active.length) === CHAT_CLASS_GROUP
       }),
     )
-    return chats
+    return withFiles
       .filter((_, at) => !isGroup[at])
       .map(({ chat, bytes }) => ({ chat, bytes, count: 0 }))
   },
