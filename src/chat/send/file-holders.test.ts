@@ -1,18 +1,30 @@
 import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { chatOf, filesOf, randomFile, sha256, untilRow } from '@test/support/files/file-members'
+import {
+  chatOf,
+  filesOf,
+  randomFile,
+  sha256,
+  twoMembers,
+  untilRow,
+} from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 
-/** Anna has sent a file of six chunks, and Clara has fetched it. Boris has only its announcement. */
-async function twoHolders() {
+/** Starts a relay and a chat created by Anna, with Boris and Clara as members. */
+async function threeMembers() {
   const relay = await testRelay()
   const anna = await ChatClient.named('anna', relay)
   const boris = await ChatClient.named('boris', relay)
   const clara = await ChatClient.named('clara', relay)
-  const chat = await chatOf([anna, boris, clara])
+  return { relay, anna, boris, clara, chat: await chatOf([anna, boris, clara]) }
+}
+
+/** Anna has sent a file of six chunks, and Clara has fetched it. Boris has only its announcement. */
+async function twoHolders() {
+  const { relay, anna, boris, clara, chat } = await threeMembers()
   const file = randomFile(1_500_000)
   const id = await filesOf(anna).sendFile(chat, file)
   await Promise.all([untilRow(boris, id), untilRow(clara, id)])
@@ -28,10 +40,7 @@ test('another member serves a file while its sender is away', async () => {
 })
 
 test('a sent file exists only here until another member has fetched it', async () => {
-  const relay = await testRelay()
-  const named = (name: string) => ChatClient.named(name, relay)
-  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
-  const chat = await chatOf([anna, boris, clara])
+  const { anna, boris, chat } = await threeMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_500_000))
   await untilRow(boris, id)
   expect(await anna.service.space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }])
@@ -42,10 +51,7 @@ test('a sent file exists only here until another member has fetched it', async (
 })
 
 test('a download waits for its sender only while that is a member', async () => {
-  const relay = await testRelay()
-  const named = (name: string) => ChatClient.named(name, relay)
-  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
-  const chat = await chatOf([anna, boris, clara])
+  const { relay, anna, boris, clara, chat } = await threeMembers()
   const id = await filesOf(clara).sendFile(chat, randomFile(1_000))
   await untilRow(boris, id)
   relay.client('clara').cut({ outMs: Infinity })
@@ -67,11 +73,7 @@ test('a file arrives intact although chunks are damaged, dropped and doubled', a
 describe('beside a member who denies having the file', () => {
   /** Only Anna holds the file. Clara answers Boris at once that she does not. */
   async function oneHolder() {
-    const relay = await testRelay()
-    const anna = await ChatClient.named('anna', relay)
-    const boris = await ChatClient.named('boris', relay)
-    const clara = await ChatClient.named('clara', relay)
-    const chat = await chatOf([anna, boris, clara])
+    const { relay, anna, boris, chat } = await threeMembers()
     const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
     await untilRow(boris, id)
     const stall = () =>
@@ -99,10 +101,7 @@ describe('beside a member who denies having the file', () => {
 })
 
 test('a holder who comes online without showing presence wakes a stalled download', async () => {
-  const relay = await testRelay()
-  const anna = await ChatClient.named('anna', relay)
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await chatOf([anna, boris])
+  const { anna, boris, chat } = await twoMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
   await untilRow(boris, id)
   anna.fuse.blow()
