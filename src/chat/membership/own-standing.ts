@@ -1,6 +1,5 @@
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { mayPublishDurable, resolveInviteRight } from '@/protocol/trust/rules'
-import type { EncryptionMode } from '@/protocol/types'
 
 /** The user's position in a chat, and the rights that follow from it. */
 export interface OwnStanding {
@@ -16,7 +15,7 @@ export interface OwnStanding {
 
 export interface StandingFacts {
   form: string | undefined
-  encryption: EncryptionMode | undefined
+  isPublic: boolean
   /** Whether the chat is in the trash on this device. */
   isLeft: boolean
   myDid: string | undefined
@@ -30,13 +29,12 @@ const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotat
 
 /** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
 export function ownStanding(facts: StandingFacts): OwnStanding {
-  const { form, encryption, isLeft, myDid, creatorDid, seat } = facts
+  const { form, isPublic, isLeft, myDid, creatorDid, seat } = facts
   if (isLeft) return { kind: 'left', ...NO_RIGHTS }
   const hasActiveSeat = seat?.isActive === true
   if (!hasActiveSeat && seat?.leftReason === 'removed') return { kind: 'removed', ...NO_RIGHTS }
 
   const seatRoles = seat?.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE]
-  const isPublic = encryption === 'none'
   // Outside channels, a message may be written before the seat opens; it waits in the outbox.
   const mayPost =
     form !== 'channel' ||

@@ -1,6 +1,7 @@
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from './any-seat-of'
+import { isPublicChannel } from './is-public-channel'
 import { type OwnStanding, ownStanding } from './own-standing'
 
 /** Reads the standing of a local identity in a chat from the database. */
@@ -15,7 +16,7 @@ export async function readOwnStanding(
   ])
   return ownStanding({
     form: chat?.type ?? chat?.classHint?.form,
-    encryption: chat?.encryptionMode ?? chat?.classHint?.encryption,
+    isPublic: isPublicChannel(chat),
     isLeft: chatIsLeft(chat),
     myDid,
     creatorDid: seat?.roles?.includes('creator') ? myDid : chat?.creatorDid,

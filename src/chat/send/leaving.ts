@@ -4,6 +4,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { announceChatMembership, dropChatMembership } from '../devices/chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
+import { isPublicChannel } from '../membership/is-public-channel'
 import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { evaluateParticipation } from '../participation/evaluate-participation'
@@ -23,9 +24,8 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   const { id, did } = await context.identities.requireSender(chat.participantAvatarId)
   const seat = await anySeatOf(context, chatId, did)
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
-  const isPublic = (chat.encryptionMode ?? chat.classHint?.encryption) === 'none'
   if (isPack && !seat) await erasePack(context, chatId)
-  else if (seat ? seat.isActive : !isPublic) await sendLeaveEvent(context, chatId, id)
+  else if (seat ? seat.isActive : !isPublicChannel(chat)) await sendLeaveEvent(context, chatId, id)
   else {
     const since = Date.now()
     const leftAt = seat?.leftAt?.getTime() ?? since

@@ -25,6 +25,7 @@ import {
   pickEvictionCandidates,
   type ChatPolicyLookup,
 } from '@/files/space/eviction'
+import { isPublicChannel } from '../membership/is-public-channel'
 
 export interface ChatSpaceDeps {
   db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks' | 'dropUnverifiedEvents'>
@@ -189,7 +190,7 @@ export class ChatSpace {
       db.chats.toArray(),
       this.deps.loadMembers?.(),
     ])
-    const publicChats = new Set(chats.filter(isPublic).map(({ id }) => id))
+    const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
     const unfetched = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
@@ -215,7 +216,10 @@ export class ChatSpace {
 
   #policyOf(chat: ChatRow): ChatPolicy {
     const { id, retention } = chat
-    const chatClass = isPublic(chat) ? CHAT_CLASS_GROUP : classOfMembership(this.deps.membersOf(id))
+    // A public channel's readers have no seats, so they cannot be counted.
+    const chatClass = isPublicChannel(chat)
+      ? CHAT_CLASS_GROUP
+      : classOfMembership(this.deps.membersOf(id))
     return { class: chatClass, ...(retention && { retention }) }
   }
 
@@ -240,10 +244,6 @@ export class ChatSpace {
     return { usage, quota: usage + free }
   }
 }
-
-/** Whether this is a public channel. Its readers have no seats, so they cannot be counted. */
-const isPublic = ({ encryptionMode, classHint }: ChatRow): boolean =>
-  (encryptionMode ?? classHint?.encryption) === 'none'
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>

@@ -6,6 +6,7 @@ import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { getStorageBridge } from '@/platform/native/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
+import { isPublicChannel } from '../membership/is-public-channel'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
@@ -51,8 +52,7 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
     async mayRead(did, chatId) {
       if ((await rosters.ensureLoaded(chatId, db)).get(did)?.isActive) return true
-      const chat = await db.chats.get(chatId)
-      if ((chat?.encryptionMode ?? chat?.classHint?.encryption) === 'none') return true
+      if (isPublicChannel(await db.chats.get(chatId))) return true
       return (await readPackChat(context, chatId)).kind !== 'other'
     },
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,

@@ -2,6 +2,7 @@ import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'
+import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { getContactsService } from '@/contacts/contacts-service'
 import { chatIsLeft } from '@/storage/log/events'
@@ -19,7 +20,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     // Readers of a public channel stay unannounced, and a removed member returns only by choice.
-    if ((chat.encryptionMode ?? chat.classHint?.encryption) === 'none') return
+    if (isPublicChannel(chat)) return
     const seat = await anySeatOf(chats, chatId, avatar.did)
     if (seat?.leftReason === 'removed') return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)

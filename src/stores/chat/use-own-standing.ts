@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import { chatState } from '@/chat/chat-state'
+import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { useChatStore } from '.'
 import { identityIn } from './identity-in'
@@ -26,7 +27,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     const isReturning = keylessChats.has(id) && !seat?.isActive
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
-      encryption: row?.encryptionMode ?? row?.classHint?.encryption,
+      isPublic: isPublicChannel(row),
       // When the user rejoins, the member list is updated shortly before `leftAt` is cleared.
       isLeft: Boolean(row?.leftAt) && !seat?.isActive,
       myDid,

@@ -1,4 +1,5 @@
 import { currentIdentity } from '@/account/current-user'
+import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { once } from '@/client/contract/once'
 import type { ContractClient } from '@/client/contract/types'
@@ -41,7 +42,7 @@ async function standingInNode(node: ContractClient, chatId: string): Promise<Own
   const seat = members?.active.find(({ did }) => did === myDid)
   return ownStanding({
     form: chat?.type,
-    encryption: chat?.encryptionMode,
+    isPublic: isPublicChannel(chat),
     isLeft: !chat || Boolean(chat.leftAt),
     myDid,
     creatorDid: members?.active.find(({ isCreator }) => isCreator)?.did,
