@@ -1,7 +1,11 @@
 import { logError } from '@/base/errors'
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import type { ChatDatabase } from '@/storage/database'
 import type { SeatRow } from '@/storage/schema'
 import type { Contact } from './contact'
+
+/** The account's storage chat is never shown, so it does not count as shared with anybody. */
+const isCounted = (chatId: string): boolean => !isVaultChatId(chatId)
 
 /** Returns the chats in which both people have an active seat. */
 export async function getCommonChats(
@@ -16,7 +20,7 @@ export async function getCommonChats(
   try {
     const [ofA, ofB] = await Promise.all([chatsOf(didA), chatsOf(didB)])
     const shared = new Set(ofA)
-    return [...new Set(ofB)].filter((chatId) => shared.has(chatId))
+    return [...new Set(ofB)].filter((chatId) => shared.has(chatId) && isCounted(chatId))
   } catch (error) {
     logError('Failed to calculate common chats:')(error)
     return []
@@ -46,7 +50,7 @@ export async function syncContactsWithSeats(
 }
 
 function changedChats({ commonChats }: Contact, seats: readonly SeatRow[]): Partial<Contact> {
-  const shared = new Set(seats.map(({ chatId }) => chatId))
+  const shared = new Set(seats.map(({ chatId }) => chatId).filter(isCounted))
   const isSame = shared.size === commonChats.length && commonChats.every((it) => shared.has(it))
   return isSame ? {} : { commonChats: [...shared] }
 }

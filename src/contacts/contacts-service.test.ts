@@ -102,8 +102,8 @@ it('follows the names of contacts, and the chats that they share with the user',
     introducedAt: new Date(),
   })
   await db.chatIntroductions.bulkPut([
-    ...['a', 'b', 'left'].map((chat) => seat(chat, 'me', chat !== 'left')),
-    ...['a', 'b', 'left', 'other'].map((chat) => seat(chat, BORIS)),
+    ...['a', 'b', 'left', '__vault'].map((chat) => seat(chat, 'me', chat !== 'left')),
+    ...['a', 'b', 'left', 'other', '__vault'].map((chat) => seat(chat, BORIS)),
   ])
   await contacts.addToContacts(USER, boris)
   await contacts.syncWithSeats(USER, 'me')
