@@ -5,7 +5,7 @@ import type { AvatarRow } from '@/storage/schema'
 import { createInviteFlow } from './invite-flow'
 
 const LINK = 'https://kiv.example/join/tea?key=k&name=50%25%20off&by=did:anna'
-const SEALED = 'https://kiv.example/join/locked?enc=abc'
+const SEALED = 'https://kiv.example/join/locked?enc=abcd'
 const boris = { id: 'boris', did: 'did:boris', name: 'Boris' } as AvatarRow
 
 const invite: InviteDescription = {
@@ -126,6 +126,16 @@ it('opens a password-protected invite, and allows another try after a wrong pass
   const params = { link: SEALED, avatarId: 'boris', password: 'tea' }
   expect(calls.joinByInvite).toHaveBeenCalledWith(params)
   expect(flow.state.value).toMatchObject({ step: 'completed', password: '' })
+})
+
+it.each(['abcde', 'abcde%2'])('says that a cut link is unreadable: enc=%s', async (enc) => {
+  calls.describeInvite.mockResolvedValueOnce(answered(sealed))
+  await flow.startFlow(`https://kiv.example/join/locked?enc=${enc}`)
+  calls.describeInvite.mockResolvedValueOnce(refused('internal', 'Invalid password'))
+  flow.setPassword('tea')
+  await flow.decryptWithPassword()
+  const told = { step: 'error', error: 'This link could not be read', needsPassword: false }
+  expect(flow.state.value).toMatchObject(told)
 })
 
 describe('completeJoin', () => {

@@ -80,7 +80,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     change({ linkChatName: read('name'), linkInviter: read('by'), error: null })
     if (!['enc', 'key', 'pkey', 'code'].some(read)) {
       turn++
-      return change({ step: 'error', error: translate('invite.refused_unreadable') })
+      return refuseAsUnreadable()
     }
     change({ step: selectedAvatar ? 'parsing' : 'avatar_selection' })
     await describe(link)
@@ -108,8 +108,14 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     if (code === 'no-profile' || code === 'sealed')
       return change({ step: 'avatar_selection', error: null })
     console.error('[InviteContext] The invite was refused:', code, message)
+    // No password opens a link that was cut short.
+    if (isWrongPassword(refusal) && isCutShort(state.value.inviteUrl ?? ''))
+      return refuseAsUnreadable()
     change({ step: wasUnsealing ? 'avatar_selection' : 'error', error: refusalMessage(refusal) })
   }
+
+  const refuseAsUnreadable = (): void =>
+    change({ step: 'error', needsPassword: false, error: translate('invite.refused_unreadable') })
 
   async function decryptWithPassword(): Promise<void> {
     const { inviteUrl, password } = state.value
@@ -245,9 +251,21 @@ export const InviteContext = createInviteFlow(useChatStore)
 
 export const setInviteFlowHooks = InviteContext.setHooks
 
-function refusalMessage({ code, message }: Refusal): string {
-  if (code === 'bad-password' || message === 'Invalid password')
-    return translate('welcome.password_invalid')
+const isWrongPassword = ({ code, message }: Refusal): boolean =>
+  code === 'bad-password' || message === 'Invalid password'
+
+/**
+ * Whether the encrypted part of a link is incomplete. It is padded base64, so this misses the cut if
+ * a multiple of four characters is left.
+ */
+function isCutShort(link: string): boolean {
+  const sealed = queryOf(link)('enc') ?? ''
+  return sealed.length % 4 !== 0 || sealed.includes('%')
+}
+
+function refusalMessage(refusal: Refusal): string {
+  if (isWrongPassword(refusal)) return translate('welcome.password_invalid')
+  const { code } = refusal
   const refused = { 'invite-foreign': 'foreign', 'invite-expired': 'expired' }[code as string]
   return translate(`invite.refused_${refused ?? 'unreadable'}`)
 }
