@@ -111,6 +111,17 @@ test('leaves out a call that was given up for one of the same moment', () => {
   expect(idsOf(foldCallRows(rows.slice(-2)).rows)).toEqual(['given up'])
 })
 
+test('tells a redial of a call that was cut off from a new call', () => {
+  const talk = finished.filter(({ id }) => !id.startsWith('out'))
+  const redialledAt = (at: number, endedAt: number) => {
+    const ended = end('anna', endedAt, ['anna', 'boris'])
+    const call = row({ id: 'next', by: 'anna', at, call: { cid: 'next', initiator: 'anna' } })
+    return foldCallRows([...talk.slice(0, -2), call, ended]).widgets.get('next')?.redialled
+  }
+  expect(redialledAt(50, 600)).toEqual(['anna', 'boris'])
+  expect(redialledAt(50, 41)).toBeUndefined()
+})
+
 describe('lists as moves', () => {
   test.each<[string, MessageRow[], string[]]>([
     [

@@ -6,6 +6,7 @@ import {
   applyExit,
   applyOffer,
   applyReject,
+  CALL_ABANDONED_AFTER_MS,
   type CallRecord,
   type CallRecordStep,
   callWasConnected,
@@ -27,6 +28,8 @@ export interface CallWidget {
   cid: string
   record: CallRecord
   moves: readonly CallMove[]
+  /** The people whom this call was to bring back into one that had been cut off. */
+  redialled?: readonly string[]
 }
 
 export interface FoldedCalls {
@@ -69,7 +72,9 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
     const group = groups.get(cid)!
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
-    const widget = { cid, record, moves: callMoves(group, record.initiator) }
+    const redialled = records.find((other) => wasCutOff(other, record))?.participants
+    const moves = callMoves(group, record.initiator)
+    const widget = { cid, record, moves, ...(redialled && { redialled }) }
     shown.set(row.id, reuse(known.get(row.id), next))
     widgets.set(row.id, reuse(before.widgets.get(row.id), widget))
     foldedRows.set(row.id, group)
@@ -116,6 +121,17 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
       record.participants.includes(other.initiator) &&
       Math.abs(other.startedAt - record.startedAt) < RING_EXPIRY_MS,
   )
+
+/**
+ * Whether the redial's caller was still in the call. It ends only once its people give up the attempts to
+ * restore it, each of which is a call of its own.
+ */
+const wasCutOff = (call: CallRecord, { initiator, startedAt }: CallRecord): boolean =>
+  call.startedAt < startedAt &&
+  startedAt < (call.endedTs ?? call.startedAt + CALL_ABANDONED_AFTER_MS) &&
+  call.participants.includes(initiator) &&
+  !call.leftDeliberately?.includes(initiator) &&
+  callWasConnected(call)
 
 const reuse = <Value>(before: Value | undefined, next: Value): Value =>
   before !== undefined && isDeepEqual(before, next) ? before : next
