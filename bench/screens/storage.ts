@@ -15,7 +15,7 @@ import { db } from '@/storage/database'
 import { spaceStorePorts } from '@/stores/space'
 import { createStores } from '@test/support/fakes/stores'
 import { chatRow } from '@test/support/files/chat-row'
-import { fileRow } from '@test/support/files/file-row'
+import { fileRow, heldElsewhere } from '@test/support/files/file-row'
 import { bench } from '../bench'
 import { longestBlockDuring, untilDrawn } from '../support/frame-timing'
 
@@ -40,7 +40,8 @@ await db.fileBlobs.bulkPut(
   files.flatMap(({ chunks }) => chunks.map((hash) => ({ ...chunk, hash }))),
 )
 
-const engine = { db, space: new ChatSpace({ db, membersOf: (chat) => chat.length % 4 }) }
+const membersOf = (chat: string) => chat.length % 4
+const engine = { db, space: new ChatSpace({ db, membersOf, heldElsewhere }) }
 spaceStorePorts.fill({ loadSource: async () => chooseSpaceSource(engine) })
 const client = new LocalClient({ space: spaceSource(engine) })
 

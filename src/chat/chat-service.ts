@@ -172,6 +172,7 @@ export class ChatService implements ChatContext {
       loadMembers: () => state.membershipCache.warmAll(db),
       budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
       pinned: (hash) => this.fileService?.isPinned(hash) ?? false,
+      heldElsewhere: async (files) => this.fileService?.heldElsewhere(files) ?? new Set(),
     })
     const { chatKeys, hotKeyPending: pending, sources } = keys
     const { eventStore } = state

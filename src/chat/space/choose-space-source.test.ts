@@ -6,7 +6,7 @@ import { chooseChunkStore } from '@/files/chunks/choose-chunk-store'
 import { reportChatClass, reportChatRetention } from '@/files/space/eviction'
 import { ChatDatabase } from '@/storage/database'
 import { chatRow } from '@test/support/files/chat-row'
-import { fileRow } from '@test/support/files/file-row'
+import { fileRow, heldElsewhere } from '@test/support/files/file-row'
 import { enterShell } from '@test/support/files/shells'
 import { chooseSpaceSource } from './choose-space-source'
 import { ChatSpace } from './space'
@@ -28,7 +28,7 @@ it.each<[string, (() => Promise<Shell>) | undefined]>([
     await db.fileChunks.put(id, new Uint8Array(size), id)
     await db.fileMetadata.add(fileRow({ id, chatId: id, chunks: [id], downloadStatus: 'complete' }))
   }
-  const source = chooseSpaceSource({ db, space: new ChatSpace({ db, membersOf }) })
+  const source = chooseSpaceSource({ db, space: new ChatSpace({ db, membersOf, heldElsewhere }) })
   const statuses = async () => (await db.fileMetadata.toArray()).map((f) => f.downloadStatus)
 
   expect(await source.view()).toMatchObject({
@@ -56,7 +56,7 @@ it("removes one chat's only copies, and leaves pinned chunks and other chats' fi
     await db.fileMetadata.add(fileRow({ id, chatId: id, chunks, downloadStatus: 'complete' }))
   }
   const membersOf = (chat: string) => (chat === 'group' ? 3 : 2)
-  const space = new ChatSpace({ db, membersOf, pinned: (hash) => hash === 'pinned' })
+  const space = new ChatSpace({ db, membersOf, heldElsewhere, pinned: (hash) => hash === 'pinned' })
 
   expect(await chooseSpaceSource({ db, space }).dropOnlyHere('direct')).toBe(10)
   expect((await db.fileChunks.hashes()).sort()).toEqual(['older', 'pinned', 'shared'])

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { chatRow } from '@test/support/files/chat-row'
-import { fileRow } from '@test/support/files/file-row'
+import { fileRow, heldElsewhere } from '@test/support/files/file-row'
 import { ChatDatabase } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import type { ChunkFact, ChunkStore } from '@/storage/chunk-store'
@@ -106,7 +106,12 @@ async function spaceOf(options: Partial<ChatSpaceDeps> & { free?: number; usage?
     fileRow({ id: 'f4', chatId: 'direct', chunks: ['c'] }),
   ])
   const members: Record<string, number> = { group: 9, direct: 2, album: 3 }
-  const space = new ChatSpace({ db, membersOf: (chat) => members[chat] ?? 0, ...deps })
+  const space = new ChatSpace({
+    db,
+    membersOf: (chat) => members[chat] ?? 0,
+    heldElsewhere,
+    ...deps,
+  })
   return { space, fileChunks, db }
 }
 
@@ -181,7 +186,7 @@ test("evicts once for one shortage, although the browser's estimate stays high",
   const file = fileRow({ id: 'f', chatId: 'group', chunks: hashes, downloadStatus: 'complete' })
   await db.fileMetadata.add(file)
   vi.stubGlobal('navigator', { storage: { estimate: async () => ({ usage: 895, quota: 1000 }) } })
-  const space = new ChatSpace({ db, membersOf: () => 3 })
+  const space = new ChatSpace({ db, membersOf: () => 3, heldElsewhere })
 
   await Promise.all([space.makeRoom(10), space.makeRoom(10)])
   await space.makeRoom(10)

@@ -8,6 +8,7 @@ import {
 } from '@/platform/native/storage'
 import type { ChatDatabase } from '@/storage/database'
 import { isAnnouncedHere } from '@/files/service/file-rows'
+import { whileFreeing } from '@/files/service/other-holders'
 import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'
@@ -28,7 +29,7 @@ import {
 import { isPublicChannel } from '../membership/is-public-channel'
 
 export interface ChatSpaceDeps {
-  db: Pick<ChatDatabase, 'fileMetadata' | 'chats' | 'fileChunks' | 'dropUnverifiedEvents'>
+  db: Pick<ChatDatabase, 'name' | 'fileMetadata' | 'chats' | 'fileChunks' | 'dropUnverifiedEvents'>
   /** Returns a chat's member count, or 0 if it is unknown. */
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
@@ -37,6 +38,8 @@ export interface ChatSpaceDeps {
   budget?: () => number | null | undefined | Promise<number | null | undefined>
   /** Returns true for chunks that must never be evicted. */
   pinned?: (hash: string) => boolean
+  /** Asks the other devices, and returns those of the files that need not be kept here. */
+  heldElsewhere: (fileIds: readonly string[]) => Promise<ReadonlySet<string>>
   now?: () => number
 }
 
@@ -55,37 +58,57 @@ export interface SpaceReport {
   budget: number | undefined
 }
 
+/** How long to make no room after too little was found, so that a download does not ask all the time. */
+const NO_ROOM_MS = 60_000
+
 /** Reports and frees the storage used by file chunks. */
 export class ChatSpace {
   readonly #makingRoom = new ConcurrencyLimiter(1)
   /** The least storage that anything other than chunks was seen to take when room was needed. */
   #otherBytes = Infinity
   #reading: Promise<SpaceFacts> | undefined
+  #noRoomUntil = 0
 
   constructor(private readonly deps: ChatSpaceDeps) {}
 
   askToPersist = (): Promise<boolean> => requestPersistentStorage()
 
-  /** Evicts chunks to free `bytes`. `upTo` is the last chat class that may be evicted. */
-  async reclaim(
+  /**
+   * Evicts chunks to free `bytes`. `upTo` is the last chat class that may be evicted. By default, a file
+   * is only evicted if another device confirms now that it holds it.
+   */
+  reclaim(
     bytes: number,
     { upTo }: { upTo?: ChatClass } = {},
   ): Promise<{ bytes: number; chunks: string[]; short: number }> {
-    const { pinned, now } = this.deps
-    const { rows, policy } = await this.facts()
-    const { picked, freed, short } = pickEvictionCandidates({
-      needBytes: bytes,
-      rows,
-      policy,
-      pinned,
-      now: now?.(),
-      upTo,
+    return whileFreeing(this.deps.db, async () => {
+      const held = (upTo ?? CHAT_CLASS_GROUP) === CHAT_CLASS_GROUP && (await this.#heldElsewhere())
+      // Read after the answers, because a file may have been forwarded meanwhile.
+      const { rows, policy, owners } = await this.facts()
+      const isHeld = ({ hash }: ChunkInChats) =>
+        !held || owners.get(hash)?.every(({ file }) => held.has(file))
+      const { picked, freed, short } = this.#pick(bytes, rows.filter(isHeld), policy, upTo)
+      const chunks = picked.map(({ hash }) => hash)
+      await this.#evict(chunks)
+      if (short > 0)
+        console.warn(
+          `[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`,
+        )
+      return { bytes: freed, chunks, short }
     })
-    const chunks = picked.map(({ hash }) => hash)
-    await this.#evict(chunks)
-    if (short > 0)
-      console.warn(`[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`)
-    return { bytes: freed, chunks, short }
+  }
+
+  /** Returns those of the files that may be evicted of which another device has a copy. */
+  async #heldElsewhere(): Promise<ReadonlySet<string>> {
+    const { rows, policy, owners } = await this.facts()
+    const { picked } = this.#pick(Infinity, rows, policy)
+    const files = picked.flatMap(({ hash }) => owners.get(hash)?.map(({ file }) => file) ?? [])
+    return this.deps.heldElsewhere([...new Set(files)])
+  }
+
+  #pick(needBytes: number, rows: ChunkInChats[], policy: ChatPolicyLookup, upTo?: ChatClass) {
+    const { pinned, now } = this.deps
+    return pickEvictionCandidates({ needBytes, rows, policy, pinned, now: now?.(), upTo })
   }
 
   /**
@@ -116,6 +139,7 @@ export class ChatSpace {
   makeRoom(bytes: number, high = 0.9): Promise<void> {
     // One call at a time, so that two downloads do not both evict for the same shortage.
     return this.#makingRoom.run(async () => {
+      if (Date.now() < this.#noRoomUntil) return
       const limits = await this.limits()
       if (!limits || limits.quota <= 0) return
       const ceiling = limits.quota * high
@@ -124,7 +148,8 @@ export class ChatSpace {
       if (after < ceiling) return
       // They may be made up, and the others can send them again.
       await this.deps.db.dropUnverifiedEvents()
-      await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+      const { short } = await this.reclaim(Math.max(bytes, after - ceiling * 0.8))
+      if (short > 0) this.#noRoomUntil = Date.now() + NO_ROOM_MS
     })
   }
 

@@ -7,7 +7,7 @@ import { BandwidthTracker } from './bandwidth-tracker'
 import { MediaPreloader } from './media-preloader'
 
 interface Deps {
-  files: Pick<FileService, 'ensureFile' | 'getFileMetadata' | 'onChunkReceived'>
+  files: Pick<FileService, 'ensureFile' | 'getFileMetadata' | 'heldElsewhere' | 'onChunkReceived'>
   storage: Pick<MediaStorageUsage, 'calculateUsage' | 'autoCleanup'>
   settings: () => Readonly<Record<string, unknown>> | null
   getActiveChatId: () => string
@@ -35,7 +35,7 @@ export function createMediaPreloader(deps: Deps): MediaPreloader {
   }
 
   async function runAutoCleanup(): Promise<void> {
-    const freed = await storage.autoCleanup(limits())
+    const freed = await storage.autoCleanup(limits(), files.heldElsewhere)
     if (freed) console.log(`[MediaPreloader] Auto-cleanup freed ${freed} bytes`)
   }
 

@@ -15,6 +15,7 @@ import * as info from './edit-file-info'
 import { bodyOf, findLiveRow } from './file-rows'
 import { followFileRows } from './follow-file-rows'
 import { FullInfoLoader } from './full-info-loader'
+import { OtherHolders } from './other-holders'
 import * as peers from './peer-activity'
 import * as ranges from './range-reads'
 import * as reannouncing from './send/reannounce-file'
@@ -31,6 +32,7 @@ function createContext(deps: FileServiceDeps) {
     pins: new ChunkPins(),
     lanes: new DownloadLanes(),
     transfers: new ChatTransfers(deps),
+    otherHolders: new OtherHolders(deps),
     fileAdded: new Listeners<[chatId: string, fileId: string, name: string]>(LISTENER_FAILED),
     blobsDeleted: new Listeners<[fileId: string]>(LISTENER_FAILED),
     bytesReceived: new Listeners<[bytes: number]>(LISTENER_FAILED),
@@ -99,6 +101,8 @@ export class FileService {
     this.#context.db.fileChunks.filterAvailable(hashes)
   /** Whether a running send or download uses the chunk. */
   readonly isPinned = (hash: string): boolean => this.#context.pins.has(hash)
+  readonly heldElsewhere: OtherHolders['heldElsewhere'] = (...args) =>
+    this.#context.otherHolders.heldElsewhere(...args)
   readonly downloadLanesState = () => this.#context.lanes.state
   readonly getDownloadProgress = (fileId: string) =>
     this.#context.downloads.running(fileId)?.transfer.current?.getDownloadProgress(fileId) ??

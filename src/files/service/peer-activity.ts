@@ -6,11 +6,13 @@ import { chunkAdmission } from './chunk-admission'
 import type { FileServiceDeps } from './deps'
 import type { Downloads } from './downloads'
 import { changeRow, findLiveRow, runningState } from './file-rows'
+import { OtherHolders } from './other-holders'
 import { countHeldChunks } from './stored-chunks'
 
 interface Deps extends Pick<FileServiceDeps, 'db' | 'makeRoom' | 'getMembership' | 'getMyDid'> {
   transfers: ChatTransfers
   downloads: Downloads
+  otherHolders: OtherHolders
 }
 
 /** Wakes the downloads in the chats of somebody who has come online: they may hold the chunks. */
@@ -43,11 +45,12 @@ export async function handleBlobFrame(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  const { transfers, downloads } = deps
+  const { transfers, downloads, otherHolders } = deps
   const frame = readBlobFrame(event)
   if (!frame) return
   const transfer = await transfers.open(chatId)
   if (transfer.isSelfMessage(frame.sender)) return
+  if (OtherHolders.isQuestion(frame)) return otherHolders.handleFrame(frame, chatId)
 
   const { kind, fileId } = frame
   const isLate = downloads.isStalledIn(chatId, fileId) && !transfer.isDownloading(fileId)

@@ -11,7 +11,7 @@ import { readAllFiles } from './read-all-files'
 import { recountFiles } from './recount-files'
 import type { ChatSpaceUsage, SpaceViewSource } from './types'
 
-type FilesDatabase = Pick<ChatDatabase, 'fileMetadata' | 'fileChunks' | 'chats'>
+type FilesDatabase = Pick<ChatDatabase, 'name' | 'fileMetadata' | 'fileChunks' | 'chats'>
 
 /** Measures and frees space through the desktop shell, which keeps its own account of chunks. */
 export const bridgeSpaceSource = (bridge: StorageBridge, db: FilesDatabase): SpaceViewSource => ({

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
 import { chatRow } from '@test/support/files/chat-row'
-import { fileRow } from '@test/support/files/file-row'
+import { fileRow, heldElsewhere } from '@test/support/files/file-row'
 import { MediaStorageUsage } from './media-storage-usage'
 import { chunkByteLength } from './usage'
 
@@ -77,9 +77,10 @@ it('cleans up the oldest files until the rest fit, but no recent or retained one
   await hold('copy', 'tea', 'c', daysOld(70))
   await hold('old', 'tea', 'd', daysOld(60))
   await hold('recent', 'tea', 'e', daysOld(29))
-  const cleanUp = (maxStorageBytes: number, autoCleanupEnabled = true) =>
-    storage.autoCleanup({ maxStorageBytes, autoCleanupEnabled, keepDays: 30 })
+  const cleanUp = (maxStorageBytes: number, autoCleanupEnabled = true, held = heldElsewhere) =>
+    storage.autoCleanup({ maxStorageBytes, autoCleanupEnabled, keepDays: 30 }, held)
 
+  expect([await cleanUp(1, true, async () => new Set()), await heldChunks()]).toEqual([0, 'abcde'])
   expect([await cleanUp(1, false), await cleanUp(0), await cleanUp(500)]).toEqual([0, 0, 0])
   expect([await cleanUp(400), await heldChunks()]).toEqual([100, 'abde'])
   expect([await cleanUp(1), await heldChunks()]).toEqual([100, 'abe'])

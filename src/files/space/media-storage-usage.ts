@@ -1,6 +1,7 @@
 import type { ChatDatabase } from '@/storage/database'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { DEFAULT_STORAGE_LIMITS } from '@/storage/settings/registry'
+import { type OtherHolders, whileFreeing } from '../service/other-holders'
 import { retentionKeepsFile } from './eviction'
 import { readAllFiles } from './read-all-files'
 import { recountFiles } from './recount-files'
@@ -19,7 +20,9 @@ const DAY_MS = 86_400_000
 
 /** Counts and clears the storage used by complete files. Clearing returns the bytes freed. */
 export class MediaStorageUsage {
-  constructor(private readonly db: Pick<ChatDatabase, 'fileMetadata' | 'fileChunks' | 'chats'>) {}
+  constructor(
+    private readonly db: Pick<ChatDatabase, 'name' | 'fileMetadata' | 'fileChunks' | 'chats'>,
+  ) {}
 
   async calculateUsage(): Promise<StorageUsage> {
     return usageOf(await this.#heldFiles())
@@ -38,8 +41,14 @@ export class MediaStorageUsage {
     return this.#clearWhere(({ mime }) => mediaCategoryOf(mime) === category)
   }
 
-  /** Clears the oldest files until the rest fit the limit, sparing recent and retained ones. */
-  async autoCleanup(limits: StorageLimits): Promise<number> {
+  /**
+   * Clears the oldest files until the rest fit the limit, sparing recent and retained ones, and those that
+   * no other device is known to hold.
+   */
+  async autoCleanup(
+    limits: StorageLimits,
+    heldElsewhere: OtherHolders['heldElsewhere'],
+  ): Promise<number> {
     if (!limits.autoCleanupEnabled || !limits.maxStorageBytes) return 0
     const held = (await this.#heldFiles()).sort((a, b) => +a.createdAt - +b.createdAt)
     const index = await chunkUsageIndex(held)
@@ -60,7 +69,10 @@ export class MediaStorageUsage {
       const unused = chunksOf(file).filter((hash) => addUses(hash, -1) === 0)
       excess -= sumChunkBytes(index, unused)
     }
-    return this.#clear(held, cleared)
+    return whileFreeing(this.db, async () => {
+      const spare = await heldElsewhere(Array.from(cleared, ({ id }) => id))
+      return this.#clear(held, new Set([...cleared].filter(({ id }) => spare.has(id))))
+    })
   }
 
   async #protection(keepDays: number): Promise<(file: FileMetadataRow) => boolean> {

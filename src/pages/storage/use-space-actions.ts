@@ -7,7 +7,7 @@ import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
-import { showOutcome } from '@/shell/dialogs/toast'
+import { showOutcome, showToast } from '@/shell/dialogs/toast'
 
 /** Returns the actions that free or limit disk space. `onChanged` is called after each of them. */
 export function useSpaceActions(onChanged: () => void) {
@@ -31,13 +31,11 @@ export function useSpaceActions(onChanged: () => void) {
   const freeUp = () =>
     attempt('storage.clear_failed', async () => {
       const { bytes, short } = await space.reclaim(space.view?.recoverable ?? 0)
-      // What is in use or kept by a chat's rule could not be freed either, and others do have it.
-      const isRestOnlyHere = short > 0 && !space.view?.recoverable
       const size = formatBytes(bytes)
-      showOutcome(
-        short > 0 ? 'warning' : 'success',
-        t(isRestOnlyHere ? 'space.freed_partly' : 'space.freed', { size }),
-      )
+      if (short <= 0) return showOutcome('success', t('space.freed', { size }))
+      if (!space.view?.recoverable) return showOutcome('warning', t('space.freed_partly', { size }))
+      // Longer than other outcomes, since it also has to be read and understood.
+      void showToast({ message: t('space.freed_kept', { size }), color: 'warning', duration: 7000 })
     })
 
   async function removeOnlyHere({ chat, count, bytes }: ChatSpaceUsage): Promise<void> {

@@ -20,3 +20,6 @@ export const fileRow = (
   isDeleted: false,
   ...fields,
 })
+
+/** Stands in for the question to other devices. They hold every file. */
+export const heldElsewhere = async (fileIds: readonly string[]) => new Set(fileIds)
