@@ -2,7 +2,7 @@ import { expect, vi } from 'vitest'
 import { Refused } from '@dev/node/frame'
 import { until } from '../support/until'
 import { LOCK_PASSWORD } from './support/behind-node'
-import { setUpTwoUserChat, test } from './support/screens'
+import { PHONE, setUpTwoUserChat, test } from './support/screens'
 
 // Anna's account lies in a local node, also in the tests of the imported file.
 vi.stubEnv('LOCAL_NODE', 'yes')
@@ -84,6 +84,20 @@ test('says after a reload that a file never reached the node', async ({ visitor 
   await anna.page.reload()
   await anna.message('The garden').waitFor()
   expect(await loss.count()).toBe(0)
+})
+
+test('counts the used space again once the node is back', async ({ visitor }) => {
+  const anna = await visitor('Anna', PHONE)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.see('pool-welcome-create').waitFor()
+  await anna.page.goto('/?settings=network')
+  await anna.see('settings-previous').waitFor()
+  await anna.node!.node.stop()
+  await anna.see('settings-previous').click()
+  await anna.see('space-unknown').waitFor()
+  await anna.node!.node.restart()
+  await anna.see('space-unknown').waitFor({ state: 'hidden' })
 })
 
 test('says that a file was not sent if the node does not take it', async ({ visitor }) => {
