@@ -1,8 +1,8 @@
 // The tabs of one browser profile share their databases. Through this channel and lock, a tab that
 // erases or replaces the account makes the others let go of them.
 
-import { Listeners } from '@/base/listeners'
 import { randomUuid } from '@/base/uuid'
+import { createTabChannel } from './tab-channel'
 import { acquireTabLock, type ReleaseLock } from './tab-locks'
 
 export const DEVICE_TABS_CHANNEL = 'kiv.device'
@@ -16,19 +16,17 @@ export interface DeviceTabsMessage {
 }
 
 const tabId = randomUuid()
-let listeners = createListeners()
-/** Null if the browser has no broadcast channels. */
-let channel: BroadcastChannel | null | undefined
+const tabs = createTabChannel<unknown>(DEVICE_TABS_CHANNEL, '[DeviceTabs] A listener failed:')
 
 export const announceResetBegin = (): void => announce('reset-begin')
 /** Call this after a reset that was refused, too: the waiting tabs reload only when they hear it. */
 export const announceResetEnd = (): void => announce('reset-end')
 
 /** Calls the listener with the messages of other tabs. */
-export function onDeviceTabs(listener: (message: DeviceTabsMessage) => void): () => void {
-  openChannel()
-  return listeners.add(listener)
-}
+export const onDeviceTabs = (listener: (message: DeviceTabsMessage) => void): (() => void) =>
+  tabs.subscribe((data) => {
+    if (isDeviceTabsMessage(data) && data.from !== tabId) listener(data)
+  })
 
 /** Waits until no other tab holds `DEVICE_RESET_LOCK`, and takes it. */
 export const holdDeviceResetLock = (): Promise<ReleaseLock> => acquireTabLock(DEVICE_RESET_LOCK)
@@ -39,30 +37,11 @@ export async function isDeviceResetLockHeld(): Promise<boolean> {
   return locks?.held?.some(({ name }) => name === DEVICE_RESET_LOCK) ?? false
 }
 
-/** Closes the channel and removes all listeners. */
-export function resetDeviceTabs(): void {
-  channel?.close()
-  channel = undefined
-  listeners = createListeners()
-}
+/** Closes the channel until it is used again. */
+export const resetDeviceTabs = (): void => tabs.reset()
 
-function createListeners(): Listeners<[message: DeviceTabsMessage]> {
-  return new Listeners('[DeviceTabs] A listener failed:')
-}
-
-function announce(type: DeviceTabsMessage['type']): void {
-  openChannel()?.postMessage({ type, from: tabId } satisfies DeviceTabsMessage)
-}
-
-function openChannel(): BroadcastChannel | null {
-  if (channel !== undefined) return channel
-  channel =
-    typeof BroadcastChannel === 'undefined' ? null : new BroadcastChannel(DEVICE_TABS_CHANNEL)
-  channel?.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
-    if (isDeviceTabsMessage(data) && data.from !== tabId) listeners.emit(data)
-  })
-  return channel
-}
+const announce = (type: DeviceTabsMessage['type']): void =>
+  tabs.announce({ type, from: tabId } satisfies DeviceTabsMessage)
 
 function isDeviceTabsMessage(data: unknown): data is DeviceTabsMessage {
   if (typeof data !== 'object' || data === null) return false
