@@ -22,10 +22,10 @@ export async function answersElsewhere(
   for (const knock of knocks) {
     const chatId = offeredChat(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
-    if (await asksToComeBack(db, knock)) continue
-    if (entered.has(chatId)) answers.set(knock.id, 'accepted')
-    // A day later, the same person may ask again.
-    else if (knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS)
+    if (entered.has(chatId)) {
+      if (!(await asksToComeBack(db, knock))) answers.set(knock.id, 'accepted')
+      // A day later, the same person may ask again.
+    } else if (knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS)
       answers.set(knock.id, 'declined')
   }
   return answers
