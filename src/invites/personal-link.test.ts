@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { untilAllRead, untilJoined } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
 import { chatWithHostile, HostileMember, inject } from '@test/support/chat/hostile'
 import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -91,13 +91,9 @@ it.each(['basic', 'enhanced'] as const)(
     vi.stubGlobal('location', new URL('https://kiv.example'))
     useVirtualTime()
     const relay = await testRelay()
-    const [anna, boris] = [
-      await ChatClient.named('anna', relay),
-      await ChatClient.named('boris', relay),
-    ]
-    const chat = await anna.create({ encryptionMode, inviteMode: 'closed' })
-    await anna.admit(boris, chat)
-    await untilJoined(chat, [anna, boris])
+    const creation = { encryptionMode, inviteMode: 'closed' } as const
+    const { chat, all } = await groupOf(relay, ['anna', 'boris'], creation)
+    const [anna, boris] = all
     // Anna knows Boris's keys from another chat.
     await anna.admit(boris, await anna.create())
     await sleep(5000)
