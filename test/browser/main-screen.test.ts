@@ -283,6 +283,23 @@ it('shows a pool notice until it is dismissed, and again for a new problem', asy
   await expect.element(seen('pool-notice-action')).not.toBeInTheDocument()
 })
 
+it('blames no server while the page reconnects after an outage of this device', async () => {
+  stores.contract.push('route', ({ chat }) => ({
+    chat,
+    serving: [],
+    pending: [],
+    reason: 'no-server',
+  }))
+  await open(`/?chatId=${TEA}`, 1280)
+  const notice = seen('pool-notice')
+  await expect.element(notice).toHaveTextContent('Pool server is offline')
+  dispatchEvent(new Event('offline'))
+  await expect.element(notice).toHaveTextContent('This device is offline')
+  dispatchEvent(new Event('online'))
+  await expect.element(notice).not.toBeInTheDocument()
+  await expect.element(notice).toHaveTextContent('Pool server is offline')
+})
+
 it('opens the create-chat dialog on Ctrl+K', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()
