@@ -44,7 +44,11 @@ function open(): void {
   // Messages that are stored, but not loaded.
   contract.push('timeline', ({ around = '' }) => ({
     messages: [
-      { ...message(around, 'anna', 'Tea'), ...(around === 'photo' && { fileRefs: ['f'] }) },
+      {
+        ...message(around, 'anna', 'Tea'),
+        ...(around === 'photo' && { fileRefs: ['f'] }),
+        isDeleted: around === 'gone',
+      },
     ],
     chatId: 'tea',
     hasOlder: false,
@@ -198,6 +202,17 @@ it('keeps what was typed into an edit as a draft if the message is deleted meanw
   list.update('m1', { isDeleted: true })
   await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
   await expect.element(field).toHaveValue('Tea and cake\nDraft')
+})
+
+it('keeps an edit as a draft if its message was deleted after it had left the loaded list', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  composer.listEvents('tea')['request-edit']('gone', 'Tea')
+  await field.fill('Tea and cake')
+  contract.refuse('message.edit', 'denied', 1)
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(ComposerDrafts.draft('tea')).toBe('Tea and cake'))
+  await expect.element(field).toHaveValue('Tea and cake')
+  await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
 })
 
 it('sends no edit that changes nothing, and clears the caption of a photo that is not loaded', async () => {

@@ -195,7 +195,9 @@ export function useComposer(
     try {
       await store.editMessage(messageId, text, format, chat)
     } catch (error) {
-      reopen()
+      // If the message was deleted after it had left the loaded list, the edit was still open.
+      if ((await messageById(store.facade, chat, messageId))?.isDeleted) putBack(chat, text)
+      else reopen()
       const message = caughtWords(error, t, 'chat_view.edit_failed')
       void showToast({ message, duration: 2000, color: 'danger' })
     }
