@@ -98,6 +98,18 @@ it('drops a restored text that turns out to have been sent, but none that the us
   expect([next.draft('tea'), [...kept.keys()]]).toEqual(['Hello', ['kiv-draft:tea']])
 })
 
+it('drops a restored edit that turns out to have been made', async () => {
+  const drafts = createComposerDrafts()
+  void drafts.whileSending('tea', 'Hello', () => new Promise(() => {}))
+  drafts.reset()
+  const next = createComposerDrafts()
+  next.entry('tea')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(next.draft('tea')).toBe('Hello')
+  next.dropSent('tea', [{ content: 'Hello', ts: 1000, lastEditedAt: new Date() }])
+  expect(next.draft('tea')).toBe('')
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

@@ -126,13 +126,17 @@ export function createComposerDrafts() {
      * Takes texts out of a restored draft that have turned up among the user's messages. A local node
      * sends them even if the page is left before it answers.
      */
-    dropSent(chat: string, own: readonly Pick<MessageView, 'content' | 'ts'>[]): void {
+    dropSent(
+      chat: string,
+      own: readonly Pick<MessageView, 'content' | 'ts' | 'lastEditedAt'>[],
+    ): void {
       const since = restored.get(chat)
       if (since === undefined) return
       let left = draft(chat)
-      for (const { content, ts } of own)
-        if (ts >= since * 1000 && `${left}\n`.startsWith(`${content}\n`))
-          left = left.slice(content.length + 1)
+      for (const { content, ts, lastEditedAt } of own) {
+        const isNew = Math.max(ts / 1000, Number(lastEditedAt ?? 0)) >= since
+        if (isNew && `${left}\n`.startsWith(`${content}\n`)) left = left.slice(content.length + 1)
+      }
       setDraft(chat, left)
     },
 

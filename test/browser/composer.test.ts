@@ -193,6 +193,21 @@ it('edits the last own message on ArrowUp, and keeps the typed text if the edit 
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
 })
 
+it('keeps an edit on disk until it has been accepted', async () => {
+  const kept = () => ComposerDrafts.textsInFlight('tea')
+  const keptMeanwhile = vi.fn<() => readonly string[]>(kept)
+  contract.answer('message.edit', () => {
+    keptMeanwhile()
+    return { messageId: 'm1' }
+  })
+  lists.getOrCreate('tea').insert(message('m1', 'anna', 'Tea'))
+  composer.listEvents('tea')['request-edit']('m1', 'Tea')
+  await field.fill('Tea and cake')
+  await userEvent.keyboard('{Enter}')
+  await until(() => expect(keptMeanwhile).toHaveReturnedWith(['Tea and cake']))
+  await until(() => expect(kept()).toEqual([]))
+})
+
 it('keeps what was typed into an edit as a draft if the message is deleted meanwhile', async () => {
   const list = lists.getOrCreate('tea')
   list.insert(message('m1', 'anna', 'Tea'))

@@ -193,7 +193,8 @@ export function useComposer(
       return isAgreed ? remove(chat, messageId) : reopen()
     }
     try {
-      await store.editMessage(messageId, text, format, chat)
+      // A local node that is away gets the edit only later, and the page may be left before.
+      await drafts.whileSending(chat, text, () => store.editMessage(messageId, text, format, chat))
     } catch (error) {
       // If the message was deleted after it had left the loaded list, the edit was still open.
       if ((await messageById(store.facade, chat, messageId))?.isDeleted) putBack(chat, text)
