@@ -38,3 +38,20 @@ it.each([
   if (isLocked) boris.service.keys.keyStore.noteKeysUsable()
   await until(async () => expect(await anna.members(tea)).toHaveLength(2))
 })
+
+it('does not take a departure for an interrupted join while another tab is still recording it', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const tea = await anna.create()
+  await anna.admit(boris, tea)
+  await until(async () => expect(await boris.members(tea)).toHaveLength(2))
+  await boris.service.leaveChat(tea)
+  // The seat closes first, and the chat's row is marked a moment later.
+  await boris.db.chats.update(tea, { participation: undefined })
+  const introduced = vi.spyOn(boris.service, 'ensureIntroduced')
+  await createChatEngine(boris.service).runHousekeeping(tea, boris.avatar.id)
+  expect(introduced).not.toHaveBeenCalled()
+})

@@ -19,10 +19,11 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
     if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
-    // Readers of a public channel stay unannounced, and a removed member returns only by choice.
+    // Readers of a public channel stay unannounced.
     if (isPublicChannel(chat)) return
-    const seat = await anySeatOf(chats, chatId, avatar.did)
-    if (seat?.leftReason === 'removed') return
+    // Whoever was removed or has left returns only by choice. Leaving closes the seat a moment before
+    // the chat's row tells of it.
+    if ((await anySeatOf(chats, chatId, avatar.did))?.leftReason) return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
       .ensureIntroduced(avatar, chatId)
