@@ -40,11 +40,14 @@ export const listPins = (records: readonly Pick<CollectionRecord, 'key' | 'state
 
 /** Reads and writes the pinned messages of chats, which are kept in each chat's own collection. */
 export class MessagePins {
+  /** By chat. Known owners are kept, so that a pin can wait for a local node that is away. */
+  readonly #owners = new Map<string, string>()
+
   constructor(private readonly client: Pick<ContractClient, 'watch' | 'command'>) {}
 
   /** Follows a chat's pins. Resolves with undefined if the chat's creator is not known yet. */
   async watch(chat: string, onPins: (pins: Pin[]) => void): Promise<StopWatch | undefined> {
-    const owner = await collectionOwnerDid(this.client, chat)
+    const owner = await this.#ownerOf(chat)
     if (!owner) return undefined
     const place = { chat, owner, name: PINS_COLLECTION_NAME }
     return this.client.watch('collection', place, ({ values }) => onPins(listPins(values)), {
@@ -61,12 +64,18 @@ export class MessagePins {
 
   unpin = (chatId: string, messageId: string): Promise<void> => this.#write(chatId, messageId, {})
 
+  async #ownerOf(chat: string): Promise<string | undefined> {
+    const owner = this.#owners.get(chat) ?? (await collectionOwnerDid(this.client, chat))
+    if (owner) this.#owners.set(chat, owner)
+    return owner
+  }
+
   async #write(
     chat: string,
     messageId: string,
     value: Pick<CommandParams['collection.write'], 'pointer' | 'state'>,
   ): Promise<void> {
-    const owner = await collectionOwnerDid(this.client, chat)
+    const owner = await this.#ownerOf(chat)
     if (!owner) throw new Error('no_collection')
     const record = { chat, owner, name: PINS_COLLECTION_NAME, key: pinKey(messageId), ...value }
     valueOrThrow(await this.client.command('collection.write', record, { origin: 'user' }))

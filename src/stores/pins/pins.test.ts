@@ -65,6 +65,17 @@ it("retries watching pins until the chat's creator is known, unless the chat was
   expect(contract.watched('collection').map(({ chat }) => chat)).toEqual(['tea'])
 })
 
+it('pins in an open chat while a local node is away and tells no members', async () => {
+  const { contract, showMembers, pins } = setUp()
+  showMembers([CREATOR])
+  pins.open('tea')
+  await vi.advanceTimersByTimeAsync(10)
+  contract.hold('members')
+  void pins.toggle('tea', 'one')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(contract.asked).toMatchObject([{ name: 'collection.write', params: { key: 'msg:one' } }])
+})
+
 it('dates a pin by the clock of the relay, so that the newest is on top for everybody', async () => {
   const { contract, showMembers, pins } = setUp()
   showMembers([CREATOR])
