@@ -109,7 +109,7 @@ export interface AccountPort {
    * does a missing record mean that the account does not have it.
    */
   isCaughtUp(): boolean
-  /** Whether the account's settings may still arrive. True for a minute at most. */
+  /** Whether the account was just added here, and its settings may still arrive. */
   awaitsSettings(): boolean
   /** Calls the listener when the storage chat appears, and when this device has caught up. */
   onChanged(listener: () => void): () => void

@@ -35,8 +35,8 @@ export class AccountStorage implements AccountPort {
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
   #isCaughtUp = false
-  /** When this page found that the device has not caught up yet (ms). */
-  #behindSince: number | undefined
+  /** When the account was added to this device (ms), if that was since the page started. */
+  #addedAt = -Infinity
   /** The previous storage chat, while its records are being moved. */
   #formerChatId: string | undefined
   readonly #moves = new SharedRuns(() => this.#moveRecords())
@@ -59,6 +59,8 @@ export class AccountStorage implements AccountPort {
   async start(): Promise<() => void> {
     const { db, collections, keys } = this.chats
     await this.#readUser()
+    // A device that never finds another one online must not wait after each start.
+    this.#addedAt = -Infinity
     const refresh = () => void this.#readUser().catch(logError('[AccountStorage] User not read:'))
     return combineStops(
       liveQuery(() => firstLocalUser(db)).subscribe({
@@ -86,9 +88,7 @@ export class AccountStorage implements AccountPort {
   onSyncSwitch = this.#switch.onAccountSyncSwitch
   isCaughtUp = (): boolean => this.#isCaughtUp
   awaitsSettings = (): boolean =>
-    this.#behindSince !== undefined &&
-    this.syncEnabled() &&
-    Date.now() - this.#behindSince < SETTINGS_WAIT_MS
+    !this.#isCaughtUp && this.syncEnabled() && Date.now() - this.#addedAt < SETTINGS_WAIT_MS
   onChanged = (listener: () => void): (() => void) => this.#changed.add(listener)
 
   publishDevice = async (): Promise<void> => this.personalState()?.publishDevice()
@@ -181,9 +181,9 @@ export class AccountStorage implements AccountPort {
     const { syncChatId, caughtUpChatId, formerSyncChatId, settings } = user ?? {}
     const isCaughtUp = Boolean(syncChatId) && caughtUpChatId === syncChatId
     const hasChanged = syncChatId !== this.#syncChatId || isCaughtUp !== this.#isCaughtUp
+    if (syncChatId !== this.#syncChatId) this.#addedAt = Date.now()
     this.#syncChatId = syncChatId
     this.#isCaughtUp = isCaughtUp
-    this.#behindSince = syncChatId && !isCaughtUp ? (this.#behindSince ?? Date.now()) : undefined
     this.#formerChatId = formerSyncChatId
     this.#switch.setAccountSync(settings?.crossDeviceSync !== false)
     if (hasChanged) this.#changed.emit()

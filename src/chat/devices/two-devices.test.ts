@@ -94,7 +94,13 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
   await phone.changeSettings({ presenceMode: 'hidden' })
   await settled([phone], async () => expect(await phone.values('settings')).toHaveLength(1))
 
-  const laptop = await phone.device('laptop', relay)
+  // The storage chat is found only once the page runs, as after an import.
+  const laptop = await phone.device('laptop', relay, {
+    prepare: ({ db }) =>
+      db.localUsers.toCollection().modify((user) => {
+        delete user.syncChatId
+      }),
+  })
   const modes = new Set<string>()
   await until(async () => {
     const { account } = laptop
@@ -105,7 +111,7 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
   expect([...modes]).toEqual(['hidden'])
 
   // A device that finds no other one online.
-  await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '', settings: {} })
+  await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '' })
   const mode = () => presenceMode({ account: laptop.account, identity: identityWith({}) })
   await until(() => expect(mode()).toBe('hidden'))
   await sleep(60_000)
