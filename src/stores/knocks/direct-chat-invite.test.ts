@@ -1,11 +1,17 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
-import { createAndDeliverDirectChat, directChatFull, writeByCard } from './direct-chat-invite'
+import {
+  createAndDeliverDirectChat,
+  directChatFull,
+  sendLeftRequests,
+  writeByCard,
+} from './direct-chat-invite'
 
 const BORIS = 'did:kiv:avatar-boris'
 const CHAT = 'dev:boris:1'
@@ -85,6 +91,31 @@ it('invites to an existing chat again until the person has joined it', async () 
   expect(await createAndDeliverDirectChat(order)).toEqual(there)
   expect(await writeByCard({ ...order, card })).toEqual(there)
   expect(asked()).toHaveLength(3)
+})
+
+it('sends the request of a page that was closed too early, unless the person has joined', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  let left = ''
+  contract.answer('invite.create', () => {
+    left = localStorage.getItem(localStorage.key(0)!)!
+    return { url: 'link' }
+  })
+  await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+  await sendLeftRequests()
+  const requests = () => contract.asked.filter(({ name }) => name === 'knock.send')
+  expect(requests()).toHaveLength(1)
+
+  showChat('invited')
+  localStorage.setItem('kiv-sending-request:closed', left)
+  await sendLeftRequests()
+  await sendLeftRequests()
+  expect(requests()).toHaveLength(2)
+  expect(requests()[1]).toEqual(requests()[0])
+  showChat('joined')
+  localStorage.setItem('kiv-sending-request:closed', left)
+  await sendLeftRequests()
+  expect(requests()).toHaveLength(2)
 })
 
 it.each([

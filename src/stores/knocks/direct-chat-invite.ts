@@ -8,6 +8,9 @@ import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import { isRecord } from '@/protocol/encoding'
+import { localStorageKeys } from '@/platform/local-storage'
+import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
@@ -47,6 +50,13 @@ export class UnknownRecipientError extends Error {
   override readonly name = 'UnknownRecipientError'
   readonly code = 'unknown-recipient'
 }
+
+type DirectKnock = Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
+  chat: string
+  note?: string | undefined
+}
+
+const NOTE_PREFIX = 'kiv-sending-request:'
 
 const creations = new SingleFlight<object, DirectChat>()
 
@@ -134,10 +144,41 @@ export async function deliverDirectInvite({
     return { chatId, delivered: false, alreadyExisted: true }
   }
   if (!confirmed) await confirmSharing(chatId)
-  const link = card ? {} : { inviteUrl: await issueDirectInvite(chatId, targetDid, targetName) }
   const knock = { to: targetDid, chat: chatId, name: targetName, note, ...(card && { card }) }
-  return { chatId, ...(await sendDirectKnock(knock)), ...link }
+  return whileNoted(knock, async () => {
+    const link = card ? {} : { inviteUrl: await issueDirectInvite(chatId, targetDid, targetName) }
+    return { chatId, ...(await sendDirectKnock(knock)), ...link }
+  })
 }
+
+/**
+ * Notes a request while it is being sent. The chat says from the start that it waits for the person, so
+ * if this page closes earlier, the next one sends the request.
+ */
+async function whileNoted<Outcome>(
+  knock: DirectKnock,
+  send: () => Promise<Outcome>,
+): Promise<Outcome> {
+  const changeNote = keepPageNote(NOTE_PREFIX + knock.chat, knock)
+  try {
+    return await send()
+  } finally {
+    changeNote()
+  }
+}
+
+/** Sends the requests that closed pages have left. */
+export async function sendLeftRequests(): Promise<void> {
+  for (const key of localStorageKeys(NOTE_PREFIX)) {
+    const knock = await takePageNote(key)
+    if (!isDirectKnock(knock) || (await peerIsActiveMember(knock.chat, knock.to))) continue
+    await whileNoted(knock, () => sendDirectKnock(knock))
+  }
+}
+
+/** The command validates the rest. */
+const isDirectKnock = (note: unknown): note is DirectKnock =>
+  isRecord(note) && typeof note.chat === 'string' && typeof note.to === 'string'
 
 export async function createAndDeliverDirectChat(
   order: DirectChatOrder & { note?: string | undefined },
@@ -202,9 +243,7 @@ async function issueDirectInvite(chat: string, did: string, name: string): Promi
 async function sendDirectKnock({
   note,
   ...order
-}: Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
-  note?: string | undefined
-}): Promise<Pick<DirectInviteOutcome, 'delivered' | 'refusal'>> {
+}: DirectKnock): Promise<Pick<DirectInviteOutcome, 'delivered' | 'refusal'>> {
   const text = note && { text: note }
   const answer = await chatContract().command('knock.send', { ...order, ...text, confirmed: true })
   if (answer.ok) return { delivered: true }
