@@ -25,11 +25,12 @@ test('a missing or deleted file offers no action', () => {
     expect(shownFileOf('f', record)).toMatchObject({ isUsable: false, isFetchOffered: false })
 })
 
-test('a stalled download shows what has arrived, and can be started again', () => {
+test('a stalled download shows what has arrived, and can be started again or cancelled', () => {
   const stalled = fileRow({ id: 'f', chatId: 'tea', chunks: ['a', 'b'] })
   stalled.downloadStalled = 'waiting-sender'
   const file = (downloadedChunks: number) => shownFileOf('f', { ...stalled, downloadedChunks })
-  expect(file(1)).toMatchObject({ hasProgress: true, percent: 50, isFetchOffered: true })
+  const offered = { isFetchOffered: true, isCancelOffered: true }
+  expect(file(1)).toMatchObject({ hasProgress: true, percent: 50, ...offered })
   expect(file(0).hasProgress).toBe(false)
 })
 

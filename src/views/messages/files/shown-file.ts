@@ -56,7 +56,7 @@ export function shownFileOf(
     percent,
     isUsable,
     isFetchOffered: isUsable && !isComplete && !isRunning,
-    isCancelOffered: isPartial && !isNodes,
+    isCancelOffered: hasProgress && !isNodes,
   }
 }
 
