@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { watch } from 'vue'
 import { FakeHistorySync } from '@test/support/fakes/sync'
 import { testClient } from '@test/support/relay/relay-client'
 import type { MessageView } from '@/protocol/types'
@@ -89,8 +90,13 @@ it('shows local messages first, then connects, syncs and becomes ready', async (
   sync.report({ chatId: 'dev:other', phase: 'announce', progress: 10 })
   expect(views.syncStatus.value).toMatchObject({ phase: 'messages', progress: 80 })
   expect(views.statusKey.value).toBe('chat.sync.phase_messages')
+  const shown: string[] = []
+  watch(views.statusKey, (key) => shown.push(key), { flush: 'sync' })
+  sync.report({ chatId: CHAT, phase: 'complete', progress: 100 })
   answered.open()
   await opening
+  // No member has answered yet.
+  expect(shown).toEqual(['chat.sync.ready'])
   expect(steps).toEqual(['initializing', 'connecting', 'syncing', 'done'])
   expect(views.isReady.value).toBe(true)
   expect(views.syncStatus.value).toMatchObject({ phase: 'complete', progress: 100 })

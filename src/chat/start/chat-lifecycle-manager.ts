@@ -21,7 +21,8 @@ const STATUS_BAR_AUTO_HIDE_MS = 2000
 const SYNC_PHASES: Record<SyncProgress['phase'], Pick<ChatSyncProgress, 'phase' | 'details'>> = {
   announce: { phase: 'membership', details: 'Синхронизация...' },
   request: { phase: 'messages', details: 'Загрузка данных...' },
-  complete: { phase: 'complete', details: 'Синхронизация завершена' },
+  // The requests have been sent. Their responses are still to come.
+  complete: { phase: 'messages', details: 'Загрузка данных...' },
 }
 
 export interface OpenChatEntry {
@@ -154,7 +155,7 @@ export class ChatLifecycleManager {
   adoptSyncCoordinator = (): HistorySync | null => this.#requests.adoptSyncCoordinator()
   onSyncCoordinatorReady = (): void => void this.flushPendingSyncs()
   flushPendingSyncs = (): Promise<void> => this.#requests.flushPendingSyncs()
-  waitForSyncResponses = (chatId: string, timeoutMs?: number): Promise<void> =>
+  waitForSyncResponses = (chatId: string, timeoutMs?: number): Promise<boolean> =>
     this.#requests.waitForSyncResponses(chatId, timeoutMs)
   /** Shows the other members that the current identity is online, and watches whether they are. */
   showOnline = (): void => this.#watchList.refreshSoon()

@@ -89,7 +89,7 @@ export async function performSync(opening: ChatOpening): Promise<void> {
   if (chat?.assemblyMissing === 'genesis' && chat.createdBy) opening.watchInviter(chat.createdBy)
   const streams = chat?.encryptionMode === 'none' ? PUBLIC_CHANNEL_STREAM_TYPES : undefined
   await requests.initiateSync(chatId, streams, { byHand: true })
-  await requests.waitForSyncResponses(chatId)
-  opening.show('complete', 100, 'Синхронизация завершена')
+  if (await requests.waitForSyncResponses(chatId))
+    opening.show('complete', 100, 'Синхронизация завершена')
   console.log(`[Lifecycle] performSync(${chatId}): completed`)
 }

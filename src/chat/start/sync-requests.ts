@@ -102,14 +102,18 @@ export class SyncRequests {
     await this.#coordinator?.initiateSync(...sync)
   }
 
-  /** Waits for the responses to a chat's sync requests, for at most `timeoutMs`. */
-  async waitForSyncResponses(chatId: string, timeoutMs = 5000): Promise<void> {
+  /**
+   * Waits for the responses to a chat's sync requests, for at most `timeoutMs`. Returns whether all
+   * have arrived. It is false if there was none, since then nobody has sent any history.
+   */
+  async waitForSyncResponses(chatId: string, timeoutMs = 5000): Promise<boolean> {
     const answer = await this.#coordinator?.waitForSync(chatId, timeoutMs)
-    if (!answer) return
+    if (!answer) return false
     const { completed, eventsReceived } = answer
     console.log(
       `[Lifecycle] waitForSync(${chatId}): completed=${completed}, events=${eventsReceived}`,
     )
+    return completed && eventsReceived > 0
   }
 
   async flushPendingSyncs(): Promise<void> {
