@@ -207,6 +207,25 @@ describe('unread messages', () => {
     expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
   })
 
+  it('stay unread while they are hidden below the jump button', async () => {
+    const chat = await openTimelinePage({ messages: 200 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(200))
+    await chat.wheel(-700)
+    await chat.arrive(10, { content: 'tea' })
+    await until(() => expect(chat.numbers()).toContain(210))
+    await expect.element(latest).toBeVisible()
+    const row = chat.slot(201).lastElementChild!.getBoundingClientRect()
+    const hidden = latest.element().getBoundingClientRect()
+    await chat.wheel(row.top - hidden.top)
+    await sleep(1000)
+    expect(chat.touched().at(-1)).toBe(201)
+    expect(chat.seen()).not.toContain(201)
+
+    await chat.wheel(row.height)
+    await until(() => expect(chat.seen()).toContain(201))
+  })
+
   it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

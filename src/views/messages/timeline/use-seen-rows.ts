@@ -164,7 +164,9 @@ export function useSeenRows(
     rest = setTimeout(restartObserver, REST_MS)
   })
   onMounted(() => {
-    const options = { root: scroller.value, threshold: VIEW_THRESHOLDS }
+    // While the user is scrolled up, the jump buttons hide the rows that lie in this strip.
+    const rootMargin = `0px 0px -${getComputedStyle(scroller.value!).scrollPaddingBottom}`
+    const options = { root: scroller.value, rootMargin, threshold: VIEW_THRESHOLDS }
     observer = new IntersectionObserver(onIntersection, options)
     observe()
   })
