@@ -252,6 +252,8 @@ it('hides everything while the node is locked, in all tabs, until one of them un
     const state = await page.attempt({ kind: 'pin', pin: '0000' })
     expect(state).toMatchObject({ refusal: { code }, pinClosed: miss === 5 })
   }
+  const refused = await page.attempt({ kind: 'password', password: '' })
+  expect(refused).toMatchObject({ refusal: { code: 'password_required' }, pinClosed: true })
   expect(page.titles).toHaveLength(shown)
   page.gate.supply(password)
   for (const tab of [page, other]) {

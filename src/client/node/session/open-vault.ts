@@ -81,16 +81,14 @@ async function askUntilOpen(
   const methods = Array.isArray(lock.methods) ? lock.methods.map(String) : []
   let state = first
   let refusal = firstRefusal
+  let pinClosed = lock.pinClosed === true
   while (state === 'sealed' || state === 'locked') {
+    // The PIN stays closed when a wrong password is refused afterwards.
+    pinClosed ||= refusal?.code === 'pin_closed'
     const answer = await ask(
       state === 'sealed'
         ? { kind: 'sealed', methods, refusal }
-        : {
-            kind: 'locked',
-            pin: lock.pin === true,
-            pinClosed: lock.pinClosed === true || refusal?.code === 'pin_closed',
-            refusal,
-          },
+        : { kind: 'locked', pin: lock.pin === true, pinClosed, refusal },
     )
     if (answer.kind === 'reconnect') {
       handshake.reconnect()
