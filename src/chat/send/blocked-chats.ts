@@ -5,6 +5,7 @@ import { countWork } from '@/base/counters'
 import { liveQuery } from '@/storage/db/live-query'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { didOrAvatarId } from '../own-identities'
 import { loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
@@ -47,20 +48,30 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
     console.log(`[ChatService] Pool ready: sending ${waiting.length} pending messages`)
     await resend(context, waiting, 'msg.resend.poolReady')
   }
-  await resendChanges(context, poolId)
+  await resendChanges(context, (chatId) => router.getPoolIdForChat(chatId) === poolId)
 }
 
-/** Resends edits and deletions, which are no longer queued if the page was closed meanwhile. */
-async function resendChanges(context: ChatContext, poolId: string): Promise<void> {
+/**
+ * Resends edits and deletions, which are no longer queued if the page was closed meanwhile. Those of
+ * somebody who has left or was removed wait for the return, since the members refuse them.
+ */
+export async function resendChanges(
+  context: ChatContext,
+  isMeant: (chatId: string) => boolean,
+): Promise<void> {
   const { unsentChanges } = context.state
-  const router = context.wsAdapter.getPoolRouter()
   for (const id of unsentChanges.eventIds()) {
     const own = await loggedBefore(context, id)
     // The chat's history may have been deleted.
     if (!own) unsentChanges.remove(id)
-    else if (router.getPoolIdForChat(own.rawEvent.chatId) === poolId)
+    else if (isMeant(own.rawEvent.chatId) && (await hasSeat(context, own.rawEvent.chatId)))
       queueEnvelope(context, own.transport)
   }
+}
+
+async function hasSeat(context: ChatContext, chatId: string): Promise<boolean> {
+  const did = (await context.identities.seatIdentityOf(chatId))?.did
+  return Boolean(did && (await anySeatOf(context, chatId, did))?.isActive)
 }
 
 /**

@@ -106,6 +106,28 @@ it('counts what a member wrote after his removal as unsent, and sends it once he
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
 })
 
+it('counts what a member edited and deleted after his removal as unsent, until he returns', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const [draft, oops] = [await boris.say(chat, 'draft'), await boris.say(chat, 'oops')]
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  const areUnsent = () => [draft, oops].map(boris.service.state.unsentChanges.has)
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.removeParticipant(chat, boris.did)
+  await boris.service.editMessage(draft, 'final')
+  await boris.service.deleteMessage(oops)
+  line.cut()
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  await until(() => expect(areUnsent()).toEqual([true, true]))
+  expect(await anna.messages(chat)).toMatchObject([{ text: 'draft' }, { text: 'oops' }])
+
+  await anna.admit(boris, chat)
+  await until(() => expect(areUnsent()).toEqual([false, false]))
+  await until(async () => expect(await anna.messages(chat)).toMatchObject([{ text: 'final' }]))
+})
+
 it('counts what a co-author posted without the right as unsent, until the right is given back', async () => {
   const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], creation)

@@ -3,6 +3,7 @@ import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
 import { ensureChatAssembled } from '../membership/assembly'
 import { evaluateParticipation } from '../participation/evaluate-participation'
+import { resendChanges } from '../send/blocked-chats'
 import { moveMuteToSeat } from '../send/mute'
 import {
   announcePendingProfile,
@@ -52,6 +53,7 @@ async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<voi
   repeatRefusedJoin(context, chat).catch(logError('[ChatService] The join was not repeated:'))
   returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
   announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
+  resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
 
 function afterOwnMembershipChange(context: ChatContext, chatId: string): void {

@@ -46,6 +46,10 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
     const ids = late.flatMap(({ event, messageId }) =>
       event.row.id === messageId ? messageId : [],
     )
+    // The others refuse her edits and deletions too, and go on seeing the messages as they were.
+    for (const { event, messageId, reactionId } of late)
+      if (!reactionId && !ids.includes(messageId))
+        context.state.unsentChanges.add(messageId, event.row.id)
     return holdOwnMessages(context, chatId, ids)
   }
 
