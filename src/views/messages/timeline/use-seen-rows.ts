@@ -5,7 +5,14 @@ import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visi
 import { orderKeyOf, sentAtOf } from '@/storage/messages/order'
 import { screenState } from '@/stores/screen-state'
 import { takesReceipt } from '../rules/unread-target'
-import { isRowInView, qualifiesForUnreadHighlight, VIEW_THRESHOLDS } from '../rules/visibility'
+import {
+  isRowInView,
+  qualifiesForUnreadHighlight,
+  SEEN_SHARE,
+  VIEW_THRESHOLDS,
+  type ViewportBand,
+  visualViewportBand,
+} from '../rules/visibility'
 import type { Timeline } from './use-timeline'
 import type { ScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { useTimelineJumps } from './scrolling/use-timeline-jumps'
@@ -116,11 +123,21 @@ export function useSeenRows(
     }, UNREAD_FADE_MS)
   }
 
+  /** Returns the range of the page in which rows show. */
+  function visibleBand(): ViewportBand | undefined {
+    const band = visualViewportBand()
+    const { clipPath, scrollPaddingBottom } = getComputedStyle(scroller.value!)
+    if (!band || clipPath === 'none') return band
+    // No row shows in the strip of the jump buttons.
+    const foot = scroller.value!.getBoundingClientRect().bottom - parseFloat(scrollPaddingBottom)
+    return { ...band, bottom: Math.min(band.bottom, foot) }
+  }
+
   function onIntersection(entries: readonly IntersectionObserverEntry[]): void {
     if (!canSee()) return
-    const inView = new Set(
-      entries.filter((entry) => isRowInView(entry)).map(({ target }) => rowMessageId(target)),
-    )
+    const band = visibleBand()
+    const visible = entries.filter((entry) => isRowInView(entry, SEEN_SHARE, band))
+    const inView = new Set(visible.map(({ target }) => rowMessageId(target)))
     if (!inView.size) return
     const seen = rows.value.filter(({ id }) => inView.has(id))
     // While history is applied, rows only fly past. Those that stay are reported when it ends.
@@ -164,9 +181,7 @@ export function useSeenRows(
     rest = setTimeout(restartObserver, REST_MS)
   })
   onMounted(() => {
-    // While the user is scrolled up, the jump buttons hide the rows that lie in this strip.
-    const rootMargin = `0px 0px -${getComputedStyle(scroller.value!).scrollPaddingBottom}`
-    const options = { root: scroller.value, rootMargin, threshold: VIEW_THRESHOLDS }
+    const options = { root: scroller.value, threshold: VIEW_THRESHOLDS }
     observer = new IntersectionObserver(onIntersection, options)
     observe()
   })
