@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { parseTransport } from '@/protocol/events/envelope'
 import { seatIdOf } from '@/storage/user/identities'
 import type { ChatClient } from '@test/support/chat/chat-client'
@@ -42,4 +43,15 @@ test('encrypts a read receipt for the authors of its messages only, and sends no
   await untilAllRead(chat, all, ['Tea?', 'With lemon'])
   await vera.service.readReceiptService.sendSeen([second], chat)
   expect(await receiptsOf(vera)).toHaveLength(1)
+})
+
+test("sends no receipt from a channel's reader, which the others would refuse", async () => {
+  const creation = { chatType: 'channel' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], creation)
+  const [anna, boris] = all
+  const news = await anna.say(chat, 'News')
+  await untilAllRead(chat, all, ['News'])
+  await boris.service.readReceiptService.sendSeen([news], chat)
+  await sleep(500)
+  expect(await receiptsOf(boris)).toEqual([])
 })

@@ -10,6 +10,7 @@ import { didOrAvatarId } from '../own-identities'
 import { followChatMembershipPull } from '../devices/account-watch'
 import { ensureAccountStorage } from '../devices/chat-list-sync'
 import { resumeAssembly } from '../membership/assembly'
+import { readOwnStanding } from '../membership/read-own-standing'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
@@ -93,6 +94,9 @@ function startSignals(context: ChatContext): void {
       promiseVerdict: (chatId) => chatSignalVerdict(context, chatId, 'readReceipts'),
       async isSendEnabled(chatId) {
         if (!setting(context, 'shareReadReceipts')) return false
+        // The others refuse whatever a channel's reader sends, so their logs would never agree with ours.
+        const did = identities.speakerDidIn(chatId)
+        if (!(await readOwnStanding(context, chatId, did)).mayPost) return false
         const roster = await membershipCache.ensureLoaded(chatId, context.db)
         return roster.activeCount() <= MAX_RECEIPT_MEMBERS
       },
