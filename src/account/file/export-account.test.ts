@@ -122,6 +122,22 @@ test('includes public channels, which have no keys, unless they were left', asyn
   expect(chats.map(({ chatId }) => chatId)).toEqual(['left', 'tea', 'news'])
 })
 
+test('names a direct chat after the other person, not after the user', async () => {
+  const { did } = anna.avatar
+  const founders = {
+    type: 'direct',
+    name: 'anna',
+    creatorDid: 'did:boris',
+    targetDid: did,
+  } as const
+  await anna.db.chats.update('tea', founders)
+  await anna.seat('tea', anna.avatar, { avatarName: 'anna' })
+  await anna.seat('tea', { did: 'did:boris' }, { avatarName: 'Boris' })
+  await anna.seat('tea', { did: 'did:bot' }, { avatarName: 'History Bot' })
+  const { chats } = await openAccountFile((await exportHere()).file, PASSWORD)
+  expect(chats).toMatchObject([{ chatId: 'left' }, { chatId: 'tea', chatName: 'Boris' }])
+})
+
 test('opens keys under a key password, and only with it', async () => {
   await anna.cold.changePassword(anna.avatar.id, DEFAULT_PASSWORD, 'key password')
   const { file, missing } = await exportHere({ vaultPassword: 'key password' })
