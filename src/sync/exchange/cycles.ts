@@ -70,11 +70,11 @@ async function runSyncCycle(
   chatId: string,
   streams?: readonly StreamType[],
 ): Promise<void> {
-  const { storage, questions } = context
+  const { questions } = context
   context.reportProgress({ chatId, phase: 'announce', progress: 10 })
   if (context.flow.isArriving(chatId))
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
-  const since = (await storage.getLatestReceivedEventTimestamp(chatId)) ?? NOTHING_RECEIVED
+  const since = await historyEnd(context, chatId)
   const earlier = questions.get(chatId)
   if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS)
     // The request may have been lost with a connection that has just come back.
@@ -101,6 +101,18 @@ async function runSyncCycle(
     await context.requestFromPeer(chatId, leader, streams)
   }
   context.reportProgress({ chatId, phase: 'complete', progress: 100 })
+}
+
+/**
+ * Returns the time (epoch ms) up to which we have the chat's history. An account file and an invite bring
+ * membership events, which may be newer than messages that have never arrived.
+ */
+async function historyEnd({ storage }: SyncContext, chatId: string): Promise<number> {
+  const received = await storage.getLatestReceivedEventTimestamp(chatId)
+  if (received === null) return NOTHING_RECEIVED
+  if (!(await storage.lacksHistory(chatId))) return received
+  const newest = await storage.getLatestEventTimestamp(chatId, 'messages')
+  return Math.min(received, newest ?? NOTHING_RECEIVED)
 }
 
 /** Returns the recently announced peer that has the most days of history. */

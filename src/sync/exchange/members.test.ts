@@ -119,6 +119,19 @@ it('asks again if the request was lost with a connection that came back at once'
   expect(anna.applied).toEqual(['missed'])
 })
 
+it('requests all messages if it has only membership events, as from an account file', async () => {
+  const egor = await joined('egor')
+  await egor.storage.setLacksHistory(CHAT, true)
+  const join = event('join', START - 1000, { st: 'membership', et: 'J' })
+  await egor.log({ ...join, syncedAt: new Date() })
+  const receive = egor.receive.bind(egor)
+  vi.spyOn(egor, 'receive').mockImplementation(async (frame) => {
+    if (frame.T !== 'CSA') await receive(frame)
+  })
+  await egor.sync()
+  expect(egor.applied).toEqual(anna.ids)
+})
+
 it('asks the only other member again once the pause that he named is over', async () => {
   const [boris, ...away] = others
   for (const member of away) member.isAway = true
