@@ -78,7 +78,7 @@ async function runSyncCycle(
   const earlier = questions.get(chatId)
   if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS)
     // The request may have been lost with a connection that has just come back.
-    return askAgain(context, chatId, earlier, ASK_AGAIN_MS)
+    return askAgain(context, chatId, ASK_AGAIN_MS)
   const { attempts = 0 } = earlier ?? {}
   const question: Question = {
     askedAt: Date.now(),
@@ -91,10 +91,9 @@ async function runSyncCycle(
   await context.requestSinceLastReceived(chatId, since)
   const pause = context.refusals.longestPause(chatId)
   // The request or its answer may have been lost.
-  if (context.company.has(chatId) && !attempts)
-    askAgain(context, chatId, question, OPEN_REQUEST_TTL_MS)
+  if (context.company.has(chatId) && !attempts) askAgain(context, chatId, OPEN_REQUEST_TTL_MS)
   // A member who has refused stays silent until the pause is over, and nobody else may be there.
-  else if (pause) askAgain(context, chatId, question, pause)
+  else if (pause) askAgain(context, chatId, pause)
   const leader = findLeader(context, chatId)
   if (leader) {
     context.reportProgress({ chatId, phase: 'request', progress: 30 })
@@ -146,7 +145,7 @@ export function noteHeard(context: SyncContext, chatId: string, frame: SyncFrame
     const pause = Math.min(ASK_AGAIN_MS * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
     const delay = Math.max(0, question.askedAt + pause - Date.now())
     context.askTimers.clear(chatId)
-    return askAgain(context, chatId, question, delay)
+    return askAgain(context, chatId, delay)
   }
   question.isAnswered = true
   question.attempts = 0
@@ -155,14 +154,17 @@ export function noteHeard(context: SyncContext, chatId: string, frame: SyncFrame
   })
 }
 
-const askAgain = (
-  context: SyncContext,
-  chatId: string,
-  question: Question,
-  delayMs: number,
-): void =>
+/**
+ * Repeats the latest request after `delayMs` if it is still unanswered. Members refuse one that comes
+ * again too soon.
+ */
+const askAgain = (context: SyncContext, chatId: string, delayMs: number): void =>
   context.askTimers.arm(chatId, delayMs, async () => {
-    if (!question.isAnswered) await initiateSync(context, chatId)
+    const question = context.questions.get(chatId)
+    if (!question || question.isAnswered) return
+    const rest = question.askedAt + ASK_AGAIN_MS - Date.now()
+    if (rest > 0) askAgain(context, chatId, rest)
+    else await initiateSync(context, chatId)
   })
 
 /** A "cool" refusal answers nothing, and neither does a response that only introduces its sender. */

@@ -132,6 +132,19 @@ it('requests all messages if it has only membership events, as from an account f
   expect(egor.applied).toEqual(anna.ids)
 })
 
+it('repeats an unanswered request only three seconds after the latest one', async () => {
+  const requests = () => room.sentSince(0).filter((frame) => frame === 'anna CRQ').length
+  const { did } = others[0]!
+  await anna.coordinator.initiateSync(CHAT)
+  await anna.receive({ T: 'CSA', S: did, D: 'phone', cst: {}, lt: 0, pv: 1 })
+  await vi.advanceTimersByTimeAsync(2000)
+  await anna.coordinator.initiateSync(CHAT, undefined, { byHand: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(requests()).toBe(2)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(requests()).toBe(3)
+})
+
 it('asks the only other member again once the pause that he named is over', async () => {
   const [boris, ...away] = others
   for (const member of away) member.isAway = true
