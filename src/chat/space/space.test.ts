@@ -143,6 +143,18 @@ test("counts the user's own files in groups as only here, and evicts them only w
   expect(fileChunks.delete.mock.calls).toEqual([[['c', 'a', 'd']]])
 })
 
+test('counts a file sent to a group again, or deleted elsewhere, like the copy that others have', async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
+  await db.fileMetadata.update('f1', { senderDid: 'did:me', isHeldElsewhere: true })
+  await db.fileMetadata.bulkAdd([
+    fileRow({ id: 'again', chatId: 'group', chunks: ['a', 'b'], senderDid: 'did:me' }),
+    fileRow({ id: 'gone', chatId: 'direct', chunks: ['a'], isDeleted: true }),
+  ])
+  expect(await space.onlyHereByChat()).toEqual([])
+  expect(await space.reclaim(150)).toMatchObject({ bytes: 150, short: 0 })
+})
+
 test("counts a public channel's files as only here for its author, not for its readers", async () => {
   const { space, db } = await spaceOf()
   await db.chats.update('direct', { encryptionMode: 'none' })

@@ -216,14 +216,20 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
+    const present = files.filter(({ isDeleted }) => !isDeleted)
+    // A file that was sent to a chat twice is fetched once, so its chunks count and not the file.
+    const fetched = new Set<string>()
+    await visitInSteps(present, ({ chatId: chat, chunks: hashes, isHeldElsewhere }) => {
+      // Readers come and go, so a public channel's author keeps its files.
+      if (!isHeldElsewhere || publicChats.has(chat)) return
+      for (const hash of hashes) fetched.add(`${chat} ${hash}`)
+    })
     const unfetched = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
-    await visitInSteps(files, (row) => {
+    await visitInSteps(present, (row) => {
       const { id: file, chatId: chat, chunks: hashes } = row
-      // Readers come and go, so a public channel's author keeps its files.
-      const isUnfetched = isAnnouncedHere(row) && !(row.isHeldElsewhere && !publicChats.has(chat))
       for (const hash of chat ? hashes : []) {
-        if (isUnfetched) unfetched.add(hash)
+        if (isAnnouncedHere(row) && !fetched.has(`${chat} ${hash}`)) unfetched.add(hash)
         const known = owners.get(hash)
         if (known) known.push({ file, chat })
         else owners.set(hash, [{ file, chat }])
