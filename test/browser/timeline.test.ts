@@ -276,6 +276,18 @@ describe('scroll position', () => {
     await readTo(chat, 300, 500)
   })
 
+  it('leaves a message unread that arrives just below the view', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    await chat.wheel(-40)
+    await chat.arrive(1)
+    await expect.element(latest).toHaveTextContent('1')
+    await sleep(300)
+    expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(99))
+    expect(chat.touched()).not.toContain(100)
+  })
+
   it('stays in place when rows or the viewport are resized', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()

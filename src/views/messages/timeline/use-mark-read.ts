@@ -115,7 +115,8 @@ export function useMarkRead(
       ] as const,
     ([isShown], [wasShown]) => {
       if (isShown && !wasShown) void onUserReturned()
-      else markNewest()
+      // After the whole update, because the scroll anchor can still move new rows out of view.
+      else void nextTick(markNewest)
     },
     { flush: 'post' },
   )
