@@ -2,6 +2,7 @@
 
 import { adoptAvatarImageFile } from '@/account/identity/adopt-avatar-image-file'
 import { announceAvatarLanguage } from '@/account/identity/languages'
+import { adoptAnnouncedNames } from '@/account/identity/profile-changes'
 import { accountPorts } from '@/account/ports'
 import { logError } from '@/base/errors'
 import { chatPorts } from '@/chat/ports'
@@ -20,7 +21,12 @@ export function wireIdentities(): void {
       sharedChatService
         .reissueJoinProof(chatIds, { skipSound: true })
         .catch(logError('[ChatStore] Audit of older chats:'))
-      void announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds)
+      // A join repeats the name, so an old one has to be replaced first.
+      void adoptAnnouncedNames(db)
+        .catch(logError('[Avatars] Announced names not adopted:'))
+        .then(() =>
+          announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds),
+        )
     },
   })
 

@@ -163,6 +163,28 @@ export async function adoptAvatarName(
     )
 }
 
+/**
+ * Gives identities the name that they last announced, unless this device knows when theirs was chosen.
+ * An older account file brings back an old name, which others do not see, and there may be no other
+ * device to correct it.
+ */
+export async function adoptAnnouncedNames(db: ChatDatabase): Promise<void> {
+  for (const { id, did, name, nameAt } of await db.avatars.toArray()) {
+    if (nameAt || !did) continue
+    const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+    // An invited person's seat has a name that the inviter chose.
+    const announced = seats
+      .filter(({ profileAt, avatarName }) => profileAt && avatarName)
+      .sort((one, other) => Number(other.profileAt) - Number(one.profileAt))[0]?.avatarName
+    if (!announced || announced === name) continue
+    await db.avatars
+      .where({ id })
+      .filter((avatar) => !avatar.nameAt)
+      .modify({ name: announced })
+    await reloadIdentity(db, id)
+  }
+}
+
 /** Takes a language that another device has announced. Does not announce it again. */
 export async function adoptAvatarLanguage(
   db: ChatDatabase,

@@ -6,6 +6,7 @@ import {
   seatLanguagePlan,
 } from '@/account/identity/languages'
 import {
+  adoptAnnouncedNames,
   adoptAvatarImage,
   languageChange,
   type ProfileChanges,
@@ -105,6 +106,20 @@ it('announces a name that was changed while the keys were locked once they are u
   expect(outcome).toEqual({ unannounced: [chat] })
   await cold.unlock!(anna.avatar.id, 'tulip')
   await until(() => expect(memberAt(boris, chat, anna)?.name).toBe('Annie'))
+})
+
+it('replaces the old name from an account file by the one announced since, but not a chosen one', async () => {
+  const { anna, chat } = await twoMembers()
+  const { db, avatar } = anna
+  await updateAvatar(depsOf(anna), avatar.id, { name: 'Annie' })
+  await until(() => expect(memberAt(anna, chat, anna)?.name).toBe('Annie'))
+  const nameAfter = async (restored: { name: string; nameAt: number }) => {
+    await db.avatars.update(avatar.id, restored)
+    await adoptAnnouncedNames(db)
+    return (await db.avatars.get(avatar.id))?.name
+  }
+  expect(await nameAfter({ name: 'anna', nameAt: 0 })).toBe('Annie')
+  expect(await nameAfter({ name: 'Ann', nameAt: 1 })).toBe('Ann')
 })
 
 it('leaves a chat in the name of an identity that is not the current one', async () => {
