@@ -103,6 +103,8 @@ export interface ChatRow {
   /** DID of the other participant in a direct chat. */
   peer?: string
   assemblyMissing?: string
+  /** Set until the messages of a chat from an account file begin to arrive. */
+  isRestoring?: true
   exchange?: 'pool_missing'
   retention?: RetentionRule
   classHint?: ClassHint | undefined

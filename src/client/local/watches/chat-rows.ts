@@ -73,11 +73,21 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(left === false
       ? record.assemblyMissing && { assemblyMissing: record.assemblyMissing }
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
+    ...(isRestoring(record) && { isRestoring: true }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
     ...(promises?.readReceipts === false && { readReceipts: false }),
     ...(promises?.reactions === false && { reactions: false }),
   }
+}
+
+/**
+ * Whether the chat came with an account file, and none of its messages have arrived yet. Such a chat
+ * has no date of its own. Under a retention rule, there may be none to come.
+ */
+function isRestoring(record: ChatRecord): boolean {
+  const { lacksHistory = false, createdAt, lastMessageId, retention } = record
+  return lacksHistory && !Number(createdAt) && !lastMessageId && !retention && !chatIsLeft(record)
 }
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {

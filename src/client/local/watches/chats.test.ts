@@ -103,6 +103,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
     chat('pack', { name: 'SP: Cats', createdAt: new Date(0) }),
+    chat('restored', { createdAt: new Date(0), lacksHistory: true }),
+    chat('joined', { lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
     chat('known by name', direct),
     chat('left', { ...direct, ...departed } as never),
@@ -138,6 +140,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   })
   expect(row('pack')).toMatchObject({ isStickerPack: true })
   expect(row('pack')).not.toHaveProperty('createdAt')
+  expect(row('restored')).toMatchObject({ isRestoring: true })
+  expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })

@@ -13,6 +13,7 @@ const said = { lastMessage: { kind: 'text', text: 'Tea?' }, lastMessageSenderNam
 
 it.each<[string, Facts, busy: Busy, shown: string]>([
   ['a chat without messages', {}, [], 'No messages'],
+  ['a restored chat without messages', { isRestoring: true }, [], 'Chat is not assembled yet'],
   ['a group', { ...said, type: 'group' }, [], 'Anna: Tea?'],
   [
     'a call, which its last event may name wrongly',

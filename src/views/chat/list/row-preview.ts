@@ -18,7 +18,12 @@ export interface RowPreview {
 
 type RowFacts = Pick<
   ChatRow,
-  'assemblyMissing' | 'lastMessage' | 'lastMessagePreview' | 'lastMessageSenderName' | 'type'
+  | 'assemblyMissing'
+  | 'isRestoring'
+  | 'lastMessage'
+  | 'lastMessagePreview'
+  | 'lastMessageSenderName'
+  | 'type'
 >
 
 type Busy = Pick<MemberActivity, 'senderName' | 'activity'>
@@ -57,7 +62,10 @@ export function rowPreview(
 
   const { lastMessage, lastMessagePreview } = chat
   const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview
-  if (!text) return { text: t('chat.sidebar.no_messages'), isState: true }
+  if (!text) {
+    const state = chat.isRestoring ? 'chat.sidebar.assembling' : 'chat.sidebar.no_messages'
+    return { text: t(state), isState: true }
+  }
   // "Anna left the chat" names her itself, and a call's last event need not be the caller's.
   const isNameless = lastMessage?.system === 'leave' || lastMessage?.kind === 'call'
   const sender = chat.type === 'group' && !isNameless ? chat.lastMessageSenderName : undefined

@@ -4,7 +4,7 @@ export const ASSEMBLY_PATIENCE_MS = 5000
 export const KEY_HELP_MS = 40_000
 
 export interface AssemblyFacts {
-  /** The event that has not arrived yet, if any: "genesis" or "creator_join". */
+  /** What has not arrived yet, if anything: "genesis", "creator_join" or "messages". */
   missing: string | undefined
   /** How long the chat has been on screen without it. */
   waitedMs: number
@@ -26,7 +26,8 @@ export function assemblyNotice({
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
   // Nothing is missing but our seat, which an older link no longer gives in a closed chat.
   if (!missing) return 'invite.refused_expired'
-  if (missing !== 'genesis') return 'chat.assembly.creator_join'
+  if (missing === 'creator_join') return 'chat.assembly.creator_join'
+  if (missing === 'messages') return 'chat.assembly.genesis'
   // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
   const mayBeRefused = isInviterOnline || waitedMs >= KEY_HELP_MS
   return mayBeRefused ? 'chat.assembly.genesis_late' : 'chat.assembly.genesis'
