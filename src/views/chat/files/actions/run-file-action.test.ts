@@ -46,6 +46,12 @@ test('"Download all" fetches two files at once, while the others count as asked 
   expect(fileIds.some(isFileAsked)).toBe(false)
 })
 
+test('a second press on "Save all" saves no file again', async () => {
+  const request = { action: 'save-all', chatId: 'tea', fileIds: ['lost'] } as const
+  await Promise.all([runFileAction(request), runFileAction(request)])
+  expect(toast).toHaveBeenCalledOnce()
+})
+
 test('says that a file is unavailable if nothing is known of it', async () => {
   await runFileAction({ action: 'file-open', chatId: 'tea', fileId: 'lost' })
   expect(toast).toHaveBeenCalledWith('File unavailable', undefined, 'warning')

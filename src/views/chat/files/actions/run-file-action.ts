@@ -38,19 +38,22 @@ const DOUBLE_PRESS_MS = 500
 
 const running = new SingleFlight<typeof HANDLERS, unknown>()
 
-/** A double press, and any press while the same action is still running, counts once. */
 export async function runFileAction(request: FileRequest): Promise<void> {
-  const { chatId } = request
+  const { action, chatId } = request
   if ('fileId' in request) {
-    const { action, fileId } = request
-    const run = () =>
-      Promise.all([runOnFile(fileId, chatId, HANDLERS[action]), sleep(DOUBLE_PRESS_MS)])
-    await running.share(HANDLERS, `${action} ${fileId}`, run)
-    return
+    const { fileId } = request
+    await runOnce(`${action} ${fileId}`, () => runOnFile(fileId, chatId, HANDLERS[request.action]))
+  } else if (action === 'save-all') {
+    const { fileIds } = request
+    await runOnce(`${action} ${fileIds.join()}`, () => saveAll(fileIds, chatId))
+  } else {
+    await downloadAll(request.fileIds, chatId)
   }
-  if (request.action === 'save-all') return saveAll(request.fileIds, chatId)
-  await downloadAll(request.fileIds, chatId)
 }
+
+/** A double press, and any press while the same action is still running, counts once. */
+const runOnce = (action: string, run: () => Promise<void>): Promise<unknown> =>
+  running.share(HANDLERS, action, () => Promise.all([run(), sleep(DOUBLE_PRESS_MS)]))
 
 /** Downloads the files in order, as many at once as the engine does. */
 async function downloadAll(fileIds: readonly string[], chatId: string): Promise<void> {
