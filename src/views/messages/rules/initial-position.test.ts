@@ -54,6 +54,11 @@ test('places the unread divider above the first unread message from someone else
   left.type = 'leave'
   expect(unreadDividerIndex([read, left], 1, me)).toBe(-1)
   expect(openSnapshotFromUnread([read, unread, left], 1, me)).toBe(1)
+
+  const callOf = (...participants: string[]) =>
+    ({ ...unread, type: 'call', call: { participants } }) as MessageRow
+  expect(unreadDividerIndex([read, callOf('boris', 'did:me')], 1, me)).toBe(-1)
+  expect(unreadDividerIndex([read, callOf('boris', 'vera')], 1, me)).toBe(1)
 })
 
 test('unreadAboveView is true only for unread messages above the viewport', () => {

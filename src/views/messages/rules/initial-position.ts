@@ -46,9 +46,14 @@ const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: Own
     return isMessageOfOthers(row, ownIds) && key > mark && key <= latestOrderKey(row.chatId)
   })
 
-/** False for a system line, such as "Anna joined the chat": it never counts as unread. */
-const isMessageOfOthers = ({ senderAvatarId, type }: MessageRow, ownIds: OwnIds): boolean =>
-  !ownIds.has(senderAvatarId) && messageKindOf(type) === 'chat'
+/**
+ * False for what never counts as unread: system lines, such as "Anna joined the chat", and calls that
+ * the user was in, although the last to leave sends their end.
+ */
+const isMessageOfOthers = ({ senderAvatarId, type, call }: MessageRow, ownIds: OwnIds): boolean =>
+  !ownIds.has(senderAvatarId) &&
+  messageKindOf(type) === 'chat' &&
+  !call?.participants.some((did) => ownIds.has(did))
 
 /**
  * Derives a read position from an unread count: just before the last `unreadCount` messages from
