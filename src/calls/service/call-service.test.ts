@@ -256,6 +256,21 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
+it('names somebody who is still in the call once the caller has left it', async () => {
+  const [clara, dora] = [room.device('clara'), room.device('dora')]
+  await call()
+  await clara.service.acceptCall('chat')
+  await room.pass(100)
+  const caller = () => dora.service.viewFor('chat').caller?.did
+  expect(caller()).toBe('anna')
+  await anna!.service.leaveCall()
+  await room.pass(6000)
+  expect(['boris', 'clara']).toContain(caller())
+  await dora.service.acceptCall('chat')
+  const { participants } = dora.service.viewFor('chat')
+  expect(participants.map(({ did }) => did)).not.toContain('anna')
+})
+
 it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
   anna!.promptMs = 5000
   const starting = anna!.service.call('chat')

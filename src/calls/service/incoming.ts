@@ -113,10 +113,13 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
     // Only our own tab or device can tell that we are still in the call there.
     if (known.own) return
     known.lastSeen = Date.now()
-    if (known.live) return
-    const call = state.updateObserved(known, { live: true })
+    if (known.live && !known.hasCallerLeft) return
+    const fromName = state.deps.getParticipantName(chatId, from)
+    const caller = { from, fromDevice: event.device, fromName, hasCallerLeft: false }
+    const call = state.updateObserved(known, { live: true, ...(known.hasCallerLeft && caller) })
     state.notify()
-    return confirm(state, call)
+    if (!known.live) confirm(state, call)
+    return
   }
   if (state.session && state.session.chatId !== chatId) return
   const call = notice(state, chatId, event, { at, media: 'audio', live: true })
@@ -274,6 +277,10 @@ function onLeave(
   event: EventOf<'leave' | 'exit' | 'end' | 'decline'>,
 ): void {
   const session = ownSession(state, chatId, event)
+  const known = state.observed.get(chatId)
+  // Whoever announces the call next is still in it, and is named instead.
+  if (known?.cid === event.cid && known.from === event.from && !known.own)
+    state.updateObserved(known, { hasCallerLeft: true })
   if (!session?.remove(spotOf(event.from, event.device))) return
   reconcile(session)
   state.notify()

@@ -237,7 +237,7 @@ export class CallState {
   /** Notes what has become known of an observed call. Returns its new record. */
   updateObserved(
     call: ObservedCall,
-    news: Partial<Pick<ObservedCall, 'media' | 'live' | 'ongoing'>>,
+    news: Partial<Omit<ObservedCall, 'chatId' | 'cid' | 'seq'>>,
   ): ObservedCall {
     const record = { ...call, ...news }
     this.#observed.set(call.chatId, record)

@@ -92,6 +92,8 @@ export interface ObservedCall {
   readonly from: string
   readonly fromDevice?: string | undefined
   readonly fromName: string
+  /** Set until somebody else in the call has been heard. */
+  readonly hasCallerLeft?: boolean | undefined
   readonly media: CallMedia
   /** When the call began, as far as known. */
   readonly at: number
