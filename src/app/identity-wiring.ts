@@ -1,6 +1,9 @@
 // Wires pictures, languages and folders to the messaging engine. Loaded with `engine-wiring.ts`.
 
-import { adoptAvatarImageFile } from '@/account/identity/adopt-avatar-image-file'
+import {
+  adoptAnnouncedPictures,
+  adoptAvatarImageFile,
+} from '@/account/identity/adopt-avatar-image-file'
 import { announceAvatarLanguage } from '@/account/identity/languages'
 import { adoptAnnouncedNames } from '@/account/identity/profile-changes'
 import { accountPorts } from '@/account/ports'
@@ -21,6 +24,9 @@ export function wireIdentities(): void {
       sharedChatService
         .reissueJoinProof(chatIds, { skipSound: true })
         .catch(logError('[ChatStore] Audit of older chats:'))
+      adoptAnnouncedPictures({ db, readPicture }).catch(
+        logError('[Avatars] Announced pictures not adopted:'),
+      )
       // A join repeats the name, so an old one has to be replaced first.
       void adoptAnnouncedNames(db)
         .catch(logError('[Avatars] Announced names not adopted:'))

@@ -25,3 +25,21 @@ export async function adoptAvatarImageFile(
   await adoptAvatarImage(db, avatar.id, image, Math.floor(ts / 1000))
   return true
 }
+
+/**
+ * Gives identities that have no picture the one that they last announced, which an older account file
+ * lacks. A picture that another device of the account published replaces it.
+ */
+export async function adoptAnnouncedPictures({ db, readPicture }: AdoptionDeps): Promise<void> {
+  for (const { id, did, image, imageStamp } of await db.avatars.toArray()) {
+    if (image || imageStamp || !did) continue
+    const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
+    const [latest] = seats
+      .filter(({ pictureAt }) => pictureAt)
+      .sort((one, other) => Number(other.pictureAt) - Number(one.pictureAt))
+    if (!latest) continue
+    const { chatId, avatarImage, avatarImageFile } = latest
+    const picture = avatarImage || (avatarImageFile && (await readPicture(chatId, avatarImageFile)))
+    if (picture) await adoptAvatarImage(db, id, picture, 0)
+  }
+}

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
+import { adoptAnnouncedPictures } from '@/account/identity/adopt-avatar-image-file'
 import {
   languageIsNewer,
   reissueLanguageJoins,
@@ -120,6 +121,25 @@ it('replaces the old name from an account file by the one announced since, but n
   }
   expect(await nameAfter({ name: 'anna', nameAt: 0 })).toBe('Annie')
   expect(await nameAfter({ name: 'Ann', nameAt: 1 })).toBe('Ann')
+})
+
+it('gives an identity from an account file without its picture the one announced since', async () => {
+  const { anna, chat } = await twoMembers()
+  const { db, avatar } = anna
+  await updateAvatar(depsOf(anna), avatar.id, { image: PICTURE })
+  expect(await pictureAt(anna, chat, anna)).toBe(PICTURE)
+  const pictures = new AvatarPictures()
+  pictures.files = pictureFiles(anna.service)
+  const imageAfter = async (restored: { image: string; imageStamp: number }) => {
+    await db.avatars.update(avatar.id, restored)
+    await adoptAnnouncedPictures({
+      db,
+      readPicture: (...file) => pictures.avatarPictureBytes(...file),
+    })
+    return (await db.avatars.get(avatar.id))?.image
+  }
+  expect(await imageAfter({ image: '', imageStamp: 0 })).toBe(PICTURE)
+  expect(await imageAfter({ image: '', imageStamp: 1 })).toBe('')
 })
 
 it('leaves a chat in the name of an identity that is not the current one', async () => {
