@@ -295,6 +295,18 @@ describe('messages that sync has just received', () => {
     expect(await boris.db.arrivals.count()).toBe(0)
   })
 
+  it('are never shown as they were before an edit or deletion that came with them', async () => {
+    const [one, two] = await readMessages(anna.service, chatId)
+    await anna.service.deleteMessage(one!.id)
+    await anna.service.editMessage(two!.id, 'TWO')
+    log = await anna.db.rawEvents.where({ chatId }).sortBy('timestamp')
+    const written = vi.spyOn(boris.db, 'persistMessages')
+    await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(log))
+    const results = await Promise.all(written.mock.results.map(({ value }) => value))
+    const shown = results.flat().filter(({ isDeleted }) => !isDeleted)
+    expect(new Set(shown.map(({ content }) => content))).toEqual(new Set(['TWO', 'three']))
+  })
+
   it('are not written over a copy that comes live in the meantime', async () => {
     const rows = await boris.db.receiveRawEvents(log)
     await deliver(boris, anna)

@@ -133,18 +133,27 @@ export const isCatchingUp = (context: ChatContext, chatId: string): boolean =>
 
 /**
  * Decrypts and verifies new messages before their turn, without the chat's lock. Returns those that
- * passed. The others are logged and tried again under the lock.
+ * passed. The others are logged and tried again under the lock. So are those that are edited or deleted
+ * in the same slice, or they would be shown as they were before.
  */
 async function openArrived(
   { context, chatId, received }: Batch,
   ids: readonly string[] = [],
 ): Promise<LoggedEvent[]> {
   const { arrivingEvents } = context.db
-  const rows = ids.flatMap((id) => (arrivingEvents.has(id) && received.get(id)) || [])
+  const isChange = (row?: RawEventRow) => row?.envelopeType === 'E' || row?.envelopeType === 'D'
+  const rows = ids.flatMap((id) => {
+    const row = received.get(id)
+    return row && (arrivingEvents.has(id) || isChange(row)) ? row : []
+  })
   try {
     const { events } = await decodeLoggedEvents(context, chatId, rows)
+    const changed = new Set(
+      events.flatMap(({ row, metadata }) => (isChange(row) ? metadata.t : [])),
+    )
     return events.filter(
-      ({ metadata, verdict }) => metadata.T === 'M' && verdict.level === TrustLevel.VERIFIED,
+      ({ row, metadata, verdict }) =>
+        metadata.T === 'M' && verdict.level === TrustLevel.VERIFIED && !changed.has(row.id),
     )
   } catch (error) {
     console.warn('[ChatService] New messages are logged before they are decrypted:', error)
