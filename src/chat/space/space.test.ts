@@ -153,6 +153,10 @@ test('counts a file sent to a group again, or deleted elsewhere, like the copy t
   ])
   expect(await space.onlyHereByChat()).toEqual([])
   expect(await space.reclaim(150)).toMatchObject({ bytes: 150, short: 0 })
+  // Another member had sent the same file before.
+  const theirs = { senderDid: 'did:boris', eventId: 'e' }
+  await db.fileMetadata.put(fileRow({ id: 'f1', chatId: 'group', chunks: ['a', 'b'], ...theirs }))
+  expect(await space.onlyHereByChat()).toEqual([])
 })
 
 test("counts a public channel's files as only here for its author, not for its readers", async () => {

@@ -47,7 +47,16 @@ export interface SpaceFacts {
   rows: ChunkInChats[]
   policy: ChatPolicyLookup
   /** The files that use a chunk, by its hash. */
-  owners: Map<string, { file: string; chat: string }[]>
+  owners: Map<string, ChunkOwner[]>
+}
+
+interface ChunkOwner {
+  file: string
+  chat: string
+  /** Whether this device sent the file. */
+  isOwn: boolean
+  /** Whether another member of the chat can be counted on to have the file. */
+  isElsewhere: boolean
 }
 
 export interface SpaceReport {
@@ -216,31 +225,29 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
-    const present = files.filter(({ isDeleted }) => !isDeleted)
-    // A file that was sent to a chat twice is fetched once, so its chunks count and not the file.
-    const fetched = new Set<string>()
-    await visitInSteps(present, ({ chatId: chat, chunks: hashes, isHeldElsewhere }) => {
-      // Readers come and go, so a public channel's author keeps its files.
-      if (!isHeldElsewhere || publicChats.has(chat)) return
-      for (const hash of hashes) fetched.add(`${chat} ${hash}`)
-    })
-    const unfetched = new Set<string>()
     const owners: SpaceFacts['owners'] = new Map()
-    await visitInSteps(present, (row) => {
-      const { id: file, chatId: chat, chunks: hashes } = row
-      for (const hash of chat ? hashes : []) {
-        if (isAnnouncedHere(row) && !fetched.has(`${chat} ${hash}`)) unfetched.add(hash)
+    await visitInSteps(files, (row) => {
+      const { id: file, chatId: chat, chunks: hashes, isDeleted } = row
+      if (!chat || isDeleted) return
+      const isOwn = isAnnouncedHere(row)
+      // Readers come and go, so a public channel's author keeps its files.
+      const isElsewhere = (!isOwn || Boolean(row.isHeldElsewhere)) && !publicChats.has(chat)
+      const owner = { file, chat, isOwn, isElsewhere }
+      for (const hash of hashes) {
         const known = owners.get(hash)
-        if (known) known.push({ file, chat })
-        else owners.set(hash, [{ file, chat }])
+        if (known) known.push(owner)
+        else owners.set(hash, [owner])
       }
     })
     const policies = new Map(chats.map((chat) => [chat.id, this.#policyOf(chat)]))
-    const chatsOf = (hash: string) => new Set(owners.get(hash)?.map(({ chat }) => chat))
     const rows: ChunkInChats[] = []
     await visitInSteps(chunks, (chunk) => {
-      const { hash } = chunk
-      rows.push({ ...chunk, chats: [...chatsOf(hash)], isUnfetched: unfetched.has(hash) })
+      const users = owners.get(chunk.hash) ?? []
+      // The others never fetch a file that they already have from an earlier message of the chat.
+      const isElsewhereIn = (chat: string) =>
+        users.some((user) => user.chat === chat && user.isElsewhere)
+      const isUnfetched = users.some(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
+      rows.push({ ...chunk, chats: [...new Set(users.map(({ chat }) => chat))], isUnfetched })
     })
     return { rows, policy: (chat) => policies.get(chat), owners }
   }
