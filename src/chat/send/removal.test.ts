@@ -252,13 +252,14 @@ it('gives the new key at once to a removed member who comes back', async () => {
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.removeParticipant(chat, boris.did)
   await anna.say(chat, 'Welcome back')
-  // He asks for the key in vain, and may not ask again for half a minute.
-  const ask = async () => (await boris.service.chatKeyAsk()!.ask(chat)).outcome
-  await until(async () => expect(await ask()).toBe('cooldown'))
+  // He asks for the key in vain, and may not ask again until this stopped clock has moved.
+  const keyAsk = boris.service.chatKeyAsk()!
+  vi.spyOn(keyAsk, 'clock').mockReturnValue(keyAsk.clock())
+  await until(async () => expect(await keyAsk.ask(chat)).toMatchObject({ outcome: 'cooldown' }))
   await join(boris.service, boris.avatar, link)
   const isIn = async () =>
     expect(await boris.messages(chat)).toMatchObject([{ text: 'Welcome back' }])
-  await until(isIn, 15_000)
+  await until(isIn)
 })
 
 it('shows a message that was written under the key of a member who was being removed', async () => {
