@@ -11,6 +11,7 @@ import { noteChatOpeningStep } from './opening-trace'
 
 /** Starts opening whichever chat the URL points to. */
 export function openChatsFromUrl(): void {
+  const store = useChatStore()
   const opener = installChatOpening({
     async boundAvatar(chatId) {
       await initialize()
@@ -23,11 +24,10 @@ export function openChatsFromUrl(): void {
       await bindAvatarToChat(id, chatId)
     },
     async connect({ id, name }, chatId) {
-      const store = useChatStore()
       // After a join, the chat is already open.
       if (store.currentChat?.id !== chatId) await store.connectToChat(id, chatId, name)
     },
-    select: ({ id, name }, chatId) => useChatStore().selectChat(chatId, id, name),
+    select: ({ id, name }, chatId) => store.selectChat(chatId, id, name),
     assignPane: ChatPanes.assign,
     noteReading: (chatId) => noteChatOpeningStep(chatId, 'store'),
   })
