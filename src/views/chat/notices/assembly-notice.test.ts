@@ -10,7 +10,7 @@ it.each<
   ['creator_join', 0, undefined, undefined],
   ['creator_join', ASSEMBLY_PATIENCE_MS, KEY_HELP_MS, 'chat.assembly.creator_join'],
   ['messages', 0, undefined, undefined],
-  ['messages', KEY_HELP_MS, undefined, 'chat.assembly.genesis'],
+  ['messages', KEY_HELP_MS, undefined, 'chat.assembly.messages'],
   ['genesis', 0, 0, 'chat.assembly.letting_in'],
   ['genesis', KEY_HELP_MS, KEY_HELP_MS, 'invite.refused_expired'],
   [undefined, 0, KEY_HELP_MS, 'invite.refused_expired'],
