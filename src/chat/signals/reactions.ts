@@ -1,4 +1,8 @@
+import { logError } from '@/base/errors'
 import { awaitsHotKey } from '@/keys/identity/hot-key-pending'
+import { localStorageKeys } from '@/platform/local-storage'
+import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { isRecord, opaqueId } from '@/protocol/encoding'
 import { buildReactionEnvelope, buildReactionRemoveEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -41,6 +45,13 @@ interface PendingReactionOp extends ReactionChange {
   did: string
 }
 
+const isPendingOp = (op: unknown): op is PendingReactionOp =>
+  isRecord(op) &&
+  typeof op.remove === 'boolean' &&
+  [op.chatId, op.messageId, op.emoji, op.did].every((text) => typeof text === 'string')
+
+const NOTE_PREFIX = 'kiv-waiting-reactions:'
+
 /**
  * Adds and removes the user's reactions optimistically: the UI is updated first, then the event is
  * sent.
@@ -50,6 +61,8 @@ export class ReactionService {
   #pending: PendingReactionOp[] = []
   readonly #flushes = new SharedRuns((chatId) => this.#flush(chatId))
   #unsubscribe: (() => void) | undefined
+  /** Changes the note of what waits, with which the next page goes on if this one is closed. */
+  #changeNote: ReturnType<typeof keepPageNote> | undefined
 
   constructor(
     private readonly db: ChatDatabase,
@@ -64,6 +77,18 @@ export class ReactionService {
       for (const chatId of waiting)
         if (changed === undefined || changed === chatId) void this.#flushes.run(chatId)
     })
+    this.#takeOver().catch(logError('[ReactionService] Reactions of closed pages not taken over:'))
+  }
+
+  async #takeOver(): Promise<void> {
+    for (const key of localStorageKeys(NOTE_PREFIX)) {
+      const left = await takePageNote(key)
+      for (const op of Array.isArray(left) ? left.filter(isPendingOp) : []) {
+        this.#show(op, op.did)
+        this.#wait(op)
+        void this.#flushes.run(op.chatId)
+      }
+    }
   }
 
   isInitialized = (): boolean => this.#dependencies !== undefined
@@ -96,7 +121,7 @@ export class ReactionService {
   clearChat = (chatId: string): void => this.cache.clearChat(chatId)
 
   clear(): void {
-    this.#pending = []
+    this.#setPending([])
     this.cache.clear()
   }
 
@@ -145,13 +170,21 @@ export class ReactionService {
       ({ chatId, messageId, emoji, did }) =>
         chatId === op.chatId && messageId === op.messageId && emoji === op.emoji && did === op.did,
     )
-    if (!earlier) this.#pending.push(op)
+    if (!earlier) this.#setPending([...this.#pending, op])
     // Two opposite changes that were never sent cancel out.
     else if (earlier.remove !== op.remove) this.#forget(earlier)
   }
 
   #forget(op: PendingReactionOp): void {
-    this.#pending = this.#pending.filter((waiting) => waiting !== op)
+    this.#setPending(this.#pending.filter((waiting) => waiting !== op))
+  }
+
+  #setPending(pending: PendingReactionOp[]): void {
+    this.#pending = pending
+    const note = pending.length ? pending : undefined
+    if (this.#changeNote) this.#changeNote(note)
+    else if (note) this.#changeNote = keepPageNote(NOTE_PREFIX + opaqueId(), note)
+    if (!note) this.#changeNote = undefined
   }
 
   /**

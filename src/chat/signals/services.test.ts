@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { MemoryStorage } from '@test/support/memory-storage'
+import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -105,6 +107,23 @@ test('sends a reaction later if the key to sign it with has yet to arrive', asyn
   seatsChanged()
   await vi.waitFor(() => expect(now.sent).toEqual([{ T: 'RC', S: ME, t: 'm', em: '👍' }]))
   expect(shown()).toEqual(['👍1'])
+})
+
+test('sends a reaction that a closed page could not sign', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const before = reactions()
+  before.now.failure = new HotKeyPendingError(CHAT)
+  await before.service.addReaction(CHAT, 'm', '👍')
+  // The page's own note is locked while it is open.
+  const note = localStorage.getItem(localStorage.key(0)!)!
+  localStorage.clear()
+  localStorage.setItem('kiv-waiting-reactions:closed', note)
+
+  const { now, shown } = reactions()
+  await until(() => expect(now.sent).toMatchObject([{ T: 'RC', S: ME, t: 'm' }]))
+  expect(shown()).toEqual(['👍1'])
+  expect(localStorage.length).toBe(0)
 })
 
 test('holds a reaction while our seat is unknown, then sends or reverts it', async () => {
