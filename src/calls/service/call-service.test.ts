@@ -113,6 +113,19 @@ describe('a call of two', () => {
     expect(room.types(clara)).toContain('CE')
   })
 
+  it('no longer shows a call that we left once we have logged its summary', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    await clara.service.leaveCall()
+    await room.pass(6000)
+    expect(clara.phase).toBe('ringing_in')
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    for (let tick = 0; tick < 100 && !room.types(clara).includes('CE'); tick++) await room.pass(100)
+    expect([room.types(clara).at(-1), clara.phase]).toEqual(['CE', 'idle'])
+  })
+
   it('logs the end of an unanswered call if the caller’s page was closed, once it is open again', async () => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())

@@ -29,7 +29,9 @@ export function summarizeLeftCall(state: CallState, now: number): void {
     if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot)) leftCall.emptySince = now
   if (others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
   state.leftCall = undefined
-  const { summary, chatId } = leftCall
+  const { summary, chatId, cid } = leftCall
+  // Our own event does not come back to us, and we may have heard the others after we left.
+  if (state.forget(chatId, 'звонок кончился', cid)) state.notify()
   deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))
 }
 
