@@ -115,7 +115,23 @@ it('sends the request of a page that was closed too early, unless the person has
   showChat('joined')
   localStorage.setItem('kiv-sending-request:closed', left)
   await sendLeftRequests()
+  showChat('invited', { leftAt: new Date() })
+  localStorage.setItem('kiv-sending-request:closed', left)
+  await sendLeftRequests()
   expect(requests()).toHaveLength(2)
+})
+
+it('keeps a note of a request for as long as only this page repeats it', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
+  await createAndDeliverDirectChat(order)
+  expect(localStorage).toHaveLength(1)
+  vi.advanceTimersByTime(600_000)
+  expect(localStorage).toHaveLength(0)
+  contract.refuse('knock.send', 'knock_disabled')
+  await createAndDeliverDirectChat(order)
+  expect(localStorage).toHaveLength(0)
 })
 
 it.each([

@@ -6,6 +6,7 @@ import { once } from '@/client/contract/once'
 import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { KNOCK_BEACON_CAP_MS } from '@/knocks/beacon'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
@@ -152,18 +153,23 @@ export async function deliverDirectInvite({
 }
 
 /**
- * Notes a request while it is being sent. The chat says from the start that it waits for the person, so
- * if this page closes earlier, the next one sends the request.
+ * Notes a request while it is being sent and repeated. The chat says from the start that it waits for the
+ * person, who hears of the request only while they are online. So if this page closes earlier, the next
+ * one sends the request again.
  */
-async function whileNoted<Outcome>(
+async function whileNoted<Outcome extends { delivered: boolean }>(
   knock: DirectKnock,
   send: () => Promise<Outcome>,
 ): Promise<Outcome> {
   const changeNote = keepPageNote(NOTE_PREFIX + knock.chat, knock)
+  let isRepeated = false
   try {
-    return await send()
+    const outcome = await send()
+    isRepeated = outcome.delivered
+    return outcome
   } finally {
-    changeNote()
+    if (isRepeated) setTimeout(() => changeNote(), KNOCK_BEACON_CAP_MS)
+    else changeNote()
   }
 }
 
@@ -171,9 +177,16 @@ async function whileNoted<Outcome>(
 export async function sendLeftRequests(): Promise<void> {
   for (const key of localStorageKeys(NOTE_PREFIX)) {
     const knock = await takePageNote(key)
-    if (!isDirectKnock(knock) || (await peerIsActiveMember(knock.chat, knock.to))) continue
+    if (!isDirectKnock(knock) || !(await isStillAwaited(knock))) continue
     await whileNoted(knock, () => sendDirectKnock(knock))
   }
+}
+
+/** Whether the user has kept the chat, and the person has not joined it yet. */
+async function isStillAwaited({ chat, to }: DirectKnock): Promise<boolean> {
+  const chats = await once(chatContract(), 'chats', {})
+  const isKept = chats.some(({ id, leftAt }) => id === chat && !leftAt)
+  return isKept && !(await peerIsActiveMember(chat, to))
 }
 
 /** The command validates the rest. */
