@@ -51,6 +51,20 @@ test('sends typing immediately, repeats it every 3 s, and lets it expire when id
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('stops typing for the others when a text is sent after a pause, if they still see it', () => {
+  const { anna, sent, shown } = twoPeople()
+  anna.sendActivity(CHAT, 'typing')
+  vi.advanceTimersByTime(4500)
+  expect(shown.at(-1)).toBe('typing')
+  anna.sendStop(CHAT)
+  expect([sent.at(-1), shown.at(-1)]).toEqual(['4.5 typing false', ''])
+  anna.sendActivity(CHAT, 'typing')
+  vi.advanceTimersByTime(8000)
+  const count = sent.length
+  anna.sendStop(CHAT)
+  expect(sent).toHaveLength(count)
+})
+
 test('a new activity stops the previous one, and nothing is sent when disabled or already stopped', () => {
   const { anna, sent, shown, state } = twoPeople()
   anna.sendActivity(CHAT, 'typing')

@@ -46,6 +46,8 @@ export class ActivityService {
   readonly TYPING_IDLE_MS = 4000
   #dependencies: ActivityDeps | undefined
   readonly #own = new Map<string, OwnActivity>()
+  /** Where the user has paused while typing. The others see no pause until the signal expires. */
+  readonly #paused = new Map<string, OwnActivity>()
   /** Other members' activities by chat and DID, in the order in which they started. */
   readonly #others = new Map<string, Map<string, ActivityEntry>>()
   readonly #expiryTimers = new Map<string, Timer>()
@@ -89,7 +91,9 @@ export class ActivityService {
   }
 
   sendStop(chatId: string, kind?: ActivityKind): void {
-    const own = this.#own.get(chatId)
+    const paused = this.#paused.get(chatId)
+    const isPauseSeen = paused && Date.now() - paused.lastSentAt < this.EXPIRY_MS
+    const own = this.#own.get(chatId) ?? (isPauseSeen ? paused : undefined)
     if (!own || (kind && kind !== own.activity)) return
     this.#forgetOwn(chatId)
     this.#announce(chatId, own.activity, false)
@@ -103,7 +107,10 @@ export class ActivityService {
   #keepTyping(chatId: string, own: OwnActivity): void {
     clearTimeout(own.idleTimer)
     clearTimeout(own.renewTimer)
-    own.idleTimer = setTimeout(() => this.#forgetOwn(chatId), this.TYPING_IDLE_MS)
+    own.idleTimer = setTimeout(() => {
+      this.#forgetOwn(chatId)
+      this.#paused.set(chatId, own)
+    }, this.TYPING_IDLE_MS)
     // One renewal is enough: the idle timer fires before a second would be due.
     own.renewTimer = setTimeout(() => this.#start(chatId, own), this.SEND_THROTTLE_MS)
   }
@@ -112,6 +119,7 @@ export class ActivityService {
     clearTimeout(this.#own.get(chatId)?.idleTimer)
     clearTimeout(this.#own.get(chatId)?.renewTimer)
     this.#own.delete(chatId)
+    this.#paused.delete(chatId)
   }
 
   #maySend(): boolean {
@@ -181,6 +189,7 @@ export class ActivityService {
 
   clearAll(): void {
     for (const chatId of this.#own.keys()) this.#forgetOwn(chatId)
+    this.#paused.clear()
     for (const chatId of this.#others.keys()) this.#forgetOthers(chatId)
   }
 
