@@ -3,6 +3,8 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
+import { whileFreeing } from '@/files/service/other-holders'
 
 /** Anna has sent a file of two chunks to a group, and Boris and Clara have fetched it. */
 async function threeHolders() {
@@ -41,4 +43,11 @@ test('a file is kept if the others hold only a part of it', async () => {
   const [anna, ...others] = await threeHolders()
   for (const { db } of others) await db.fileChunks.delete((await db.fileChunks.hashes()).slice(1))
   expect(await freeUp(anna)).toMatchObject({ bytes: 0, chunks: [] })
+})
+
+test('a file is freed if its other holders take a moment to answer', async () => {
+  const [anna, ...others] = await threeHolders()
+  // As another tab does that answers at the same time.
+  for (const { db } of others) void whileFreeing(db, () => sleep(500))
+  expect(await freeUp(anna)).toMatchObject({ short: 0 })
 })

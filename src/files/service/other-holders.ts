@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import { groupBy } from '@/base/group-by'
-import { acquireTabLock, tryTabLock } from '@/platform/tabs/tab-locks'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import type { BlobFrame } from '@/protocol/events/blob-frames'
 import type { FileMetadataRow } from '@/storage/schema'
@@ -31,8 +31,8 @@ export async function whileFreeing<Result>(
  * answers with a claim, which names the files that it holds whole and may serve there. Older versions
  * deny them all, so that more is kept than needed.
  *
- * A device that is freeing space does not answer. If several count on each other's copies, the last one
- * to begin therefore finds nobody to count on, and keeps its own.
+ * A device that is freeing space answers only afterwards. If several count on each other's copies, the last
+ * one to begin therefore finds nobody to count on, and keeps its own.
  */
 export class OtherHolders {
   readonly #onAnswer = new Map<string, (bodies: readonly string[]) => void>()
@@ -85,16 +85,17 @@ export class OtherHolders {
   }
 
   /** Handles another device's question, or its answer to one. */
-  async handleFrame(frame: BlobFrame, chatId: string): Promise<void> {
+  handleFrame(frame: BlobFrame, chatId: string): void {
     if (frame.kind === 'claim') this.#onAnswer.get(frame.fileId)?.(frame.hashes)
-    if (frame.kind === 'request') await this.#answer(frame, chatId)
+    // Not awaited, because the answers that this device may be waiting for come after this frame.
+    if (frame.kind === 'request')
+      this.#answer(frame, chatId).catch(logError('[FileService] Held files were not told:'))
   }
 
   async #answer({ fileId, need }: BlobFrame<'request'>, chatId: string): Promise<void> {
     const sender = await this.#senderIn(chatId)
-    // The lock is also taken while another tab answers.
-    const release = await tryTabLock(freeingLock(this.deps.db))
-    if (!release) return
+    // Another tab may be answering a question, which takes a moment.
+    const release = await acquireTabLock(freeingLock(this.deps.db), AbortSignal.timeout(ANSWER_MS))
     const hashes = await this.#heldHere(chatId, need, sender.myDid).finally(release)
     if (hashes.length) postFrame(sender, fileId, { kind: 'claim', hashes })
   }
