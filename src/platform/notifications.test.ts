@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { until } from '@test/support/until'
-import { showMessageNotification } from './notifications'
+import { closeCallNotification, showMessageNotification } from './notifications'
 
 it('leaves a notification to the push worker in a browser that refuses them to pages', async () => {
   class Refused {
@@ -10,16 +10,20 @@ it('leaves a notification to the push worker in a browser that refuses them to p
     }
   }
   const showNotification = vi.fn<ServiceWorkerRegistration['showNotification']>()
+  const close = vi.fn<() => void>()
+  const getNotifications = async ({ tag }: GetNotificationOptions) =>
+    showNotification.mock.calls.filter(([, options]) => options?.tag === tag).map(() => ({ close }))
   vi.stubGlobal('Notification', Refused)
   vi.stubGlobal('document', { visibilityState: 'hidden', hasFocus: () => false })
   vi.stubGlobal('navigator', {
-    serviceWorker: { getRegistration: async () => ({ showNotification }) },
+    serviceWorker: { getRegistration: async () => ({ showNotification, getNotifications }) },
   })
   await showMessageNotification({
     chatName: 'Tea',
     senderName: 'Anna',
     preview: 'Hello',
     chatId: 'tea',
+    messageId: 'call',
   })
   await until(() =>
     expect(showNotification).toHaveBeenCalledWith(
@@ -27,5 +31,9 @@ it('leaves a notification to the push worker in a browser that refuses them to p
       expect.objectContaining({ body: 'Hello', data: { chatId: 'tea' } }),
     ),
   )
+  await closeCallNotification('another')
+  expect(close).not.toHaveBeenCalled()
+  await closeCallNotification('call')
+  expect(close).toHaveBeenCalledOnce()
   vi.unstubAllGlobals()
 })

@@ -105,6 +105,20 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
   })
 }
 
+/**
+ * Removes a call's notification, which a phone would otherwise show until the user removes it. The push
+ * worker may have shown it, too.
+ */
+export async function closeCallNotification(callId: string): Promise<void> {
+  try {
+    const registration = await navigator.serviceWorker.getRegistration()
+    const shown = (await registration?.getNotifications({ tag: `kiv-${callId}` })) ?? []
+    for (const notification of shown) notification.close()
+  } catch (error) {
+    console.warn('[Notifications] Not closed:', error)
+  }
+}
+
 export interface FileNotice {
   chatName: string
   /** Names the file and says that it is here. */

@@ -1,6 +1,7 @@
 import { onWatcherCleanup, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
 import type { CallView } from '@/calls/service/types'
+import { closeCallNotification } from '@/platform/notifications'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
@@ -44,4 +45,15 @@ export function watchRinging(): () => void {
     { immediate: true },
   )
   return () => stop()
+}
+
+/** Removes the notifications of calls that are no longer announced. */
+export function watchCallNotifications(): void {
+  watch(
+    () => calls().overview().incoming.filter(isAnnounced),
+    (announced, before) => {
+      for (const { cid } of before)
+        if (cid && !announced.some((call) => call.cid === cid)) void closeCallNotification(cid)
+    },
+  )
 }

@@ -14,7 +14,7 @@ import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
-import { isAnnounced } from './ringing'
+import { isAnnounced, watchCallNotifications } from './ringing'
 
 /** Answers what happens to the page's calls with a sound, a notification or a toast. */
 export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
@@ -57,6 +57,8 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
       for (const stop of stops) stop()
     })
   })
+
+  watchCallNotifications()
 
   // The overlay loads with the first call, which has rung by then.
   const calls = callService()
