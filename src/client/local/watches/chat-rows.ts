@@ -11,6 +11,9 @@ import type { ChatsSource } from '../deps'
 /** How long a chat stays on the device after the user leaves it. */
 const PURGE_AFTER_LEAVE_MS = 7 * 24 * 60 * 60 * 1000
 
+/** A new chat is stored, and so has its first activity, within this time after its genesis was made. */
+const FOUNDING_MS = 5000
+
 /** Data that chat list rows need in addition to the chat records. */
 export interface ChatFacts {
   /** Returns the DID of the own identity that a chat belongs to. */
@@ -83,11 +86,14 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
 
 /**
  * Whether the chat came with an account file, and none of its messages have arrived yet. Such a chat
- * has no date of its own. Under a retention rule, there may be none to come.
+ * has no date of its own. There may be none to come under a retention rule, or if nobody has written
+ * since the user created the chat.
  */
 function isRestoring(record: ChatRecord): boolean {
   const { lacksHistory = false, createdAt, lastMessageId, retention } = record
-  return lacksHistory && !Number(createdAt) && !lastMessageId && !retention && !chatIsLeft(record)
+  if (!lacksHistory || Number(createdAt) || lastMessageId || retention) return false
+  const activeFor = Number(record.lastActivity) - Number(record.foundedAt)
+  return !(activeFor >= 0 && activeFor < FOUNDING_MS) && !chatIsLeft(record)
 }
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {

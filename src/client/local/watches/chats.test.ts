@@ -104,6 +104,12 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
     chat('pack', { name: 'SP: Cats', createdAt: new Date(0) }),
     chat('restored', { createdAt: new Date(0), lacksHistory: true }),
+    chat('restored unused', {
+      createdAt: new Date(0),
+      lacksHistory: true,
+      foundedAt: new Date(5000),
+      lastActivity: new Date(5800),
+    }),
     chat('joined', { lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
     chat('known by name', direct),
@@ -141,6 +147,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('pack')).toMatchObject({ isStickerPack: true })
   expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('restored')).toMatchObject({ isRestoring: true })
+  expect(row('restored unused')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
