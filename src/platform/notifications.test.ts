@@ -1,6 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import { until } from '@test/support/until'
-import { closeCallNotification, showMessageNotification } from './notifications'
+import {
+  closeCallNotification,
+  closeChatNotifications,
+  showMessageNotification,
+} from './notifications'
 
 it('leaves a notification to the push worker in a browser that refuses them to pages', async () => {
   class Refused {
@@ -11,8 +15,8 @@ it('leaves a notification to the push worker in a browser that refuses them to p
   }
   const showNotification = vi.fn<ServiceWorkerRegistration['showNotification']>()
   const close = vi.fn<() => void>()
-  const getNotifications = async ({ tag }: GetNotificationOptions) =>
-    showNotification.mock.calls.filter(([, options]) => options?.tag === tag).map(() => ({ close }))
+  const getNotifications = async () =>
+    showNotification.mock.calls.map(([title, options]) => ({ title, ...options, close }))
   vi.stubGlobal('Notification', Refused)
   vi.stubGlobal('document', { visibilityState: 'hidden', hasFocus: () => false })
   vi.stubGlobal('navigator', {
@@ -32,8 +36,11 @@ it('leaves a notification to the push worker in a browser that refuses them to p
     ),
   )
   await closeCallNotification('another')
+  await closeChatNotifications(new Set(['work']))
   expect(close).not.toHaveBeenCalled()
   await closeCallNotification('call')
   expect(close).toHaveBeenCalledOnce()
+  await closeChatNotifications(new Set(['tea']))
+  expect(close).toHaveBeenCalledTimes(2)
   vi.unstubAllGlobals()
 })

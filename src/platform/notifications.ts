@@ -105,15 +105,22 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
   })
 }
 
-/**
- * Removes a call's notification, which a phone would otherwise show until the user removes it. The push
- * worker may have shown it, too.
- */
-export async function closeCallNotification(callId: string): Promise<void> {
+/** Removes the notification of a call that no longer rings. */
+export const closeCallNotification = (callId: string): Promise<void> =>
+  closeNotifications(({ tag }) => tag === `kiv-${callId}`)
+
+/** Removes the notifications of chats in which nothing is unread any more. */
+export const closeChatNotifications = (chatIds: ReadonlySet<string>): Promise<void> =>
+  closeNotifications(({ data }) => chatIds.has(data?.chatId))
+
+/** Those that the push worker has shown stay on a phone until they are closed. */
+async function closeNotifications(isOver: (shown: Notification) => boolean): Promise<void> {
+  // Missing in some shells, which have notifications of their own.
+  const workers: ServiceWorkerContainer | undefined = globalThis.navigator?.serviceWorker
   try {
-    const registration = await navigator.serviceWorker.getRegistration()
-    const shown = (await registration?.getNotifications({ tag: `kiv-${callId}` })) ?? []
-    for (const notification of shown) notification.close()
+    const registration = await workers?.getRegistration()
+    const shown = (await registration?.getNotifications()) ?? []
+    for (const notification of shown) if (isOver(notification)) notification.close()
   } catch (error) {
     console.warn('[Notifications] Not closed:', error)
   }

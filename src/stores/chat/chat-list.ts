@@ -4,6 +4,7 @@ import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { currentLocale, translate } from '@/locales'
 import { isGenesisChatId } from '@/protocol/events/genesis'
 import { updateBadgeCount } from '@/platform/native/badge'
+import { closeChatNotifications } from '@/platform/notifications'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat, packNameOf } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'
@@ -44,6 +45,9 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
     isSeen.value = true
     settle()
     void updateBadgeCount(rows)
+    // Read here or on another device, or deleted by their authors.
+    const settled = before.filter(({ id, unreadCount }) => unreadCount && !rowOf(id)?.unreadCount)
+    if (settled.length) void closeChatNotifications(new Set(settled.map(({ id }) => id)))
     onList(rows, before)
     followNew(rows)
   }
