@@ -6,7 +6,6 @@ import { once } from '@/client/contract/once'
 import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
-import { KNOCK_BEACON_CAP_MS } from '@/knocks/beacon'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
@@ -58,6 +57,8 @@ type DirectKnock = Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
 }
 
 const NOTE_PREFIX = 'kiv-sending-request:'
+/** How long the engine repeats a request, `KNOCK_BEACON_CAP_MS`. Importing it would load the engine early. */
+const REPEATED_MS = 600_000
 
 const creations = new SingleFlight<object, DirectChat>()
 
@@ -168,7 +169,7 @@ async function whileNoted<Outcome extends { delivered: boolean }>(
     isRepeated = outcome.delivered
     return outcome
   } finally {
-    if (isRepeated) setTimeout(() => changeNote(), KNOCK_BEACON_CAP_MS)
+    if (isRepeated) setTimeout(() => changeNote(), REPEATED_MS)
     else changeNote()
   }
 }
