@@ -61,4 +61,5 @@ function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
     logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
   )
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+  resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
