@@ -57,7 +57,7 @@ type DirectKnock = Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
 }
 
 const NOTE_PREFIX = 'kiv-sending-request:'
-/** How long the engine repeats a request, `KNOCK_BEACON_CAP_MS`. Importing it would load the engine early. */
+/** How long the engine repeats a request. Its own constant would add a file to the start of the page. */
 const REPEATED_MS = 600_000
 
 const creations = new SingleFlight<object, DirectChat>()
