@@ -106,6 +106,23 @@ it('counts what a member wrote after his removal as unsent, and sends it once he
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
 })
 
+it('counts what a member wrote before his removal as sent, even if the relay confirms it later', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const before = await boris.say(chat, 'Hello')
+  await until(async () => expect(await boris.db.pendingSends()).toEqual([]))
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  relay.set({ replayMs: 0 })
+
+  // As if the page had been closed before the relay's acknowledgement.
+  await boris.db.messagesView.update(before, { status: 'pending' })
+  const { db } = await boris.restart()
+  await until(async () =>
+    expect(await db.messagesView.get(before)).toMatchObject({ status: 'sent' }),
+  )
+})
+
 it('counts what a member edited and deleted after his removal as unsent, until he returns', async () => {
   const { relay, chat, people: all } = await people(['anna', 'boris'])
   const [anna, boris] = all as [ChatClient, ChatClient]

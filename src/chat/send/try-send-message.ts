@@ -1,4 +1,5 @@
 import type { MessageView } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { buildTransportAndRawEvent, loggedBefore } from './build-event'
@@ -24,28 +25,30 @@ export async function sendUnsent(
 }
 
 /**
- * Retries a pending message if its sender may still write in the chat. Returns false if it has to
- * keep waiting.
+ * Retries a pending message if its sender may write in the chat, or could when they wrote it: the
+ * members accept what somebody wrote before a removal. Returns false if it has to keep waiting.
  */
-export async function trySendMessage(
-  context: ChatContext,
-  { id, chatId, senderAvatarId }: MessageView,
-): Promise<boolean> {
+export async function trySendMessage(context: ChatContext, message: MessageView): Promise<boolean> {
+  const { id, chatId, senderAvatarId } = message
+  const { db, state } = context
   try {
     const sender = await context.identities.findSender(senderAvatarId)
     const did = sender ? didOrAvatarId(sender) : senderAvatarId
     const right = await context.permissions.canSendMessage(chatId, did)
     // The members refuse what somebody posts in a channel without being its author.
     const isAccepted = await acceptByChatForm(context, chatId, { T: 'M', S: did })
-    if (right.allowed && isAccepted) {
-      const stored = await context.db.messagesView.get(id)
-      if (stored) context.state.localOps.applyStoredChanges(stored)
+    const wasSeated = () =>
+      state.membershipPeriods.seatedForEvent(chatId, did, orderKeyOf(message), db)
+    const mayWrite = right.allowed || (!right.seatKnown && (await wasSeated()))
+    if (mayWrite && isAccepted) {
+      const stored = await db.messagesView.get(id)
+      if (stored) state.localOps.applyStoredChanges(stored)
       return await sendUnsent(context, id, await loggedBefore(context, id))
     }
-    if (!right.allowed) console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
+    if (!mayWrite) console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)
   }
-  context.state.localOps.setEnvelopeState(id, 'unbuilt')
+  state.localOps.setEnvelopeState(id, 'unbuilt')
   return false
 }
