@@ -3,6 +3,7 @@ import { sleep } from '@/base/sleep'
 import { parseTransport } from '@/protocol/events/envelope'
 import { seatIdOf } from '@/storage/user/identities'
 import type { ChatClient } from '@test/support/chat/chat-client'
+import { SharedAccount } from '@test/support/fakes/account'
 import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -54,4 +55,22 @@ test("sends no receipt from a channel's reader, which the others would refuse", 
   await boris.service.readReceiptService.sendSeen([news], chat)
   await sleep(500)
   expect(await receiptsOf(boris)).toEqual([])
+})
+
+test('sends no receipt or typing from a new device until it knows whether the user shares them', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  const { ports, readReceiptService, state } = boris.service
+  let isNew = true
+  ports.account = { ...new SharedAccount().device(), awaitsSettings: () => isNew }
+  const question = await anna.say(chat, 'Tea?')
+  await untilAllRead(chat, all, ['Tea?'])
+  state.activityService.sendActivity(chat, 'typing')
+  const early = readReceiptService.sendSeen([question], chat)
+  await expect(early).rejects.toMatchObject({ code: 'not-ready' })
+
+  isNew = false
+  await readReceiptService.sendSeen([question], chat)
+  await until(async () => expect(await receiptsOf(anna)).toHaveLength(1))
+  expect(anna.service.state.activityService.getActivities(chat)).toEqual([])
 })

@@ -3,7 +3,6 @@ import { logError } from '@/base/errors'
 import { sealAnchor } from '@/keys/sealed/sealed-keys'
 import { adoptDeviceId } from '@/relay/device-id'
 import { firstLocalUser } from '@/storage/user/local-user'
-import { type DefaultedSettings, settingOrDefault } from '@/storage/settings/registry'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { didOrAvatarId } from '../own-identities'
@@ -16,6 +15,7 @@ import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
+import { isShared } from '../signals/is-shared'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
@@ -61,7 +61,7 @@ export async function startServices(context: ChatContext): Promise<void> {
 function startSignals(context: ChatContext): void {
   const { keys, state, permissions, reactionService, readReceiptService } = context
   const { membershipCache, readPosition, activityService } = state
-  const { identities } = context
+  const { identities, ports } = context
   const getCurrentDid = () => identities.current()?.did ?? ''
   const speaker = {
     getDidIn: (chatId: string) => context.identities.speakerDidIn(chatId),
@@ -91,9 +91,12 @@ function startSignals(context: ChatContext): void {
     readReceiptService.init({
       ...speaker,
       sendEnvelope: (event, chatId) => sendReadReceiptEnvelope(context, event, chatId),
-      promiseVerdict: (chatId) => chatSignalVerdict(context, chatId, 'readReceipts'),
+      promiseVerdict: async (chatId) =>
+        isShared(ports, 'shareReadReceipts') === undefined
+          ? 'wait'
+          : chatSignalVerdict(context, chatId, 'readReceipts'),
       async isSendEnabled(chatId) {
-        if (!setting(context, 'shareReadReceipts')) return false
+        if (!isShared(ports, 'shareReadReceipts')) return false
         // The others refuse whatever a channel's reader sends, so their logs would never agree with ours.
         const did = identities.speakerDidIn(chatId)
         if (!(await readOwnStanding(context, chatId, did)).mayPost) return false
@@ -105,13 +108,13 @@ function startSignals(context: ChatContext): void {
     readPosition.init({
       getCurrentDid,
       sendEnvelope: signal,
-      isEnabled: () => context.ports.identity.settings()?.shareReadPosition !== false,
+      isEnabled: () => isShared(ports, 'shareReadPosition') === true,
     })
   if (!activityService.isInitialized())
     activityService.init({
       getCurrentDid,
       sendEnvelope: signal,
-      isEnabled: () => setting(context, 'shareActivityIndicators'),
+      isEnabled: () => isShared(ports, 'shareActivityIndicators') === true,
     })
 }
 
@@ -162,6 +165,3 @@ async function catchUp(context: ChatContext): Promise<void> {
   )
   await announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
 }
-
-const setting = <Key extends keyof DefaultedSettings>(context: ChatContext, key: Key) =>
-  settingOrDefault(context.ports.identity.settings(), key)
