@@ -94,6 +94,15 @@ it('keeps draining a lane after a handler fails and counts queued envelopes per 
   expect(handled).toEqual(['1', '2', '3', '4'])
 })
 
+it("handles the account's own storage before the chats that wait in a lane", async () => {
+  const handled: string[] = []
+  const lane = new EnvelopeDispatcher('sync', async ({ transport }) => handled.push(transport.c))
+  for (const c of ['dev:a', 'dev:b', '__vbox:sync:1', 'dev:c', '__vbox:sync:2'])
+    lane.push({ transport: { c } } as unknown as DecodedEnvelope)
+  await settled()
+  expect(handled).toEqual(['dev:a', '__vbox:sync:1', '__vbox:sync:2', 'dev:b', 'dev:c'])
+})
+
 it("lets one sender's flood delay neither another's events nor smaller ones", async () => {
   const started: string[] = []
   const waiting: (() => void)[] = []

@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { isVaultChatId } from '@/protocol/crypto/vault-keys'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { isBatchable } from './apply/verified-event'
@@ -192,9 +193,13 @@ export class ReceiveIntake {
   }
 }
 
-/** A lane: a queue that handles its envelopes one at a time. */
+/**
+ * A lane: a queue that handles its envelopes one at a time. Those of the account's own storage come first:
+ * a new device needs the settings and the list of blocked people before the history of its chats.
+ */
 export class EnvelopeDispatcher {
-  readonly #queue: DecodedEnvelope[] = []
+  readonly #ofAccount: DecodedEnvelope[] = []
+  readonly #ofChats: DecodedEnvelope[] = []
   #isBusy = false
 
   constructor(
@@ -203,17 +208,18 @@ export class EnvelopeDispatcher {
   ) {}
 
   get pending(): number {
-    return this.#queue.length
+    return this.#ofAccount.length + this.#ofChats.length
   }
 
   push(item: DecodedEnvelope): void {
-    this.#queue.push(item)
+    const queue = isVaultChatId(item.transport.c) ? this.#ofAccount : this.#ofChats
+    queue.push(item)
     void this.#drain()
   }
 
   pendingByChat(): Map<string, number> {
     const counts = new Map<string, number>()
-    for (const { transport } of this.#queue)
+    for (const { transport } of [...this.#ofAccount, ...this.#ofChats])
       counts.set(transport.c, (counts.get(transport.c) ?? 0) + 1)
     return counts
   }
@@ -221,7 +227,8 @@ export class EnvelopeDispatcher {
   async #drain(): Promise<void> {
     if (this.#isBusy) return
     this.#isBusy = true
-    for (let item = this.#queue.shift(); item; item = this.#queue.shift()) {
+    const next = () => this.#ofAccount.shift() ?? this.#ofChats.shift()
+    for (let item = next(); item; item = next()) {
       try {
         await this.handler(item)
       } catch (error) {
