@@ -1,4 +1,5 @@
-import type { ContractClient, MemberEntry, MembersValue, StopWatch } from '@/client/contract/types'
+import { watchUntil } from '@/client/contract/once'
+import type { ContractClient, MemberEntry, MembersValue } from '@/client/contract/types'
 
 type Client = Pick<ContractClient, 'watch'>
 
@@ -16,7 +17,7 @@ export async function waitForMember(
 ): Promise<MemberEntry | undefined> {
   const findIn = ({ active, former }: MembersValue) => find([...active, ...former])
   const isSettled = (members: MembersValue) => members.loaded || findIn(members) !== undefined
-  const members = await watchMembersUntil(client, chatId, isSettled, timeoutMs)
+  const members = await watchUntil(client, 'members', { chat: chatId }, isSettled, timeoutMs)
   return members ? findIn(members) : undefined
 }
 
@@ -26,7 +27,7 @@ export const waitForMembersLoaded = (
   chatId: string,
   timeoutMs = MEMBER_WAIT_MS,
 ): Promise<MembersValue | null> =>
-  watchMembersUntil(client, chatId, ({ loaded }) => loaded, timeoutMs)
+  watchUntil(client, 'members', { chat: chatId }, ({ loaded }) => loaded, timeoutMs)
 
 /** Resolves with true once the DID is an active member of the chat, or with false on timeout. */
 export async function waitUntilSeated(
@@ -35,23 +36,5 @@ export async function waitUntilSeated(
   did: string | undefined,
 ): Promise<boolean> {
   const isSeated = ({ active }: MembersValue) => active.some((member) => member.did === did)
-  return (await watchMembersUntil(client, chatId, isSeated, MEMBER_WAIT_MS)) !== null
-}
-
-function watchMembersUntil(
-  client: Client,
-  chat: string,
-  isSettled: (members: MembersValue) => boolean,
-  timeoutMs: number,
-): Promise<MembersValue | null> {
-  let stop: StopWatch | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
-  return new Promise<MembersValue | null>((resolve) => {
-    timer = setTimeout(() => resolve(null), timeoutMs)
-    const onMembers = (members: MembersValue) => isSettled(members) && resolve(members)
-    stop = client.watch('members', { chat }, onMembers, { origin: 'auto' })
-  }).finally(() => {
-    clearTimeout(timer)
-    stop?.()
-  })
+  return (await watchUntil(client, 'members', { chat: chatId }, isSeated, MEMBER_WAIT_MS)) !== null
 }

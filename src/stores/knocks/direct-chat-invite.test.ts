@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
@@ -121,17 +121,69 @@ it('sends the request of a page that was closed too early, unless the person has
   expect(requests()).toHaveLength(2)
 })
 
-it('keeps a note of a request for as long as only this page repeats it', async () => {
-  vi.useFakeTimers()
-  vi.stubGlobal('localStorage', new MemoryStorage())
-  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
-  await createAndDeliverDirectChat(order)
-  expect(localStorage).toHaveLength(1)
-  vi.advanceTimersByTime(600_000)
-  expect(localStorage).toHaveLength(0)
-  contract.refuse('knock.send', 'knock_disabled')
-  await createAndDeliverDirectChat(order)
-  expect(localStorage).toHaveLength(0)
+describe('with a request that nobody answers', () => {
+  const requests = () => contract.asked.filter(({ name }) => name === 'knock.send')
+  const TEN_MINUTES = 600_000
+  const NOTE = `kiv-sending-request:${CHAT}`
+
+  beforeEach(async () => {
+    vi.useFakeTimers()
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+  })
+  afterEach(() => void vi.useRealTimers().unstubAllGlobals())
+
+  it('keeps a note of it for as long as only this page repeats it', async () => {
+    expect(localStorage).toHaveLength(1)
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(localStorage).toHaveLength(0)
+    contract.refuse('knock.send', 'knock_disabled')
+    await createAndDeliverDirectChat(order)
+    expect(localStorage).toHaveLength(0)
+  })
+
+  it('sends it again every ten minutes, for less than a day', async () => {
+    showChat('invited')
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(requests()).toHaveLength(2)
+    expect(requests()[1]).toEqual(requests()[0])
+    contract.refuse('knock.send', 'timeout', 1)
+    await vi.advanceTimersByTimeAsync(2 * TEN_MINUTES)
+    expect(requests()).toHaveLength(4)
+    await vi.advanceTimersByTimeAsync(24 * 6 * TEN_MINUTES)
+    const sent = requests().length
+    expect(sent).toBeLessThan(24 * 6)
+    expect(localStorage.getItem(NOTE)).toBeNull()
+  })
+
+  it.each<[string, () => unknown]>([
+    ['the person has joined', () => showChat('joined')],
+    ['the user has left the chat', () => showChat('invited', { leftAt: new Date() })],
+    [
+      'the person has refused, even if the user no longer sees that',
+      () => {
+        const refusal = { id: '1', from: { id: BORIS, name: '' }, refusal: 'blocked' }
+        contract.push('knocks', { knocks: [{ ...refusal, at: new Date().toISOString() }] })
+        contract.push('knocks', { knocks: [] })
+      },
+    ],
+  ])('does not send it again once %s', async (_, happen) => {
+    showChat('invited')
+    happen()
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(requests()).toHaveLength(1)
+    expect(localStorage.getItem(NOTE)).toBeNull()
+  })
+
+  it('repeats only the newest of several requests to a person', async () => {
+    showChat('invited')
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES / 2)
+    await createAndDeliverDirectChat({ ...order, note: 'Coffee?' })
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(requests().map(({ params }) => params)).toMatchObject(
+      ['Tea?', 'Coffee?', 'Coffee?'].map((text) => ({ text })),
+    )
+  })
 })
 
 it.each([

@@ -2,14 +2,20 @@ import { ownIdentities } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
-import { once } from '@/client/contract/once'
-import type { CommandParams, ContractClient, MembersValue, Refusal } from '@/client/contract/types'
+import { once, watchUntil } from '@/client/contract/once'
+import type {
+  CommandParams,
+  ContractClient,
+  MembersValue,
+  Refusal,
+  ViewValues,
+} from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
-import { localStorageKeys } from '@/platform/local-storage'
+import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
@@ -56,9 +62,18 @@ type DirectKnock = Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
   note?: string | undefined
 }
 
+interface NotedKnock extends DirectKnock {
+  /** When the user asked for it (ms). */
+  askedAt: number
+}
+
 const NOTE_PREFIX = 'kiv-sending-request:'
 /** How long the engine repeats a request. Its own constant would add a file to the start of the page. */
 const REPEATED_MS = 600_000
+/** After a day, the request would be shown again to a person who has declined it. */
+const GIVE_UP_MS = 23 * 3_600_000
+/** After these refusals, the engine or the relay may still send the request. */
+const PASSING_REFUSALS: readonly unknown[] = ['timeout', 'knock_rate_limited']
 
 const creations = new SingleFlight<object, DirectChat>()
 
@@ -158,29 +173,51 @@ export async function deliverDirectInvite({
  * person, who hears of the request only while they are online. So if this page closes earlier, the next
  * one sends the request again.
  */
-async function whileNoted<Outcome extends { delivered: boolean }>(
+async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' | 'refusal'>>(
   knock: DirectKnock,
   send: () => Promise<Outcome>,
+  askedAt = Date.now(),
 ): Promise<Outcome> {
-  const changeNote = keepPageNote(NOTE_PREFIX + knock.chat, knock)
+  const request = { ...knock, askedAt }
+  const changeNote = keepPageNote(NOTE_PREFIX + knock.chat, request)
   let isRepeated = false
   try {
     const outcome = await send()
-    isRepeated = outcome.delivered
+    isRepeated = outcome.delivered || PASSING_REFUSALS.includes(outcome.refusal?.code)
     return outcome
   } finally {
-    if (isRepeated) setTimeout(() => changeNote(), REPEATED_MS)
+    if (isRepeated)
+      repeatUnlessRefused(request, changeNote).catch(
+        logError('[DirectChatInvite] The request is no longer repeated:'),
+      )
     else changeNote()
   }
+}
+
+/** Sends a request again once the engine has stopped repeating it, unless the person has refused it. */
+async function repeatUnlessRefused(request: NotedKnock, removeNote: () => void): Promise<void> {
+  const { chat, to, askedAt } = request
+  const isRefused = ({ knocks }: ViewValues['knocks']) =>
+    knocks.some(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
+  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, REPEATED_MS)
+  const note = readLocalStorageJson(NOTE_PREFIX + chat)
+  // If the user has asked again meanwhile, that request is repeated instead.
+  if (!isNotedKnock(note) || note.askedAt !== askedAt) return
+  removeNote()
+  if (!refusal) await sendAgain(request)
 }
 
 /** Sends the requests that closed pages have left. */
 export async function sendLeftRequests(): Promise<void> {
   for (const key of localStorageKeys(NOTE_PREFIX)) {
-    const knock = await takePageNote(key)
-    if (!isDirectKnock(knock) || !(await isStillAwaited(knock))) continue
-    await whileNoted(knock, () => sendDirectKnock(knock))
+    const request = await takePageNote(key)
+    if (isNotedKnock(request)) await sendAgain(request)
   }
+}
+
+async function sendAgain({ askedAt, ...knock }: NotedKnock): Promise<void> {
+  if (Date.now() - askedAt > GIVE_UP_MS || !(await isStillAwaited(knock))) return
+  await whileNoted(knock, () => sendDirectKnock(knock), askedAt)
 }
 
 /** Whether the user has kept the chat, and the person has not joined it yet. */
@@ -191,8 +228,11 @@ async function isStillAwaited({ chat, to }: DirectKnock): Promise<boolean> {
 }
 
 /** The command validates the rest. */
-const isDirectKnock = (note: unknown): note is DirectKnock =>
-  isRecord(note) && typeof note.chat === 'string' && typeof note.to === 'string'
+const isNotedKnock = (note: unknown): note is NotedKnock =>
+  isRecord(note) &&
+  typeof note.chat === 'string' &&
+  typeof note.to === 'string' &&
+  typeof note.askedAt === 'number'
 
 export async function createAndDeliverDirectChat(
   order: DirectChatOrder & { note?: string | undefined },
