@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilJoined } from '@test/support/chat/group'
+import { makeIdentity } from '@test/support/identity'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
@@ -27,6 +28,19 @@ it('finds the card in a shared chat, and returns once the first knock has gone o
   expect(await knockDirectInWindow(anna.service, knock)).toBe(chat)
   await until(async () =>
     expect(await pendingKnocks(boris.db)).toMatchObject([{ content: { note: 'Tea?' } }]),
+  )
+})
+
+it('speaks as the identity that the chat belongs to, also while another one is current', async () => {
+  const { anna, boris } = await acquaintances()
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const { keys, ports } = anna.service
+  const other = await makeIdentity(anna.db, 'Anna at work', keys.keyStore)
+  await keys.avatarKeys.loadFromDB(anna.db, [other.id])
+  ports.identity.current = () => other
+  await knockDirectInWindow(anna.service, { to: boris.did, chat, confirmed: true })
+  await until(async () =>
+    expect(await pendingKnocks(boris.db)).toMatchObject([{ senderDid: anna.did }]),
   )
 })
 

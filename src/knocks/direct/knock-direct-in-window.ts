@@ -28,10 +28,12 @@ export class NoMailboxError extends Error {
 export async function knockDirectInWindow(
   context: ChatContext,
   params: KnockSendParams,
-  identity = context.ports.identity.current(),
+  speaker?: OwnIdentity,
 ): Promise<string> {
   const { to, chat: chatId } = params
   if (!chatId) throw new Error('A knock needs a direct chat that it can offer')
+  // The person must not learn that the current identity belongs to the same user.
+  const identity = speaker ?? (await context.identities.seatIdentityOf(chatId))
   if (!identity?.did) throw new Error('No identity is chosen to knock with')
   const card = params.card
     ? await checkPeerCard(params.card, to)
