@@ -122,12 +122,6 @@ sharedChatService
   .then(({ startRingtones }) => startRingtones())
   .catch(logError('[Ringtones] Not started:'))
 
-sharedChatService
-  .whenServicesUp()
-  .then(() => import('@/stores/knocks/direct-chat-invite'))
-  .then(({ sendLeftRequests }) => sendLeftRequests())
-  .catch(logError('[DirectChatInvite] Requests of closed pages not sent:'))
-
 /** Creates the client that serves the screens from the engine running in this page. */
 export function createPageClient(): ContractClient {
   const sources = {

@@ -8,6 +8,7 @@ import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { getColdKeyAccess, getColdKeySource } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { getKeyStore } from '@/keys/sealed/key-store'
+import { localStorageKeys } from '@/platform/local-storage'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
@@ -24,6 +25,7 @@ import {
   withdrawablePrompt,
 } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
+import { REQUEST_NOTE_PREFIX } from '@/stores/knocks/request-notes'
 import { startAccount } from './account-wiring'
 import './engine-wiring'
 
@@ -76,11 +78,17 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     logError('[App] hot key of the identity:'),
   )
   await sharedChatService.initializeServices(id)
+  sendLeftRequests().catch(logError('[App] requests of closed pages:'))
   // The block list, the chat list and the read marks belong to the current identity.
   watch(
     () => currentIdentity()?.id,
     (next) => next && sharedChatService.ensureReady(next).catch(logError('[App] identity switch:')),
   )
+}
+
+async function sendLeftRequests(): Promise<void> {
+  if (!localStorageKeys(REQUEST_NOTE_PREFIX).length) return
+  await (await import('@/stores/knocks/direct-chat-invite')).sendLeftRequests()
 }
 
 /**

@@ -1,9 +1,9 @@
+import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import type { PoolRouter } from '@/relay/router'
 import { liveQuery } from '@/storage/db/live-query'
 
 /** Seconds between attempts. The last value repeats. */
 export const KNOCK_BEACON_DELAYS_S: readonly number[] = [5, 10, 20, 40, 60]
-export const KNOCK_BEACON_CAP_MS = 600_000
 
 /** The relay refused a knock. `code` is its error code, which the message tables translate. */
 export class KnockRefused extends Error {

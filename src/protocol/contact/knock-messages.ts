@@ -194,6 +194,9 @@ export function isDirectRequestKnock(message: unknown): message is DirectRequest
   )
 }
 
+/** How long a knock is repeated, unless it is answered. */
+export const KNOCK_BEACON_CAP_MS = 600_000
+
 export const DIRECT_REFUSED_KIND = 'direct.refused'
 export const DIRECT_REFUSED_VERSION = 1
 export const REFUSED_BECAUSE_BLOCKED = 'blocked'

@@ -13,6 +13,7 @@ import type {
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
+import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
@@ -20,6 +21,7 @@ import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
+import { REQUEST_NOTE_PREFIX } from './request-notes'
 
 export interface DirectInviteOutcome {
   chatId: string
@@ -67,9 +69,6 @@ interface NotedKnock extends DirectKnock {
   askedAt: number
 }
 
-const NOTE_PREFIX = 'kiv-sending-request:'
-/** How long the engine repeats a request. Its own constant would add a file to the start of the page. */
-const REPEATED_MS = 600_000
 /** After a day, the request would be shown again to a person who has declined it. */
 const GIVE_UP_MS = 23 * 3_600_000
 /** After these refusals, the engine or the relay may still send the request. */
@@ -179,7 +178,7 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
   askedAt = Date.now(),
 ): Promise<Outcome> {
   const request = { ...knock, askedAt }
-  const changeNote = keepPageNote(NOTE_PREFIX + knock.chat, request)
+  const changeNote = keepPageNote(REQUEST_NOTE_PREFIX + knock.chat, request)
   let isRepeated = false
   try {
     const outcome = await send()
@@ -199,8 +198,8 @@ async function repeatUnlessRefused(request: NotedKnock, removeNote: () => void):
   const { chat, to, askedAt } = request
   const isRefused = ({ knocks }: ViewValues['knocks']) =>
     knocks.some(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
-  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, REPEATED_MS)
-  const note = readLocalStorageJson(NOTE_PREFIX + chat)
+  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, KNOCK_BEACON_CAP_MS)
+  const note = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
   // If the user has asked again meanwhile, that request is repeated instead.
   if (!isNotedKnock(note) || note.askedAt !== askedAt) return
   removeNote()
@@ -209,7 +208,7 @@ async function repeatUnlessRefused(request: NotedKnock, removeNote: () => void):
 
 /** Sends the requests that closed pages have left. */
 export async function sendLeftRequests(): Promise<void> {
-  for (const key of localStorageKeys(NOTE_PREFIX)) {
+  for (const key of localStorageKeys(REQUEST_NOTE_PREFIX)) {
     const request = await takePageNote(key)
     if (isNotedKnock(request)) await sendAgain(request)
   }
