@@ -58,6 +58,27 @@ async function offer(
   }
 }
 
+/** Accepts the request that the person is shown, which offers the chat. */
+async function acceptNext({ db, service }: ChatClient, chat: string): Promise<void> {
+  const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send: vi.fn() })
+  const shown = await until(async () => {
+    await feed.refresh()
+    return feed.peek()[0]!.id
+  })
+  expect(await acceptKnock(service, shown)).toBe(chat)
+}
+
+/** Two members of a common chat who also have a direct one, which Anna founded. */
+async function directChat() {
+  const people = await acquaintances(await testRelay())
+  const { anna, boris, common } = people
+  const params = await offer(anna, boris, common)
+  await knockForDirect(anna.service, params)
+  await acceptNext(boris, params.chatId)
+  await untilJoined(params.chatId, [anna, boris])
+  return { ...people, chat: params.chatId }
+}
+
 it('still has the card of a member who has changed their hot key', async () => {
   const { anna, boris, common } = await acquaintances(await testRelay())
   await boris.rotateHotKey()
@@ -129,20 +150,7 @@ it('brings both into the chat of a declined request, which its sender has left s
 })
 
 it('brings a removed peer back who asks for it, if both agree', async () => {
-  const { anna, boris, common } = await acquaintances(await testRelay())
-  const params = await offer(anna, boris, common)
-  const { chatId: chat } = params
-  const acceptNext = async ({ db, service }: ChatClient) => {
-    const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send: vi.fn() })
-    const shown = await until(async () => {
-      await feed.refresh()
-      return feed.peek()[0]!.id
-    })
-    expect(await acceptKnock(service, shown)).toBe(chat)
-  }
-  await knockForDirect(anna.service, params)
-  await acceptNext(boris)
-  await untilJoined(chat, [anna, boris])
+  const { anna, boris, chat } = await directChat()
 
   const back = { to: anna.did, chat, name: 'Anna', confirmed: true }
   const seatOf = ({ db }: ChatClient) => db.getIntroductionByDid(chat, boris.did)
@@ -151,8 +159,8 @@ it('brings a removed peer back who asks for it, if both agree', async () => {
     await anna.service.removeParticipant(chat, boris.did)
     await until(async () => expect(await seatOf(boris)).toMatchObject({ isActive: false }))
     await knockDirectInWindow(boris.service, back)
-    await acceptNext(anna)
-    await acceptNext(boris)
+    await acceptNext(anna, chat)
+    await acceptNext(boris, chat)
     await untilJoined(chat, [anna, boris])
     await boris.say(chat, text)
     said.push(text)
@@ -167,16 +175,7 @@ it.for([
   'brings both back into a direct chat that they left over a week ago, if the %s asks',
   async ([, asking]) => {
     useVirtualTime()
-    const { anna, boris, common } = await acquaintances(await testRelay())
-    const params = await offer(anna, boris, common)
-    const { chatId: chat } = params
-    const acceptNext = async ({ db, service }: ChatClient) => {
-      const id = await until(async () => (await pendingKnocks(db))[0]!.id)
-      expect(await acceptKnock(service, id)).toBe(chat)
-    }
-    await knockForDirect(anna.service, params)
-    await acceptNext(boris)
-    await untilJoined(chat, [anna, boris])
+    const { anna, boris, common, chat } = await directChat()
     for (const [leaving, other] of [
       [boris, anna],
       [anna, boris],
@@ -195,8 +194,8 @@ it.for([
     const [asker, asked] = asking ? [boris, anna] : [anna, boris]
     const request = { to: asked.did, chat, name: asked.avatar.name, confirmed: true }
     await knockDirectInWindow(asker.service, request)
-    await acceptNext(asked)
-    await acceptNext(asker)
+    await acceptNext(asked, chat)
+    await acceptNext(asker, chat)
     await untilJoined(chat, [anna, boris])
     await asker.say(chat, 'Back')
     await asked.say(chat, 'Welcome')
@@ -247,16 +246,7 @@ it('stops knocking once the peer has refused', async () => {
 
 // The last test, because the dates of events never go back within a process.
 it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {
-  const { anna, boris, common } = await acquaintances(await testRelay())
-  const params = await offer(anna, boris, common)
-  const { chatId: chat } = params
-  const acceptNext = async ({ db, service }: ChatClient) => {
-    const id = await until(async () => (await pendingKnocks(db))[0]!.id)
-    expect(await acceptKnock(service, id)).toBe(chat)
-  }
-  await knockForDirect(anna.service, params)
-  await acceptNext(boris)
-  await untilJoined(chat, [anna, boris])
+  const { anna, boris, common, chat } = await directChat()
   await boris.service.leaveChat(chat)
   const seat = () => anna.db.getIntroductionByDid(chat, boris.did)
   await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
@@ -268,8 +258,8 @@ it('lets a person back into a direct chat whose content was erased a week after 
   // They share no other chat.
   await boris.service.purgeChat(common)
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
-  await acceptNext(anna)
-  await acceptNext(boris)
+  await acceptNext(anna, chat)
+  await acceptNext(boris, chat)
   await untilJoined(chat, [anna, boris])
   await boris.say(chat, 'Back')
   await anna.say(chat, 'Welcome')
