@@ -11,7 +11,7 @@ import { PoolSlugTakenError } from '@/relay/pool-registry'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { parseBootstrap } from './bootstrap'
 import type { InviteData } from './link'
-import { encryptWithPassword } from './password-encryption'
+import { encryptWithPassword, isCutInvite } from './password-encryption'
 import { InviteService } from './invite-service'
 
 const ORIGIN = 'https://kiv.example'
@@ -122,6 +122,9 @@ it('encrypts the whole invite with a password, exposing none of it in the link',
   await expect(parse(url)).rejects.toThrow(/^Password required$/)
   await expect(parse(url, 'coffee')).rejects.toThrow(/^Invalid password$/)
   await expect(parse(url.slice(0, -9), 'tea')).rejects.toThrow(/^Invalid password$/)
+  const cut = inviteData.encrypted!.slice(0, -8)
+  expect(await isCutInvite(cut, 'tea')).toBe(true)
+  expect(await isCutInvite(cut, 'coffee')).toBe(false)
 })
 
 it('rejects broken links with a descriptive error', async () => {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { setOwnIdentities } from '@/account/current-user'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
+import { encryptWithPassword } from '@/invites/password-encryption'
 import type { AvatarRow } from '@/storage/schema'
 import { createInviteFlow } from './invite-flow'
 
@@ -128,9 +129,18 @@ it('opens a password-protected invite, and allows another try after a wrong pass
   expect(flow.state.value).toMatchObject({ step: 'completed', password: '' })
 })
 
-it.each(['abcde', 'abcde%2'])('says that a cut link is unreadable: enc=%s', async (enc) => {
+it.each([
+  ['inside a group of four characters', async () => 'abcde'],
+  ['inside an escaped character', async () => 'abcde%2'],
+  [
+    'between two groups of four characters',
+    async () =>
+      (await encryptWithPassword('{"chatId":"tea","chatName":"Tea"}', 'tea')).slice(0, -8),
+  ],
+])('says that a link is unreadable that was cut %s', async (_, cutLink) => {
+  const enc = await cutLink()
   calls.describeInvite.mockResolvedValueOnce(answered(sealed))
-  await flow.startFlow(`https://kiv.example/join/locked?enc=${enc}`)
+  await flow.startFlow(`https://kiv.example/join/locked?enc=${enc.replaceAll('+', '%2B')}`)
   calls.describeInvite.mockResolvedValueOnce(refused('internal', 'Invalid password'))
   flow.setPassword('tea')
   await flow.decryptWithPassword()

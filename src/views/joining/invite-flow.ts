@@ -91,7 +91,10 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     const asAvatarDid = state.value.selectedAvatar?.did
     const answer = await deps().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
     if (own !== turn) return
-    if (!answer.ok) return showRefusal(answer, password !== undefined)
+    if (!answer.ok) {
+      const isCut = isWrongPassword(answer) && (await isCutShort(link, password))
+      return own === turn ? showRefusal(answer, password !== undefined, isCut) : undefined
+    }
     if (answer.value.needsPassword)
       return change({ step: 'avatar_selection', needsPassword: true, error: null })
     const step = state.value.selectedAvatar ? 'ready' : 'avatar_selection'
@@ -103,14 +106,13 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
    * Shows why the invite could not be read. After a password attempt, the password field stays for
    * a retry.
    */
-  function showRefusal(refusal: Refusal, wasUnsealing: boolean): void {
+  function showRefusal(refusal: Refusal, wasUnsealing: boolean, isCut: boolean): void {
     const { code, message } = refusal
     if (code === 'no-profile' || code === 'sealed')
       return change({ step: 'avatar_selection', error: null })
     console.error('[InviteContext] The invite was refused:', code, message)
     // No password opens a link that was cut short.
-    if (isWrongPassword(refusal) && isCutShort(state.value.inviteUrl ?? ''))
-      return refuseAsUnreadable()
+    if (isCut) return refuseAsUnreadable()
     change({ step: wasUnsealing ? 'avatar_selection' : 'error', error: refusalMessage(refusal) })
   }
 
@@ -254,14 +256,11 @@ export const setInviteFlowHooks = InviteContext.setHooks
 const isWrongPassword = ({ code, message }: Refusal): boolean =>
   code === 'bad-password' || message === 'Invalid password'
 
-/**
- * Whether the encrypted part of a link is incomplete. It is padded base64, so this misses the cut if
- * a multiple of four characters is left.
- */
-function isCutShort(link: string): boolean {
-  const sealed = queryOf(link)('enc') ?? ''
-  return sealed.length % 4 !== 0 || sealed.includes('%')
-}
+/** Whether the encrypted part of a link is incomplete. */
+const isCutShort = (link: string, password = ''): Promise<boolean> =>
+  import('@/invites/password-encryption')
+    .then(({ isCutInvite }) => isCutInvite(queryOf(link)('enc') ?? '', password))
+    .catch(() => false)
 
 function refusalMessage(refusal: Refusal): string {
   if (isWrongPassword(refusal)) return translate('welcome.password_invalid')
