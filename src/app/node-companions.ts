@@ -31,6 +31,7 @@ import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { visibleChats } from '@/stores/panes'
+import { sendLeftRequests } from './left-requests'
 import { startNodeDownloads } from './node-file-wiring'
 
 const AUTO = { origin: 'auto' } as const
@@ -51,6 +52,7 @@ export function startNodeCompanions(): void {
   })
   watchGuard(node)
   void whenAnnounced(node).then(() => installNavigationJournal(node))
+  whenAnnounced(node).then(sendLeftRequests).catch(logError('[App] requests of closed pages:'))
   watchOnce(currentIdentity, () => {
     startNodeDownloads(node)
     import('./node-account')

@@ -8,7 +8,6 @@ import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { getColdKeyAccess, getColdKeySource } from '@/keys/identity/key-source'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { getKeyStore } from '@/keys/sealed/key-store'
-import { localStorageKeys } from '@/platform/local-storage'
 import { getConnectionManager } from '@/relay/connection-manager'
 import { getPoolRouter } from '@/relay/router'
 import { db } from '@/storage/database'
@@ -25,9 +24,9 @@ import {
   withdrawablePrompt,
 } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
-import { REQUEST_NOTE_PREFIX } from '@/stores/knocks/request-notes'
 import { startAccount } from './account-wiring'
 import './engine-wiring'
+import { sendLeftRequests } from './left-requests'
 
 // Starts the messaging engine. Load this module only with `import()`, to keep the first load small.
 
@@ -84,11 +83,6 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     () => currentIdentity()?.id,
     (next) => next && sharedChatService.ensureReady(next).catch(logError('[App] identity switch:')),
   )
-}
-
-async function sendLeftRequests(): Promise<void> {
-  if (!localStorageKeys(REQUEST_NOTE_PREFIX).length) return
-  await (await import('@/stores/knocks/direct-chat-invite')).sendLeftRequests()
 }
 
 /**
