@@ -178,6 +178,33 @@ test('reclaim deletes evictable chunks in one call and reports the shortfall', a
   expect(fileChunks.delete.mock.calls).toEqual([[['a']], [['a', 'c', 'd']]])
 })
 
+test('asks others about as many files as are needed, and about more if some are not held', async () => {
+  const asked: string[][] = []
+  const { space, db } = await spaceOf({
+    async heldElsewhere(files) {
+      asked.push([...files])
+      return new Set(files.filter((id) => id !== 'a'))
+    },
+  })
+  await db.fileMetadata.clear()
+  const ids = ['a', 'b', 'c', 'd']
+  await db.fileMetadata.bulkAdd(ids.map((id) => fileRow({ id, chatId: 'group', chunks: [id] })))
+  expect(await space.reclaim(80)).toEqual({ bytes: 90, chunks: ['c', 'd'], short: 0 })
+  expect(asked.splice(0)).toEqual([['c', 'd']])
+  expect(await space.reclaim(100)).toEqual({ bytes: 140, chunks: ['c', 'd', 'b'], short: 0 })
+  expect(asked).toEqual([['c', 'd', 'a'], ['b']])
+})
+
+test('keeps a file that is forwarded while the others are asked about it', async () => {
+  const { space, db } = await spaceOf({
+    async heldElsewhere(files) {
+      await db.fileMetadata.add(fileRow({ id: 'new', chatId: 'direct', chunks: ['a'] }))
+      return new Set(files)
+    },
+  })
+  expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
+})
+
 test.each([
   [850, 10, undefined],
   [895, 10, 185],

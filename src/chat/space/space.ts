@@ -23,6 +23,7 @@ import {
   type ChunkInChats,
   chunkSpaceClass,
   classOfMembership,
+  type Eviction,
   pickEvictionCandidates,
   type ChatPolicyLookup,
 } from '@/files/space/eviction'
@@ -44,6 +45,7 @@ export interface ChatSpaceDeps {
 }
 
 export interface SpaceFacts {
+  readAt: Date
   rows: ChunkInChats[]
   policy: ChatPolicyLookup
   /** The files that use a chunk, by its hash. */
@@ -67,8 +69,11 @@ export interface SpaceReport {
   budget: number | undefined
 }
 
-/** How long to make no room after too little was found, so that a download does not ask all the time. */
+/** After too little could be freed, further attempts are skipped for this long. */
 const NO_ROOM_MS = 60_000
+
+/** Each question may take seconds, so every further one covers this many times as much. */
+const PORTION_GROWTH = 4
 
 /** Reports and frees the storage used by file chunks. */
 export class ChatSpace {
@@ -88,31 +93,59 @@ export class ChatSpace {
    */
   reclaim(
     bytes: number,
-    { upTo }: { upTo?: ChatClass } = {},
+    { upTo = CHAT_CLASS_GROUP }: { upTo?: ChatClass } = {},
   ): Promise<{ bytes: number; chunks: string[]; short: number }> {
     return whileFreeing(this.deps.db, async () => {
-      const held = (upTo ?? CHAT_CLASS_GROUP) === CHAT_CLASS_GROUP && (await this.#heldElsewhere())
-      // Read after the answers, because a file may have been forwarded meanwhile.
-      const { rows, policy, owners } = await this.facts()
-      const isHeld = ({ hash }: ChunkInChats) =>
-        !held || owners.get(hash)?.every(({ file }) => held.has(file))
-      const { picked, freed, short } = this.#pick(bytes, rows.filter(isHeld), policy, upTo)
-      const chunks = picked.map(({ hash }) => hash)
-      await this.#evict(chunks)
+      const facts = await this.facts()
+      const picked =
+        upTo === CHAT_CLASS_GROUP
+          ? await this.#pickHeldElsewhere(bytes, facts)
+          : this.#pick(bytes, facts.rows, facts.policy, upTo).picked
+      const needed = await this.#neededSince(facts)
+      const evicted = picked.filter(({ hash }) => !needed.has(hash))
+      await this.#evict(evicted, facts)
+      const freed = sizeOf(evicted)
+      const short = Math.max(0, bytes - freed)
       if (short > 0)
         console.warn(
           `[ChatSpace] Не освободили ${short} байт: остальное дороже, чем вытеснять молча`,
         )
-      return { bytes: freed, chunks, short }
+      return { bytes: freed, chunks: evicted.map(({ hash }) => hash), short }
     })
   }
 
-  /** Returns those of the files that may be evicted of which another device has a copy. */
-  async #heldElsewhere(): Promise<ReadonlySet<string>> {
-    const { rows, policy, owners } = await this.facts()
-    const { picked } = this.#pick(Infinity, rows, policy)
-    const files = picked.flatMap(({ hash }) => owners.get(hash)?.map(({ file }) => file) ?? [])
-    return this.deps.heldElsewhere([...new Set(files)])
+  /**
+   * Picks chunks of which another device has a copy. Asks about the files that are evicted first, and
+   * about more of them only if too few are held elsewhere.
+   */
+  async #pickHeldElsewhere(
+    bytes: number,
+    { rows, policy, owners }: SpaceFacts,
+  ): Promise<Eviction['picked']> {
+    const spare: Eviction['picked'] = []
+    let missing = bytes
+    let unasked = rows
+    for (let portion = bytes; missing > 0; portion *= PORTION_GROWTH) {
+      const { picked } = this.#pick(portion, unasked, policy)
+      if (!picked.length) break
+      const held = await this.deps.heldElsewhere(filesWith(picked, owners))
+      for (const chunk of picked) {
+        if (missing <= 0 || !owners.get(chunk.hash)?.every(({ file }) => held.has(file))) continue
+        spare.push(chunk)
+        missing -= chunk.size
+      }
+      const asked = new Set(picked.map(({ hash }) => hash))
+      unasked = unasked.filter(({ hash }) => !asked.has(hash))
+    }
+    return spare
+  }
+
+  /** Returns the chunks of files that were added after the facts were read, such as forwarded ones. */
+  async #neededSince({ readAt, owners }: SpaceFacts): Promise<ReadonlySet<string>> {
+    const { fileMetadata } = this.deps.db
+    const recent = await fileMetadata.where('createdAt').aboveOrEqual(readAt).toArray()
+    const isNew = (id: string, hash: string) => !owners.get(hash)?.some(({ file }) => file === id)
+    return new Set(recent.flatMap(({ id, chunks }) => chunks.filter((hash) => isNew(id, hash))))
   }
 
   #pick(needBytes: number, rows: ChunkInChats[], policy: ChatPolicyLookup, upTo?: ChatClass) {
@@ -125,23 +158,28 @@ export class ChatSpace {
    * another chat uses too. Returns the bytes freed.
    */
   async dropOnlyHere(chat: string): Promise<number> {
-    const { rows, policy } = await this.facts()
+    const facts = await this.facts()
+    const { rows, policy } = facts
     const dropped = rows.filter(
       (row) =>
         onlyHereChatOf(row, policy) === chat &&
         row.chats.length === 1 &&
         !this.deps.pinned?.(row.hash),
     )
-    await this.#evict(dropped.map(({ hash }) => hash))
-    return dropped.reduce((bytes, { size }) => bytes + size, 0)
+    await this.#evict(dropped, facts)
+    return sizeOf(dropped)
   }
 
-  async #evict(chunks: string[]): Promise<void> {
+  async #evict(
+    chunks: readonly { hash: string }[],
+    { owners }: Pick<SpaceFacts, 'owners'>,
+  ): Promise<void> {
     if (!chunks.length) return
-    await this.deps.db.fileChunks.delete(chunks)
+    const hashes = chunks.map(({ hash }) => hash)
+    await this.deps.db.fileChunks.delete(hashes)
     // A read that began before the deletion must not serve later callers.
     this.#reading = undefined
-    await recountFiles(this.deps.db, new Set(chunks))
+    await recountFiles(this.deps.db, new Set(hashes), filesWith(chunks, owners))
   }
 
   /** Evicts group chunks if `bytes` more would bring usage to the fraction `high` of the quota. */
@@ -218,6 +256,7 @@ export class ChatSpace {
 
   async #readFacts(): Promise<SpaceFacts> {
     const { db } = this.deps
+    const readAt = new Date()
     const [files, chunks, chats] = await Promise.all([
       readAllFiles(db),
       db.fileChunks.facts?.() ?? [],
@@ -249,7 +288,7 @@ export class ChatSpace {
       const isUnfetched = users.some(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
       rows.push({ ...chunk, chats: [...new Set(users.map(({ chat }) => chat))], isUnfetched })
     })
-    return { rows, policy: (chat) => policies.get(chat), owners }
+    return { readAt, rows, policy: (chat) => policies.get(chat), owners }
   }
 
   #policyOf(chat: ChatRow): ChatPolicy {
@@ -282,6 +321,14 @@ export class ChatSpace {
     return { usage, quota: usage + free }
   }
 }
+
+/** Returns the ids of the files that use any of the chunks. */
+const filesWith = (chunks: readonly { hash: string }[], owners: SpaceFacts['owners']): string[] => [
+  ...new Set(chunks.flatMap(({ hash }) => owners.get(hash)?.map(({ file }) => file) ?? [])),
+]
+
+const sizeOf = (chunks: readonly { size: number }[]): number =>
+  chunks.reduce((bytes, { size }) => bytes + size, 0)
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>

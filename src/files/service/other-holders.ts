@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { groupBy } from '@/base/group-by'
+import { inGroups } from '@/base/in-groups'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import type { BlobFrame } from '@/protocol/events/blob-frames'
@@ -12,6 +13,8 @@ type Deps = Pick<FileServiceDeps, 'db' | 'instanceId' | 'getMyDid' | 'sendEnvelo
 /** How the id of a question begins. It stands where other frames name a file. */
 const QUESTION = 'held-'
 const ANSWER_MS = 5000
+/** A relay may drop a larger question. */
+const MAX_FILES_ASKED = 500
 
 const freeingLock = ({ name }: Pick<Deps['db'], 'name'>) => `kiv.files.freeing:${name}`
 
@@ -44,20 +47,22 @@ export class OtherHolders {
     const files = (await this.deps.db.fileMetadata.bulkGet([...fileIds])).filter((row) => !!row)
     const held = files.filter(({ isDeleted }) => isDeleted)
     const live = files.filter(({ isDeleted }) => !isDeleted)
-    const asking = Array.from(
-      groupBy(live, ({ chatId }) => chatId),
-      ([chatId, inChat]) =>
-        this.#ask(chatId, inChat).then(
-          (confirmed) => held.push(...confirmed),
-          logError('[FileService] Other holders of files were not asked:'),
-        ),
+    const questions = [...groupBy(live, ({ chatId }) => chatId).values()].flatMap((inChat) =>
+      inGroups(inChat, MAX_FILES_ASKED),
+    )
+    const asking = questions.map((files) =>
+      this.#ask(files).then(
+        (confirmed) => held.push(...confirmed),
+        logError('[FileService] Other holders of files were not asked:'),
+      ),
     )
     await Promise.all(asking)
     return new Set(held.map(({ id }) => id))
   }
 
-  async #ask(chatId: string, files: readonly FileMetadataRow[]): Promise<FileMetadataRow[]> {
-    const sender = await this.#senderIn(chatId)
+  /** Asks about files of one chat. */
+  async #ask(files: readonly FileMetadataRow[]): Promise<FileMetadataRow[]> {
+    const sender = await this.#senderIn(files[0]!.chatId)
     const need = [...new Set(files.map(({ hash }) => hash))]
     const unconfirmed = groupBy(files, bodyKey)
     const confirmed: FileMetadataRow[] = []

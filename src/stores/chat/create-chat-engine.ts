@@ -21,8 +21,8 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     // Readers of a public channel stay unannounced.
     if (isPublicChannel(chat)) return
-    // Whoever was removed or has left returns only by choice. Leaving closes the seat a moment before
-    // the chat's row tells of it.
+    // Do not rejoin for a user who has left or was removed. `chatIsLeft` is not enough: leaving closes
+    // the seat first, and marks the chat's row a moment later.
     if ((await anySeatOf(chats, chatId, avatar.did))?.leftReason) return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
