@@ -288,6 +288,26 @@ describe('scroll position', () => {
     expect(chat.touched()).not.toContain(100)
   })
 
+  it.each([
+    { at: 'at the end', up: 0, count: 2 },
+    { at: 'just above it', up: 35, count: 1 },
+  ])(
+    'tells the reader and the sender alike that a short message waits below the view: $at',
+    async ({ up, count }) => {
+      const chat = await openTimelinePage({ messages: 99 })
+      await chat.open()
+      await until(() => expect(chat.inView()).toContain(99))
+      // The "New messages" line stands above this message, and none above the next.
+      await chat.arrive(1, { content: 'tea' })
+      await until(() => expect(chat.seen()).toContain(100))
+      await chat.wheel(-up)
+      await chat.arrive(count, { content: 'tea' })
+      await expect.element(latest).toHaveTextContent(String(count))
+      await sleep(1600)
+      expect(chat.seen()).not.toContain(101)
+    },
+  )
+
   it('stays in place when rows or the viewport are resized', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()

@@ -36,7 +36,7 @@ const REST_MS = 150
  */
 export function useSeenRows(
   timeline: Timeline,
-  { onScroll }: Pick<ScrollAnchor, 'onScroll'>,
+  { onScroll, isAtNewest }: Pick<ScrollAnchor, 'onScroll' | 'isAtNewest'>,
   { drawn }: ReturnType<typeof useVirtualTimeline>,
   jumps: ReturnType<typeof useTimelineJumps>,
   { isOnScreen }: ReturnType<typeof useMarkRead>,
@@ -127,7 +127,9 @@ export function useSeenRows(
   function visibleBand(): ViewportBand | undefined {
     const band = visualViewportBand()
     const { clipPath, scrollPaddingBottom } = getComputedStyle(scroller.value!)
-    if (!band || clipPath === 'none') return band
+    // New rows below the view are counted first, and then bring up a jump button.
+    const awaitsButton = !isAtNewest.value && !store.ownerUnread(chatId)
+    if (!band || (clipPath === 'none' && !awaitsButton)) return band
     // No row shows in the strip of the jump buttons.
     const foot = scroller.value!.getBoundingClientRect().bottom - parseFloat(scrollPaddingBottom)
     return { ...band, bottom: Math.min(band.bottom, foot) }

@@ -36,14 +36,15 @@ export function useFollowNewest(
       const newest = next.at(-1)
       const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
       const isOwn = ownIds.value.has(newest?.senderAvatarId)
+      const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
       if (hasArrived && !isCut && placementDone.value) {
         const added = next.slice(next.findIndex(({ id }) => id === before.at(-1)?.id) + 1)
         arrivedIds.value = added.map(({ id }) => id)
-        if (isBurst(added, isOwn)) anchor.leaveBottom()
+        // A short row would otherwise leave the view near the bottom, and nothing would tell of it.
+        if (isBurst(added, isOwn) || stays) anchor.leaveBottom()
       }
 
       const isFollowing = anchor.isNearBottom.value && !isCut
-      const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
       toBottom = isFollowing && !stays && hasArrived
       if (isFollowing && !stays) anchor.drop()
       else anchor.hold()
