@@ -96,8 +96,9 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
       (await loadSending()).fileSendOutcome(contract, chat, fileIds),
 
     /**
-     * Sends a recording, by default to the open chat, as does `sendVideoNote`. Resolves once it is
-     * stored and will reach the chat by itself, and rejects if it is refused or cannot be stored.
+     * Sends a recording, by default to the open chat, as does `sendVideoNote`. Calls `onTaken` once it has
+     * been accepted. Resolves once it is stored and will reach the chat by itself, and rejects if it is
+     * refused or cannot be stored.
      */
     async sendVoiceMessage(
       bytes: Blob,
@@ -105,15 +106,16 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
       waveform: readonly number[],
       mime: string,
       chat = openChatId(),
+      onTaken?: () => void,
     ): Promise<void> {
       if (!chat) throw new Error('Not connected')
       const { sendVoiceMessage } = await loadRecordingSending()
-      await sendVoiceMessage(contract, chat, bytes, duration, waveform, mime)
+      await sendVoiceMessage(contract, chat, bytes, duration, waveform, mime, onTaken)
     },
 
-    async sendVideoNote(note: VideoNote, chat = openChatId()): Promise<void> {
+    async sendVideoNote(note: VideoNote, chat = openChatId(), onTaken?: () => void): Promise<void> {
       if (!chat) throw new Error('Not connected')
-      await (await loadRecordingSending()).sendVideoNote(contract, chat, note)
+      await (await loadRecordingSending()).sendVideoNote(contract, chat, note, onTaken)
     },
 
     /** Sends subtitles or an audio track, and then links them to a file that was sent earlier. */

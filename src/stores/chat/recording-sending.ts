@@ -13,32 +13,42 @@ export async function sendVoiceMessage(
   duration: number,
   waveform: readonly number[],
   mime: string,
+  onTaken?: () => void,
 ): Promise<void> {
   const file = new File([bytes], recordingName('voice', mime), { type: mime })
-  await send(contract, chat, file, { voice: { dur: duration, wf: waveform } })
+  await send(contract, chat, file, { voice: { dur: duration, wf: waveform } }, onTaken)
 }
 
 export async function sendVideoNote(
   contract: ContractClient,
   chat: string,
   { blob, mimeType, duration, width, height, thumb, shape }: VideoNote,
+  onTaken?: () => void,
 ): Promise<void> {
   const file = new File([blob], recordingName('video', mimeType), { type: mimeType })
   const poster = thumb ? { thumb: { bytes: thumb, mime: 'image/jpeg' } } : {}
-  await send(contract, chat, file, {
+  const details = {
     note: { dur: duration, shape: shape.name, path: shape.path },
     media: { duration, width, height, ...poster },
-  })
+  }
+  await send(contract, chat, file, details, onTaken)
 }
 
 /** Sends a recording, and resolves once it is stored and will reach the chat by itself. */
-async function send(contract: ContractClient, chat: string, file: File, details: Details) {
+async function send(
+  contract: ContractClient,
+  chat: string,
+  file: File,
+  details: Details,
+  onTaken?: () => void,
+) {
   const answer = await sendPrepared(contract, async () => ({
     chat,
     attachments: [await toAttachment(pickedFromFile(file))],
     ...details,
   }))
   if (!answer.ok) throw new RefusedError(answer)
+  onTaken?.()
   const { errors } = await fileSendOutcome(contract, chat, answer.value.fileIds)
   if (errors[0] !== undefined) throw new Error(errors[0])
 }

@@ -171,11 +171,11 @@ export class ComposerRecording implements Recording {
     const { chat, onSend } = this.target
     const stopAsking = askBeforeLeaving()
     // Enqueued before it is finished, so that no piece overtakes another.
-    const send = () =>
+    const send = (onTaken: (unsent: string[]) => void) =>
       outbox.run(chat.id, async () => {
         const result = await finished
         onSend()
-        return sendRecording(result, chat)
+        return sendRecording(result, chat, () => onTaken([]))
       })
     const kind = this.mode === 'voice' ? 'voice' : 'video_note'
     const sending = whileSendingFiles(chat.id, [translate(`message.preview.${kind}`)], send)

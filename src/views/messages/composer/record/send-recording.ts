@@ -6,12 +6,13 @@ import type { RecordingChat, RecordingResult } from './current-recording'
 import { checkChatOpenable, openRefusalReason, type RecordingRefusal } from './recording-chat'
 
 /**
- * Sends a recording to the chat in which it began. Returns false if that failed but may be tried
- * again. The user has been told about any failure.
+ * Sends a recording to the chat in which it began. Calls `onTaken` once it has been accepted. Returns
+ * false if that failed but may be tried again. The user has been told about any failure.
  */
 export async function sendRecording(
   recording: RecordingResult,
   chat: RecordingChat,
+  onTaken: () => void,
 ): Promise<boolean> {
   const store = useChatStore()
   const target = checkChatOpenable(chat.id, store.allChats)
@@ -19,8 +20,8 @@ export async function sendRecording(
   try {
     if ('waveform' in recording) {
       const { blob, duration, waveform, mimeType } = recording
-      await store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id)
-    } else await store.sendVideoNote(recording, chat.id)
+      await store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id, onTaken)
+    } else await store.sendVideoNote(recording, chat.id, onTaken)
     return true
   } catch (error) {
     console.warn('[ChatView] The recording was not sent:', error)
