@@ -237,11 +237,12 @@ describe('unread messages', () => {
     await sleep(1000)
     hasFocus.mockReturnValue(false)
     chat.state.chatViewLanes.setOverlay(cover, false)
-    for (let turn = 0; turn < 3; turn++) {
+    for (const next of [102, 103, 104]) {
+      // What is shown within a second after another message is a burst, which the view does not follow.
       await sleep(1050)
       await chat.arrive(1, { content: 'tea '.repeat(200) })
+      await until(() => expect(chat.touched().at(-1)).toBe(next))
     }
-    await until(() => expect(chat.touched().at(-1)).toBe(104))
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(100))
     expect(chat.seen()).not.toContain(101)
 
