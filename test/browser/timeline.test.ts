@@ -251,6 +251,8 @@ describe('unread messages', () => {
     await until(() => expect(chat.inView()[0]).toBe(101))
     await expect.element(divider).toBeVisible()
     await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(101)))
+    await sleep(1000)
+    expect(chat.unread()).toBeGreaterThanOrEqual(2)
   })
 })
 

@@ -98,6 +98,8 @@ export function useMarkRead(
     const topIndex = timeline.indexOf(top?.messageId)
     if (!unreadAboveView(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
       return markNewest()
+    // Until the view has scrolled up, the newest row is still in it.
+    anchor.leaveBottom()
     store.reopenChat(chatId)
     await nextTick()
     if (dividerIndex.value >= 0) await opening.toDivider()
