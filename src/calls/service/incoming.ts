@@ -278,7 +278,7 @@ function onLeave(
 ): void {
   const session = ownSession(state, chatId, event)
   const known = state.observed.get(chatId)
-  // Whoever announces the call next is still in it, and is named instead.
+  // The banner then names whoever sends the next heartbeat.
   if (known?.cid === event.cid && known.from === event.from && !known.own)
     state.updateObserved(known, { hasCallerLeft: true })
   if (!session?.remove(spotOf(event.from, event.device))) return
