@@ -30,7 +30,9 @@ type Timer = ReturnType<typeof setTimeout>
 interface OwnActivity {
   activity: ActivityKind
   lastSentAt: number
-  /** Ends the typing state when the user is idle, without sending a stop signal. */
+  /** Whether the user has stopped typing for now. The others do not see that until the signal expires. */
+  isPaused?: boolean
+  /** Pauses the typing state when the user is idle, without sending a stop signal. */
   idleTimer?: Timer
   /** Sends the typing signal again. */
   renewTimer?: Timer
@@ -46,8 +48,6 @@ export class ActivityService {
   readonly TYPING_IDLE_MS = 4000
   #dependencies: ActivityDeps | undefined
   readonly #own = new Map<string, OwnActivity>()
-  /** Where the user has paused while typing. The others see no pause until the signal expires. */
-  readonly #paused = new Map<string, OwnActivity>()
   /** Other members' activities by chat and DID, in the order in which they started. */
   readonly #others = new Map<string, Map<string, ActivityEntry>>()
   readonly #expiryTimers = new Map<string, Timer>()
@@ -68,9 +68,9 @@ export class ActivityService {
 
   sendActivity(chatId: string, kind: ActivityKind): void {
     if (!this.#maySend()) return
-    const running = this.#own.get(chatId)
+    const running = this.#running(chatId)
     if (running && running.activity !== kind) this.sendStop(chatId)
-    const own = this.#own.get(chatId) ?? { activity: kind, lastSentAt: -Infinity }
+    const own = this.#running(chatId) ?? { activity: kind, lastSentAt: -Infinity }
     this.#own.set(chatId, own)
     if (Date.now() - own.lastSentAt >= this.SEND_THROTTLE_MS) this.#start(chatId, own)
     if (kind === 'typing') this.#keepTyping(chatId, own)
@@ -79,7 +79,7 @@ export class ActivityService {
   /** Announces an activity until the returned function is called, except while another one runs. */
   sustain(chatId: string, kind: ActivityKind): () => void {
     const renew = () => {
-      if ((this.#own.get(chatId)?.activity ?? kind) === kind) this.sendActivity(chatId, kind)
+      if ((this.#running(chatId)?.activity ?? kind) === kind) this.sendActivity(chatId, kind)
     }
     this.sendActivity(chatId, kind)
     // `sendActivity` throttles the signals. The short interval ends a gap soon after a stop.
@@ -91,12 +91,16 @@ export class ActivityService {
   }
 
   sendStop(chatId: string, kind?: ActivityKind): void {
-    const paused = this.#paused.get(chatId)
-    const isPauseSeen = paused && Date.now() - paused.lastSentAt < this.EXPIRY_MS
-    const own = this.#own.get(chatId) ?? (isPauseSeen ? paused : undefined)
+    const own = this.#own.get(chatId)
     if (!own || (kind && kind !== own.activity)) return
     this.#forgetOwn(chatId)
-    this.#announce(chatId, own.activity, false)
+    const hasExpired = own.isPaused && Date.now() - own.lastSentAt >= this.EXPIRY_MS
+    if (!hasExpired) this.#announce(chatId, own.activity, false)
+  }
+
+  #running(chatId: string): OwnActivity | undefined {
+    const own = this.#own.get(chatId)
+    return own?.isPaused ? undefined : own
   }
 
   #start(chatId: string, own: OwnActivity): void {
@@ -107,10 +111,7 @@ export class ActivityService {
   #keepTyping(chatId: string, own: OwnActivity): void {
     clearTimeout(own.idleTimer)
     clearTimeout(own.renewTimer)
-    own.idleTimer = setTimeout(() => {
-      this.#forgetOwn(chatId)
-      this.#paused.set(chatId, own)
-    }, this.TYPING_IDLE_MS)
+    own.idleTimer = setTimeout(() => (own.isPaused = true), this.TYPING_IDLE_MS)
     // One renewal is enough: the idle timer fires before a second would be due.
     own.renewTimer = setTimeout(() => this.#start(chatId, own), this.SEND_THROTTLE_MS)
   }
@@ -119,7 +120,6 @@ export class ActivityService {
     clearTimeout(this.#own.get(chatId)?.idleTimer)
     clearTimeout(this.#own.get(chatId)?.renewTimer)
     this.#own.delete(chatId)
-    this.#paused.delete(chatId)
   }
 
   #maySend(): boolean {
@@ -189,7 +189,6 @@ export class ActivityService {
 
   clearAll(): void {
     for (const chatId of this.#own.keys()) this.#forgetOwn(chatId)
-    this.#paused.clear()
     for (const chatId of this.#others.keys()) this.#forgetOthers(chatId)
   }
 
