@@ -9,6 +9,7 @@ import { earlierCreatedAt } from '../sync-chat'
 import { accountVaultPool, adoptAccountVault, chatInPool } from '../vault-pool'
 import type { OpenedImage } from './account-file-entries'
 import type { AccountImportPlan } from './plan-import'
+import { restoreRecords } from './record-entries'
 
 /** What an import changed on this device. */
 export interface CommittedImport {
@@ -34,6 +35,10 @@ const IMPORTED_TABLES: readonly TableName[] = [
   'rawEvents',
   'chunkCache',
   'arrivals',
+  'collectionRecords',
+  'collectionValues',
+  'collectionDeclarations',
+  'collectionPending',
 ]
 
 /**
@@ -53,6 +58,7 @@ export function commitAccountPlan(
     await addChats(db, plan, primary)
     await addGalleryImages(db, plan.images)
     await addBuddies(db, plan)
+    await restoreRecords(db, plan.records)
     return { importedAvatars, primary, errors }
   })
 }

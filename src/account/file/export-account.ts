@@ -19,6 +19,7 @@ import {
   newFileKey,
 } from './identity-entries'
 import { exportPool, vaultKeyPairOf } from './pool-entries'
+import { exportRecords } from './record-entries'
 
 export interface AccountExportDeps extends IdentityExportDeps {
   /** Returns a link by which another device of the account joins its sync chat. */
@@ -87,6 +88,12 @@ export async function exportAccount(
     if (!isWhole) missing.add('chatKeys')
     return entries.length ? sealEntries(entries) : undefined
   }
+  async function recordSection() {
+    const { syncChatId } = (await firstLocalUser(db)) ?? {}
+    const dids = chosen.map(({ did }) => did)
+    const entries = syncChatId ? await exportRecords(db, syncChatId, dids) : []
+    return entries.length ? sealEntries(entries) : undefined
+  }
   async function sealEntries(list: readonly object[]) {
     const { sealed: entries, salt } = await seal(JSON.stringify(list))
     return { entries, salt }
@@ -114,20 +121,23 @@ export async function exportAccount(
     return omitNullish({ pools, vaultPool })
   }
 
-  const [syncChatInvite, chatKeys, pools, avatarImages, sealedBuddies] = await Promise.all([
-    attempt('syncChatInvite', inviteSection),
-    attempt('chatKeys', chatSection),
-    attempt('pools', poolSections),
-    attempt('avatarImages', () => exportImages(db, chosen)),
-    avatarId === undefined ? attempt('sealedBuddies', buddySection) : undefined,
-  ])
+  const [syncChatInvite, chatKeys, records, pools, avatarImages, sealedBuddies] = await Promise.all(
+    [
+      attempt('syncChatInvite', inviteSection),
+      attempt('chatKeys', chatSection),
+      attempt('records', recordSection),
+      attempt('pools', poolSections),
+      attempt('avatarImages', () => exportImages(db, chosen)),
+      avatarId === undefined ? attempt('sealedBuddies', buddySection) : undefined,
+    ],
+  )
   const file: AccountFile = {
     v: 2,
     exportedAt: new Date().toISOString(),
     kdf: { iterations: ACCOUNT_FILE_ITERATIONS, hash: ACCOUNT_FILE_HASH },
     avatars,
     buddies: [],
-    ...omitNullish({ sealedBuddies, syncChatInvite, chatKeys }),
+    ...omitNullish({ sealedBuddies, syncChatInvite, chatKeys, records }),
     ...pools,
     ...omitNullish({ avatarImages }),
   }

@@ -13,6 +13,7 @@ import {
 import { privateKeyMatches } from '@/keys/identity/hot-key-handoff'
 import { deriveAvatarDid } from '@/protocol/crypto/did'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
+import type { CollectionPendingRow } from '@/storage/schema'
 import {
   type OpenedAvatar,
   type OpenedBuddy,
@@ -26,6 +27,7 @@ import {
   readPools,
   readVaultPool,
 } from './account-file-entries'
+import { readRecords } from './record-entries'
 
 /** The validated contents of an account file, of either version. */
 export interface OpenedAccountFile {
@@ -33,6 +35,8 @@ export interface OpenedAccountFile {
   buddies: readonly OpenedBuddy[]
   images: readonly OpenedImage[]
   chats: readonly OpenedChat[]
+  /** The account's own records in its storage chat, such as contacts and blocks. */
+  records: readonly CollectionPendingRow[]
   pools: readonly OpenedPool[]
   /** The account's own pool. */
   vaultPool?: OpenedPool
@@ -62,7 +66,7 @@ export async function openAccountFile(text: string, password: string): Promise<O
   const open = openerOf(password, file.v === 2 ? readIterations(file.kdf) : undefined)
   const avatars = await openAvatars(listAvatars(file), open)
   const sections = file.v === 2 ? await openSections(file, open) : { errors: [] }
-  return { avatars, buddies: [], images: [], chats: [], pools: [], ...sections }
+  return { avatars, buddies: [], images: [], chats: [], records: [], pools: [], ...sections }
 }
 
 /** Resolves if the password opens the file, and rejects otherwise. */
@@ -139,16 +143,19 @@ async function openSections(file: Record<string, unknown>, open: Opener) {
     }
   }
 
-  const [chats = [], pools = [], vaultPool, syncChatInvite, buddies] = await Promise.all([
-    section(file.chatKeys, 'entries', (text) => readChats(parse(text)), CHATS_FAILED),
-    section(file.pools, 'entries', (text) => readPools(parse(text)), 'Pool restore from export'),
-    section(file.vaultPool, 'keyPair', (text) => readVaultPool(parse(text)), VAULT_POOL_FAILED),
-    section(file.syncChatInvite, 'url', String, 'Sync chat invite'),
-    section(file.sealedBuddies, 'entries', (text) => readBuddies(parse(text)), 'History bots'),
-  ])
+  const [chats = [], records = [], pools = [], vaultPool, syncChatInvite, buddies] =
+    await Promise.all([
+      section(file.chatKeys, 'entries', (text) => readChats(parse(text)), CHATS_FAILED),
+      section(file.records, 'entries', (text) => readRecords(parse(text)), 'Account records'),
+      section(file.pools, 'entries', (text) => readPools(parse(text)), 'Pool restore from export'),
+      section(file.vaultPool, 'keyPair', (text) => readVaultPool(parse(text)), VAULT_POOL_FAILED),
+      section(file.syncChatInvite, 'url', String, 'Sync chat invite'),
+      section(file.sealedBuddies, 'entries', (text) => readBuddies(parse(text)), 'History bots'),
+    ])
   const unsealed = file.syncChatInviteUrl
   return {
     chats,
+    records,
     pools,
     ...(vaultPool && { vaultPool }),
     ...(syncChatInvite && { syncChatInvite }),

@@ -12,6 +12,7 @@ import type {
   AvatarRow,
   ChatKeyRow,
   ColdKeyRow,
+  CollectionPendingRow,
   HotKeyRow,
   PoolConfig,
   RawEventRow,
@@ -37,6 +38,7 @@ export interface AccountImportPlan extends Pick<OpenedAccountFile, 'buddies' | '
   chatKeys: readonly ChatKeyRow[]
   /** The chats' membership events. They are applied, and thereby checked, after the import. */
   events: readonly RawEventRow[]
+  records: readonly CollectionPendingRow[]
   errors: readonly string[]
 }
 
@@ -76,6 +78,7 @@ export async function planAccountImport(
     chatKeys,
     chats,
     events: chats.flatMap(trailRows),
+    records: file.records.filter(({ chatId }) => chatId === syncChatId),
     buddies: file.buddies,
     images: file.images,
     errors,

@@ -56,6 +56,7 @@ export async function pullAccount(
     pools,
     ...(vaultPool && { vaultPool }),
     chats,
+    records: [],
     buddies: [],
     images: [],
     errors: [],

@@ -67,6 +67,29 @@ it('keeps contacts, blocks, pins and settings when an older account file is merg
   })
 })
 
+it('restores contacts, blocks, folders and settings from an account file if no other device is left', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  await phone.contacts.addToContacts(user(phone), BORIS)
+  await phone.command('block.add', { did: 'did:mallory' })
+  await phone.folders.createFolder({ name: 'Work' })
+  await phone.changeSettings({ language: 'ru' })
+  await until(async () => {
+    for (const name of ['contacts', 'blocked', 'folders', 'settings'])
+      expect(await phone.values(name)).toHaveLength(1)
+  })
+  const file = await phone.exportFile()
+
+  // The phone is out of reach, as it is on another relay.
+  const laptop = await phone.device('laptop', await testRelay())
+  await laptop.importFile(file)
+  await until(async () => {
+    expect(await people(laptop)).toEqual(['Boris'])
+    expect(await folderNames(laptop)).toEqual(['Work'])
+    expect(await laptop.settings()).toMatchObject({ language: 'ru' })
+    expect(laptop.client.db.blockedPeople).toContain('did:mallory')
+  })
+})
+
 it('moves its records when an account file replaces a storage chat whose keys are lost', async () => {
   const phone = await AccountDevice.named('phone', await testRelay())
   const { db } = phone.client

@@ -1,4 +1,4 @@
-import type { EncryptionMode, InviteMode } from '@/protocol/types'
+import type { EncryptionMode, InviteMode, ProtocolEvent } from '@/protocol/types'
 import type { ColdKeyRow, PoolConfig } from '../rows'
 
 /** Base64 of an IV followed by a string's AES-GCM ciphertext, under a key derived for the file. */
@@ -36,6 +36,8 @@ export interface AccountFile {
   syncChatInviteUrl?: string
   /** Seals the JSON of an `AccountChatEntry[]`. */
   chatKeys?: { entries: SealedText; salt: string }
+  /** Seals the JSON of an `AccountFileRecord[]`. Missing in older files. */
+  records?: { entries: SealedText; salt: string }
   /** Seals the JSON of an `AccountPoolEntry[]`. */
   pools?: { entries: SealedText; salt: string }
   /** Seals the JSON of an `AccountVaultKeyPair`. */
@@ -98,6 +100,12 @@ export interface AccountChatEntry {
   readMsgId?: string
   /** The chat's membership events: their type codes and envelopes, oldest first. */
   membership?: { t: string; env: string }[]
+}
+
+/** A record of the account's storage chat, such as a contact: its envelope, and the event in it. */
+export interface AccountFileRecord {
+  env: string
+  event: ProtocolEvent
 }
 
 /** A pool's row with ISO dates. A vault pool's private key is in `vaultPrivateKey`. */

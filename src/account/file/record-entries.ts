@@ -1,0 +1,50 @@
+import { isNonEmptyString } from '@/base/values'
+import { ADMIN_LEVEL } from '@/collections/rules/fold'
+import { applyRecords } from '@/collections/service/apply-records'
+import { changeCollections } from '@/collections/service/tables'
+import type { AccountFileRecord } from '@/keys/account-file/account-file'
+import { recordsIn } from '@/protocol/encoding'
+import { buildValueEvent, parseValue } from '@/protocol/events/collection-events'
+import { parseTransport, readEvent } from '@/protocol/events/envelope'
+import { nowMicroseconds } from '@/protocol/time'
+import type { ChatDatabase } from '@/storage/database'
+import type { CollectionPendingRow } from '@/storage/schema'
+
+/** The collections that only the account's own devices hold, and whose loss the user would notice. */
+const KEPT = ['blocked', 'contacts', 'folders', 'pinned', 'settings', 'stickerpacks']
+
+/** Exports the records that another device would pass on, in case there is none left. */
+export async function exportRecords(
+  { collectionRecords }: ChatDatabase,
+  storageChat: string,
+  owners: readonly string[],
+): Promise<AccountFileRecord[]> {
+  const places = owners.flatMap((owner) => KEPT.map((name) => [storageChat, owner, name]))
+  const rows = await collectionRecords.where('[chatId+owner+name]').anyOf(places).toArray()
+  return rows
+    .filter(({ closed }) => !closed)
+    .map(({ envelope: env, author, ts, seatTs = ts, ...value }) => ({
+      env,
+      event: { ...buildValueEvent(author, value), tb: ts, o: ts - seatTs },
+    }))
+}
+
+export const readRecords = (value: unknown): CollectionPendingRow[] =>
+  recordsIn(value).flatMap(({ env: envelope, event }) => {
+    if (!isNonEmptyString(envelope)) return []
+    const [transport, content] = [parseTransport(envelope), readEvent(event)]
+    const parsed = transport && content && parseValue(transport.id, content)
+    return parsed ? { id: transport.id, chatId: transport.c, envelope, ...parsed } : []
+  })
+
+/**
+ * Stores a file's records, except where this device has newer ones. The members of the storage chat are
+ * not known yet. Once they are, the records are judged again by their roles.
+ */
+export async function restoreRecords(
+  db: ChatDatabase,
+  records: readonly CollectionPendingRow[],
+): Promise<void> {
+  const roles = { levelAt: () => ADMIN_LEVEL, knows: () => true, fingerprint: '' }
+  await changeCollections(db, () => applyRecords({ db, roles, now: nowMicroseconds() }, records))
+}
