@@ -31,6 +31,15 @@ it('finds the card in a shared chat, and returns once the first knock has gone o
   )
 })
 
+it('reaches somebody who has left the only shared chat', async () => {
+  const { anna, boris, common } = await acquaintances()
+  await boris.service.leaveChat(common)
+  await until(async () => expect(await cardOfMember(anna.db, common, boris.did)).toBeNull())
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await knockDirectInWindow(anna.service, { to: boris.did, chat, confirmed: true })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+})
+
 it('speaks as the identity that the chat belongs to, also while another one is current', async () => {
   const { anna, boris } = await acquaintances()
   const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })

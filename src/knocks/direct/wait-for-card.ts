@@ -2,12 +2,13 @@ import type { ChatContext } from '@/chat/chat-context'
 import { untilMembership } from '@/chat/membership/membership-changed'
 import { type PeerCard, isPeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { getStickerService } from '@/relay/runtime-config'
+import type { SeatRow } from '@/storage/schema'
 import { cardOfMember, cardOfSeat } from '../direct-knocks'
 
 export const CARD_WAIT_MS = 3000
 
 export interface CardQuery {
-  /** The direct chat. Its own card of the person comes last: if we have left, it may be outdated. */
+  /** The direct chat. If we have left it, its own card of the person may be outdated. */
   chatId: string
   targetDid: string
   /** Looks only in this chat. */
@@ -26,13 +27,15 @@ export async function waitForCard(
   const card = await untilMembership(async () => {
     if (lookupChatId) return cardOfMember(db, lookupChatId, targetDid)
     const seats = await db.chatIntroductions.where({ avatarDid: targetDid }).toArray()
-    for (const seat of seats) {
-      if (!seat.isActive || seat.chatId === chatId) continue
-      const found = await cardOfMember(db, seat.chatId, targetDid)
+    seats.sort((one, other) => Number(other.introducedAt) - Number(one.introducedAt))
+    const isCurrent = (seat: SeatRow) => seat.isActive && seat.chatId !== chatId
+    // Whoever has left all chats that we share can still be reached by their last card.
+    const others = seats.filter((seat) => !isCurrent(seat))
+    for (const seat of [...seats.filter(isCurrent), ...others]) {
+      const found = await cardOfSeat(seat)
       if (found) return found
     }
-    // The person may have left the direct chat as well.
-    return cardOfSeat(await db.getIntroductionByDid(chatId, targetDid))
+    return null
   }, capMs)
   if (card) return card
   const end = targetDid.slice(-12)
