@@ -311,6 +311,18 @@ describe('scroll position', () => {
     },
   )
 
+  it('counts the messages of a burst down as they are read', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    await chat.arrive(10)
+    await expect.element(latest).toHaveTextContent('9')
+    await chat.wheel(200)
+    await until(() => expect(chat.seen()).toContain(101))
+    const seen = chat.seen().filter((number) => number > 99)
+    await until(() => expect(chat.unread()).toBe(9 - seen.length))
+  })
+
   it('stays in place when rows or the viewport are resized', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()

@@ -196,7 +196,7 @@ export function useSeenRows(
     },
     { immediate: true },
   )
-  watch(rows, highlightUnread)
+  watch(rows, highlightUnread, { flush: 'post' })
   watch([rows, drawn], observe, { flush: 'post' })
   watch([canSee, () => chatViewLanes.settledTick(chatId)], () => canSee() && restartObserver(), {
     flush: 'post',
