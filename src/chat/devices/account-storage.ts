@@ -14,6 +14,7 @@ import type {
 } from '@/collections/personal/account-records'
 import { AccountSyncSwitch } from '@/collections/personal/account-sync'
 import type { PersonalState } from '@/collections/personal/personal-state'
+import { SETTINGS } from '@/collections/personal/shared-settings'
 import type { PersonalRecordBody, StorageTarget } from '@/collections/personal/record-store'
 import { liveQuery } from '@/storage/db/live-query'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -88,7 +89,9 @@ export class AccountStorage implements AccountPort {
   onSyncSwitch = this.#switch.onAccountSyncSwitch
   isCaughtUp = (): boolean => this.#isCaughtUp
   awaitsSettings = (): boolean =>
-    !this.#isCaughtUp && this.syncEnabled() && Date.now() - this.#addedAt < SETTINGS_WAIT_MS
+    !this.records.isInStep(SETTINGS) &&
+    this.syncEnabled() &&
+    Date.now() - this.#addedAt < SETTINGS_WAIT_MS
   onChanged = (listener: () => void): (() => void) => this.#changed.add(listener)
 
   publishDevice = async (): Promise<void> => this.personalState()?.publishDevice()

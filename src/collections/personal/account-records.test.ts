@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import {
   type AccountCollections,
   AccountRecords,
@@ -96,4 +97,20 @@ it('names the identity whose records arrived, and writes for it, after the user 
   expect(written()).toEqual([])
   use('anna')
   await until(() => expect(written()).toEqual([['anna', 'contact:did:boris', undefined]]))
+})
+
+it('is in step with a collection once everything that follows it has applied it', async () => {
+  const { records, connect, use } = connected()
+  const finish: (() => void)[] = []
+  records.watch({ name: 'settings', apply() {} })
+  records.watch({ name: 'settings', apply: () => new Promise<void>((done) => finish.push(done)) })
+  connect()
+  use('anna')
+  await until(() => expect(finish).toHaveLength(1))
+  await sleep()
+  expect(records.isInStep('settings')).toBe(false)
+  finish[0]!()
+  await until(() => expect(records.isInStep('settings')).toBe(true))
+  use('work')
+  expect(records.isInStep('settings')).toBe(false)
 })

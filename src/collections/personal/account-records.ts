@@ -99,6 +99,8 @@ interface QueuedWrite {
 export class AccountRecords {
   #collections: AccountCollections | undefined
   #account: SharedAccount | undefined
+  /** The things that are followed, and whether each was applied since this device has caught up. */
+  readonly #inStep = new Map<Pick<SharedThing, 'name'>, boolean>()
   readonly #accountChanged = new Listeners('[AccountRecords] A listener failed:')
   /** The last write for each key, by owner. Those made before any identity is known wait under ''. */
   readonly #waiting = new Map<string, Map<string, QueuedWrite>>()
@@ -131,6 +133,12 @@ export class AccountRecords {
   /** Calls the listener whenever another identity, storage chat or sync state holds. */
   onAccountChanged = (listener: () => void): Stop => this.#accountChanged.add(listener)
 
+  /** Whether this device has caught up with the account, and has applied all that the collection holds. */
+  isInStep(name: string): boolean {
+    const following = [...this.#inStep].filter(([thing]) => thing.name === name)
+    return following.length > 0 && following.every(([, isInStep]) => isInStep)
+  }
+
   /** Returns the value of a key in one of the current identity's collections. */
   async read(name: string, key: string): Promise<PersonalValue | undefined> {
     return this.target && this.#collections?.value({ ...this.target, name }, key)
@@ -148,6 +156,7 @@ export class AccountRecords {
    */
   watch(thing: Pick<SharedThing, 'name' | 'followsRemovals' | 'apply'>): Stop {
     let stopCollection: Stop | undefined
+    this.#inStep.set(thing, false)
     const follow = () => {
       stopCollection?.()
       stopCollection = this.#watchNow(thing)
@@ -157,6 +166,7 @@ export class AccountRecords {
     return () => {
       stopAccount()
       stopCollection?.()
+      this.#inStep.delete(thing)
     }
   }
 
@@ -192,6 +202,7 @@ export class AccountRecords {
 
   #accountIs(account: SharedAccount | undefined): void {
     this.#account = account
+    for (const thing of this.#inStep.keys()) this.#inStep.set(thing, false)
     const owner = account?.target?.owner
     if (owner) {
       const queue = this.#queueOf(owner)
@@ -215,6 +226,7 @@ export class AccountRecords {
       const removals = () => collections.removals(place)
       if (!isStopped) await thing.apply({ place, isCaughtUp, isFirst, values, removals })
       isFirst = false
+      if (isCaughtUp && !isStopped) this.#inStep.set(thing, true)
     })
     const applyNewest = () =>
       void runs.run('').catch(logError(`[AccountRecords] ${name} not applied:`))

@@ -12,7 +12,8 @@ import {
 } from './account-records'
 import { stripKeyPrefix } from './record-store'
 
-const SETTINGS = 'settings'
+/** The name of the account collection that holds the settings. */
+export const SETTINGS = 'settings'
 
 interface SettingRecord {
   /** Undefined if the setting was removed. */
