@@ -1,0 +1,28 @@
+import { createApp, h } from 'vue'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { composerFocus } from '@/shell/notices/composer-focus'
+import { inAppNotice } from '@/shell/notices/in-app-notice'
+import InAppNotice from '@/shell/notices/InAppNotice.vue'
+
+it('lets the press through that ends the writing and thereby brings a card', async () => {
+  const goBack = vi.fn()
+  const { set } = composerFocus
+  const app = createApp(() => [
+    h(
+      'button',
+      { onClick: goBack, style: 'position: fixed; inset: 0 0 auto; height: 40px' },
+      'Back',
+    ),
+    h('input', { onFocus: () => set(true), onBlur: () => set(false), style: 'margin-top: 90px' }),
+    h(InAppNotice),
+  ])
+  app.mount(document.body.appendChild(document.createElement('main')))
+  await userEvent.click(page.getByRole('textbox'))
+  const notice = { chatId: 'tea', chatName: 'Tea', senderName: 'Anna', preview: 'Hi', key: 'm1' }
+  inAppNotice.show(notice)
+  await userEvent.click(page.getByText('Back'))
+  await expect.element(page.getByText('Anna')).toBeVisible()
+  expect(goBack).toHaveBeenCalledOnce()
+  app.unmount()
+})
