@@ -158,6 +158,18 @@ describe('responding to a request', () => {
     expect(answer!.more).toBe(true)
   })
 
+  it('sends the first events of a long response ahead, but no message that has changed since', async () => {
+    const events = messageEvents(40, '2024-05-01T10:00:00Z')
+    await anna.log(...events)
+    const lengths = async (since: number) =>
+      (await ask({ since })).map((answer) => answer.events?.length)
+    expect(await lengths(1)).toEqual([8, 32])
+    anna.storage.changedMessages.add('m00003')
+    expect(await lengths(2)).toEqual([3, 37])
+    anna.storage.changedMessages.add('m00000')
+    expect(await lengths(3)).toEqual([40])
+  })
+
   it('answers a repeated request twice, then pauses and says so once', async () => {
     await anna.log(event('m', '2024-05-01T10:00:00Z'))
     const kinds = (answers: ChunkResponse[]) => answers.map(({ why = 'events' }) => why)

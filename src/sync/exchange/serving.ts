@@ -284,8 +284,9 @@ async function answerRequest(
     const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid }
     const response = { ...head, ...(mt && { rt: mt }), ...answer }
     context.served.add(peerKey(chatId, request.S), countResponseEvents(response))
+    // The requester gets the other events by the days that we announce.
     return isTooLong
-      ? send(context, chatId, beginningOf(response))
+      ? send(context, chatId, await beginningOf(context, response))
       : sendQuickly(context, chatId, response)
   }
   // A "nothing" response is cheap and new events may arrive, so it does not count as a repeat.
@@ -332,9 +333,18 @@ const dayOf = (time: number): string => getUTCDateString(new Date(Math.min(time,
 /** The number of events that fit in a frame which even a slow line delivers at once. */
 const QUICK_EVENTS = 8
 
-/** Keeps the first events. The requester gets the others by the days that we announce. */
-function beginningOf(response: ChunkResponse): ChunkResponse {
-  const beginning = { ...response, events: response.events?.slice(0, QUICK_EVENTS) ?? [] }
+/**
+ * Keeps the first events, up to a message that was edited or deleted: until the change arrived, the
+ * requester would read it as it was before.
+ */
+async function beginningOf(
+  { storage }: SyncContext,
+  response: ChunkResponse,
+): Promise<ChunkResponse & { events: SyncEvent[] }> {
+  const first = response.events?.slice(0, QUICK_EVENTS) ?? []
+  const changed = await storage.getChangedMessages(first.map(({ id }) => id))
+  const end = first.findIndex(({ id }) => changed.has(id))
+  const beginning = { ...response, events: end < 0 ? first : first.slice(0, end) }
   delete beginning.more
   return beginning
 }
@@ -348,8 +358,10 @@ async function sendQuickly(
   const { events = [], chunks, dd } = response
   if (chunks.length || dd || events.length <= 4 * QUICK_EVENTS)
     return send(context, chatId, response)
-  await send(context, chatId, beginningOf(response))
-  await send(context, chatId, { ...response, events: events.slice(QUICK_EVENTS) })
+  const beginning = await beginningOf(context, response)
+  const { length } = beginning.events
+  if (length) await send(context, chatId, beginning)
+  await send(context, chatId, { ...response, events: events.slice(length) })
 }
 
 /**

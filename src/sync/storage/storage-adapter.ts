@@ -12,7 +12,7 @@ import type { ChunkView, SyncStorage, TimeSpan } from './sync-storage'
 
 /** Gives history sync the storage that it needs, on the given database. */
 export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
-  const { rawEvents, chunks, chunkCache, chats } = db
+  const { rawEvents, messagesView, chunks, chunkCache, chats } = db
   const { mayServe, isMissing, isRefused } = db.unverifiedEvents
   const eventsIn = ({ from, to }: TimeSpan, chatId: string, streamType?: StreamType) =>
     streamType
@@ -75,6 +75,11 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
         Promise.all(chatIds.map((chatId) => db.lastReceivedAt(chatId))),
       ),
     ),
+
+    async getChangedMessages(ids) {
+      const messages = await messagesView.bulkGet([...ids])
+      return new Set(messages.flatMap((row) => (row?.isEdited || row?.isDeleted ? row.id : [])))
+    },
 
     async getLoggedIds(ids, day) {
       const isHeld = (id: string) => db.arrivingEvents.has(id) || isRefused(id)

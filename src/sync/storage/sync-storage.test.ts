@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { computeChunkId } from '@/protocol/time'
-import type { StreamType } from '@/protocol/types'
+import type { MessageView, StreamType } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
 import { spanOfDays, type SyncStorage } from './sync-storage'
@@ -102,6 +102,18 @@ describe('event log queries', () => {
     const [{ chunkId }] = offered as [RawEventRow]
     expect(await db.chunkCache.get(chunkId)).toMatchObject({ count: 4, dirty: true })
   })
+})
+
+it('knows which messages were edited or deleted', async () => {
+  const message = (id: string, rest: Partial<MessageView> = {}) =>
+    ({ id, chatId: TEA, ...rest }) as MessageView
+  await db.messagesView.bulkPut([
+    message('as sent'),
+    message('edited', { isEdited: true }),
+    message('gone', { isDeleted: true }),
+  ])
+  const changed = await storage.getChangedMessages(['join', 'as sent', 'edited', 'gone'])
+  expect(changed).toEqual(new Set(['edited', 'gone']))
 })
 
 it('does not overwrite a day’s digest if the day changed after it was read', async () => {

@@ -71,6 +71,8 @@ export interface SyncStorage {
   getLatestEventTimestamp(chatId: string, streamType?: StreamType): Promise<number | null>
   /** Returns the time of the newest event received from another member, or null. */
   getLatestReceivedEventTimestamp(chatId: string): Promise<number | null>
+  /** Returns those of the ids whose messages were edited or deleted. */
+  getChangedMessages(ids: readonly string[]): Promise<Set<string>>
   /**
    * Returns those of the ids that are logged in any chat or being applied, except unverified rows to
    * fetch again. Many ids that a peer lists for one `day` are looked for on that day only.

@@ -21,6 +21,8 @@ export class MemorySyncStorage implements SyncStorage {
   readonly days = new Map<string, ChunkCacheRow>()
   readonly chats = new Map<string, Partial<ChatRow>>()
   readonly seats: SeatRow[] = []
+  /** The ids of messages that were edited or deleted. */
+  readonly changedMessages = new Set<string>()
 
   async readSpans(chatId: string, spans: readonly StreamSpan[]): Promise<SpanEventIds[]> {
     return spans.map((span) => {
@@ -64,6 +66,10 @@ export class MemorySyncStorage implements SyncStorage {
   async getLatestReceivedEventTimestamp(chatId: string): Promise<number | null> {
     const received = this.#log(chatId).filter(({ syncedAt }) => syncedAt)
     return received.at(-1)?.wallClockTime.getTime() ?? null
+  }
+
+  async getChangedMessages(ids: readonly string[]): Promise<Set<string>> {
+    return new Set(ids.filter((id) => this.changedMessages.has(id)))
   }
 
   async getLoggedIds(ids: readonly string[]): Promise<Set<string>> {
