@@ -17,9 +17,15 @@ export const filesInFlight = (chat: string): string[] =>
     .map(({ names }) => names.join(', '))
 
 /**
+ * If the page closes before the returned function is called, the next page says that these were not
+ * sent: phones close apps in the background without asking.
+ */
+export const noteUnsent = (names: readonly string[], key = NOTE_PREFIX + randomUuid()) =>
+  keepPageNote(key, names)
+
+/**
  * Sends files. When some have been accepted, `send` calls `onTaken` with the names of the others. If the
- * page closes before `send` ends, the next one says that they were not sent: phones close apps in the
- * background without asking.
+ * page closes before `send` ends, the next one says that they were not sent.
  */
 export async function whileSendingFiles<Result>(
   chat: string,
@@ -27,7 +33,7 @@ export async function whileSendingFiles<Result>(
   send: (onTaken: (unsent: readonly string[]) => void) => Promise<Result>,
 ): Promise<Result> {
   const key = NOTE_PREFIX + randomUuid()
-  const changeNote = keepPageNote(key, names)
+  const changeNote = noteUnsent(names, key)
   sendings.set(key, { chat, names })
   try {
     return await send((unsent) => {

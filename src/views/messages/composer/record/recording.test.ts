@@ -1,4 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { localStorageKeys } from '@/platform/local-storage'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { currentRecording, type RecordingTarget } from './current-recording'
 import { ComposerRecording } from './recording'
 
@@ -35,6 +38,19 @@ test('a recording that is ended while the microphone opens leaves it closed, and
     expect(await starting).toBe(false)
     expect([currentRecording.value, microphone.isOpen]).toEqual([undefined, false])
   }
+})
+
+test('the next page names a recording that was lost with this one, but none that was thrown away', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const recording = new ComposerRecording('voice', target)
+  await recording.start()
+  await nextTick()
+  const [note] = localStorageKeys('kiv-sending-files:')
+  expect(localStorage.getItem(note!)).toBe('["Voice message"]')
+  recording.cancel()
+  await nextTick()
+  expect(localStorageKeys('kiv-sending-files:')).toEqual([])
 })
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {

@@ -1,8 +1,9 @@
 import { shallowReactive, shallowReadonly, watch } from 'vue'
+import { combineStops } from '@/base/combine-stops'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { translate } from '@/locales'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
-import { whileSendingFiles } from '@/shell/files-in-flight'
+import { noteUnsent, whileSendingFiles } from '@/shell/files-in-flight'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { screenState } from '@/stores/screen-state'
 import {
@@ -29,8 +30,11 @@ const returned: ComposerRecording[] = []
 const outbox = new KeyedQueue()
 
 watch(currentRecording, (recording, _, onCleanup) => {
-  if (recording) onCleanup(askBeforeLeaving())
+  if (recording) onCleanup(combineStops(askBeforeLeaving(), noteUnsent([nameOf(recording.mode)])))
 })
+
+const nameOf = (mode: RecordMode): string =>
+  translate(mode === 'voice' ? 'message.preview.voice' : 'message.preview.video_note')
 
 /**
  * A voice message or video note on its way from the record button into its chat. The composer shows
@@ -177,8 +181,7 @@ export class ComposerRecording implements Recording {
         onSend()
         return sendRecording(result, chat, () => onTaken([]))
       })
-    const kind = this.mode === 'voice' ? 'voice' : 'video_note'
-    const sending = whileSendingFiles(chat.id, [translate(`message.preview.${kind}`)], send)
+    const sending = whileSendingFiles(chat.id, [nameOf(this.mode)], send)
     const isSent = await sending.finally(stopAsking)
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)
