@@ -8,10 +8,10 @@ import type { ContactsService } from './contacts-service'
 export async function rememberDirectPeer(
   contacts: Pick<ContactsService, 'isContact' | 'addToContacts' | 'addCommonChat'>,
   localUserId: string,
-  { avatarDid, chatId, name }: { avatarDid: string; chatId: string; name?: string | undefined },
+  { avatarDid, chatId, name }: { avatarDid: string; chatId?: string; name?: string | undefined },
 ): Promise<boolean> {
   if (await contacts.isContact(localUserId, avatarDid)) {
-    await contacts.addCommonChat(localUserId, avatarDid, chatId)
+    if (chatId) await contacts.addCommonChat(localUserId, avatarDid, chatId)
     return false
   }
   await contacts.addToContacts(localUserId, {

@@ -49,3 +49,24 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   expect(await anna.see('message-input').isVisible()).toBe(false)
   expect([...anna.complaints, ...boris.complaints, ...tab.complaints]).toEqual([])
 })
+
+test('somebody who has left the only shared group can still be written to', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await boris.see('chat-menu').click()
+  await boris.see('chat-menu-leave-chat').click()
+  await boris.page.getByRole('button', { name: 'Leave', exact: true }).click()
+
+  await anna.see('chat-menu').click()
+  await anna.see('chat-menu-view-participants').click()
+  await anna.see('participants-former').click()
+  await anna.page
+    .getByTestId(/^participant-row-/)
+    .filter({ hasText: 'Boris' })
+    .click()
+  await anna.see('person-write').click()
+  await boris.page
+    .getByTestId(/^knock-card-/)
+    .getByText('Anna')
+    .first()
+    .waitFor()
+})

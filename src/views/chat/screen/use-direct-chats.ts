@@ -24,12 +24,14 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     if (!pool) return showOutcome('danger', t('chat.dm.no_pools'))
     const { createOrFindDirectChat, deliverDirectInvite } =
       await import('@/stores/knocks/direct-chat-invite')
+    // An invite to somebody who has left all shared chats finds their key only in the address book.
+    await rememberPeer(identity.id, { avatarDid: targetDid, name: targetName })
     const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
     const chat = await createOrFindDirectChat(order)
     void chooseChat(chat.chatId)
     // Closed any earlier, it would uncover the chat behind it to somebody who is already typing.
     people.dialogs.card.close()
-    void rememberPeer(identity.id, targetDid, targetName, chat.chatId)
+    void rememberPeer(identity.id, { avatarDid: targetDid, name: targetName, chatId: chat.chatId })
     const outcome = await deliverDirectInvite({ ...order, ...chat })
     if (outcome.inviteUrl && !outcome.delivered)
       await shareOrCopyLink(outcome.inviteUrl, directInviteShareTexts(outcome.refusal))
@@ -58,12 +60,12 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
   return { startDirectChat }
 }
 
-async function rememberPeer(owner: string, avatarDid: string, name: string, chatId: string) {
+async function rememberPeer(owner: string, { name, ...person }: Person & { chatId?: string }) {
   try {
     const { getContactsService } = await import('@/contacts/contacts-service')
     const { rememberDirectPeer } = await import('@/contacts/remember-direct-peer')
-    const person = { avatarDid, chatId, name: name || abbreviateDid(avatarDid) }
-    await rememberDirectPeer(getContactsService(), owner, person)
+    const peer = { ...person, name: name || abbreviateDid(person.avatarDid) }
+    await rememberDirectPeer(getContactsService(), owner, peer)
   } catch (error) {
     console.warn('[ChatView] The contact was not added:', error)
   }
