@@ -367,6 +367,19 @@ describe('scroll position', () => {
     await until(() => expect(chat.inView()).toContain(107))
   })
 
+  it('follows the next message once a burst was deleted', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    await chat.arrive(2)
+    await expect.element(latest).toBeVisible()
+    for (const id of ['m100', 'm101']) await chat.db.messagesView.update(id, { isDeleted: true })
+    await until(() => expect(chat.numbers().at(-1)).toBe(99))
+    await sleep(1100)
+    await chat.arrive(1)
+    await until(() => expect(chat.inView()).toContain(102))
+  })
+
   it.each([30, 600])(
     'goes to the end of a burst when the jump button is pressed before the last %i are shown',
     async (hidden) => {

@@ -24,6 +24,7 @@ export function useFollowNewest(
   /** Whether the loaded window ended before the newest message, as of the last change. */
   let wasCut = hasNewer.value
   let lastArrival = 0
+  let hasArrived = false
   let toBottom = false
   /** The messages that have just arrived. Screen readers announce only these rows. */
   const arrivedIds = refAutoReset<readonly string[]>([], ANNOUNCE_MS)
@@ -34,7 +35,7 @@ export function useFollowNewest(
       const isCut = wasCut
       wasCut = hasNewer.value
       const newest = next.at(-1)
-      const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
+      hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
       const isOwn = ownIds.value.has(newest?.senderAvatarId)
       const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
       if (hasArrived && !isCut && placementDone.value) {
@@ -56,8 +57,10 @@ export function useFollowNewest(
     () => {
       anchor.restoreAfterChange()
       if (toBottom && !jumps.isJumping.value) anchor.scrollBy(-anchor.offset())
-      // If the whole burst fits without scrolling, no scroll event would ever mark it as reached.
-      if (!anchor.isNearBottom.value && !canScroll()) anchor.settle()
+      // No scroll event tells that the bottom is reached if a whole burst fits without scrolling, or if
+      // its messages are deleted.
+      const isReached = !canScroll() || (!hasArrived && anchor.isAtBottom())
+      if (!anchor.isNearBottom.value && isReached) anchor.settle()
     },
     { flush: 'post' },
   )
