@@ -24,8 +24,8 @@ export function useFollowNewest(
   /** Whether the loaded window ended before the newest message, as of the last change. */
   let wasCut = hasNewer.value
   let lastArrival = 0
-  let hasArrived = false
   let toBottom = false
+  let hasLostNewest = false
   /** The messages that have just arrived. Screen readers announce only these rows. */
   const arrivedIds = refAutoReset<readonly string[]>([], ANNOUNCE_MS)
 
@@ -35,7 +35,8 @@ export function useFollowNewest(
       const isCut = wasCut
       wasCut = hasNewer.value
       const newest = next.at(-1)
-      hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
+      const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
+      hasLostNewest = before.slice(0, -1).some(({ id }) => id === newest?.id)
       const isOwn = ownIds.value.has(newest?.senderAvatarId)
       const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
       if (hasArrived && !isCut && placementDone.value) {
@@ -59,7 +60,7 @@ export function useFollowNewest(
       if (toBottom && !jumps.isJumping.value) anchor.scrollBy(-anchor.offset())
       // No scroll event tells that the bottom is reached if a whole burst fits without scrolling, or if
       // its messages are deleted.
-      const isReached = !canScroll() || (!hasArrived && anchor.isAtBottom())
+      const isReached = !canScroll() || (hasLostNewest && anchor.isAtBottom())
       if (!anchor.isNearBottom.value && isReached) anchor.settle()
     },
     { flush: 'post' },
