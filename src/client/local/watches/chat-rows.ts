@@ -40,6 +40,8 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const title = titleOf(record, facts)
   const peer = record.type === 'direct' ? peerDidOf(record, facts.ownDidOf(record)) : undefined
   const seat = facts.ownSeatIn(record)
+  const { lastMessage } = record
+  const nickname = facts.nicknames.get(record.lastMessageSenderId ?? '')
   return {
     id,
     chatId: id,
@@ -59,10 +61,10 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       createdAt: record.foundedAt ?? (Number(record.createdAt) ? record.createdAt : undefined),
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
-      lastMessage: record.lastMessage,
+      // "Anna left the chat" names her itself.
+      lastMessage: nickname && lastMessage ? { ...lastMessage, author: nickname } : lastMessage,
       lastMessageSenderId: record.lastMessageSenderId,
-      lastMessageSenderName:
-        facts.nicknames.get(record.lastMessageSenderId ?? '') ?? record.lastMessageSenderName,
+      lastMessageSenderName: nickname ?? record.lastMessageSenderName,
       type: record.type,
       createdBy: record.createdBy,
       metadata,

@@ -178,7 +178,11 @@ test('names the peer of a direct chat that belongs to another own identity', asy
 
 test('updates rows when mutes, names or pools change, and reuses the unaffected rows', async () => {
   await db.chats.bulkPut([
-    chat('tea:1', { lastMessageSenderId: BORIS, lastMessageSenderName: 'B.' }),
+    chat('tea:1', {
+      lastMessageSenderId: BORIS,
+      lastMessageSenderName: 'B.',
+      lastMessage: { kind: 'system', system: 'leave', author: 'B.' },
+    }),
     chat('tea:2', { type: 'direct', creatorDid: BORIS, targetDid: ME }),
     chat('local:3'),
   ])
@@ -204,6 +208,7 @@ test('updates rows when mutes, names or pools change, and reuses the unaffected 
   await nickname(BORIS, 'Borya')
   await expectSoon(() => expect(row('tea:2')).toMatchObject({ title: 'Borya', name: 'Borya' }))
   expect(row('tea:1')).toMatchObject({ lastMessageSenderName: 'Borya', mutedUntil: 7 })
+  expect(row('tea:1')).toMatchObject({ lastMessage: { system: 'leave', author: 'Borya' } })
 
   pools.slugs = ['__v1']
   pools.home = undefined
