@@ -29,6 +29,8 @@ export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
 ])
 
 const EXIT_TYPES: ReadonlySet<string> = new Set(['leave', 'participant_removed'])
+/** An invite lets a former member back in. The join that follows it is not saved to the timeline. */
+const RETURN_TYPES: ReadonlySet<string> = new Set(['avatar_introduction', 'invite'])
 
 /** Returns the tables that a transaction needs in order to update chat previews. */
 export const previewTables = (db: ChatTables) => [
@@ -124,7 +126,7 @@ export async function withNewMessagePreview(
   if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
     return withNewestPreview(db, avatars, chat)
   // Once a former member is back, it is no longer news that they had left.
-  const isReturn = arrived.some(({ type }) => type === 'avatar_introduction')
+  const isReturn = arrived.some(({ type }) => RETURN_TYPES.has(type))
   if (isReturn && EXIT_TYPES.has(chat.lastMessageType ?? ''))
     return withNewestPreview(db, avatars, chat)
   const canBePreview = previewRule(db)

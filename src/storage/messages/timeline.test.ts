@@ -405,7 +405,8 @@ describe('the chat preview', () => {
       ...back,
       isActive: false,
     })
-    expect(shown).toEqual(['m', 'exit', 'm', 'exit2'])
+    await arrive(message('invite', 5, { type: 'invite' }), { introducedAt: new Date(START + 5000) })
+    expect(shown).toEqual(['m', 'exit', 'm', 'exit2', 'm'])
   })
 
   test('is left unchanged with skipChatUpdate', async () => {
