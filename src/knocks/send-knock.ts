@@ -1,4 +1,4 @@
-import { errorMessageOf } from '@/base/errors'
+import { errorCodeOf, errorMessageOf } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
 import {
@@ -10,7 +10,6 @@ import {
 import { utf8 } from '@/protocol/encoding'
 import { accountTimeNow } from '@/storage/messages/relay-clock'
 import { KnockNotPossible, KnockRefused } from './beacon'
-import { KnockPriceTooHighError, solveKnockPow } from './pow/solve-knock-pow'
 
 /** Recipients drop a knock whose message is larger, counted in UTF-8 bytes of its JSON. */
 export const KNOCK_CONTENT_MAX_BYTES = 4096
@@ -49,13 +48,14 @@ export async function buildKnock(context: KnockContext, order: KnockOrder): Prom
       ts: accountTimeNow(),
       lobbyChatId: mailboxChatId,
       recipientHotPublicKey: hotPublicKey,
-      solvePow(frameHashHex) {
+      async solvePow(frameHashHex) {
         onProgress?.(0)
+        const { solveKnockPow } = await import('./pow/solve-knock-pow')
         return solveKnockPow({ terms, frameHashHex, onProgress, signal })
       },
     })
   } catch (error) {
-    if (error instanceof KnockPriceTooHighError) throw new KnockRefused('knock_underpaid')
+    if (errorCodeOf(error) === 'knock_underpaid') throw new KnockRefused('knock_underpaid')
     throw error
   }
 }

@@ -35,6 +35,7 @@ export interface KnockPowInput extends ProofOfWorkOptions {
 /** Thrown when a relay demands more work than anybody could do while its quote lasts. */
 export class KnockPriceTooHighError extends Error {
   override readonly name = 'KnockPriceTooHighError'
+  readonly code = 'knock_underpaid'
 
   constructor(readonly difficulty: number) {
     super(`The relay demands ${difficulty} bits of work for a knock`)
