@@ -1,3 +1,4 @@
+import type { CollectionIntake } from '@/collections/service/intake'
 import { recordPoolEvent } from '@/relay/pool-audit'
 import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
@@ -9,7 +10,6 @@ import { earlierCreatedAt } from '../sync-chat'
 import { accountVaultPool, adoptAccountVault, chatInPool } from '../vault-pool'
 import type { OpenedImage } from './account-file-entries'
 import type { AccountImportPlan } from './plan-import'
-import { restoreRecords } from './record-entries'
 
 /** What an import changed on this device. */
 export interface CommittedImport {
@@ -48,6 +48,7 @@ const IMPORTED_TABLES: readonly TableName[] = [
 export function commitAccountPlan(
   db: ChatDatabase,
   plan: AccountImportPlan,
+  restoreRecords?: CollectionIntake['restore'],
 ): Promise<CommittedImport> {
   return db.transaction('rw', IMPORTED_TABLES, async () => {
     const errors = await addPools(db, plan)
@@ -58,7 +59,7 @@ export function commitAccountPlan(
     await addChats(db, plan, primary)
     await addGalleryImages(db, plan.images)
     await addBuddies(db, plan)
-    await restoreRecords(db, plan.records)
+    await restoreRecords?.(plan.records)
     return { importedAvatars, primary, errors }
   })
 }

@@ -1,3 +1,4 @@
+import type { CollectionIntake } from '@/collections/service/intake'
 import { InvalidAccountFileError, unpackAccountFile } from '@/keys/account-file/account-file-format'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
@@ -9,6 +10,8 @@ import { type AccountPlanDeps, planAccountImport } from './plan-import'
 export interface AccountImportDeps extends AccountPlanDeps {
   chatKeys: Pick<ChatKeyManager, 'importedKeyRecord' | 'invalidateChat'>
   avatarKeys: Pick<AvatarKeyCache, 'loadFromDB'>
+  /** Stores the account's own records. Only account files have any. */
+  restoreRecords?: CollectionIntake['restore']
 }
 
 /** Merges an opened account file into this device. Needs no network. */
@@ -19,7 +22,7 @@ export async function importAccount(
 ): Promise<CommittedImport> {
   const { db, avatarKeys, chatKeys } = deps
   const plan = await planAccountImport(deps, file, localUserId)
-  const committed = await commitAccountPlan(db, plan)
+  const committed = await commitAccountPlan(db, plan, deps.restoreRecords)
   await avatarKeys.loadFromDB(
     db,
     committed.importedAvatars.map(({ id }) => id),

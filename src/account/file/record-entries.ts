@@ -1,12 +1,8 @@
 import { isNonEmptyString } from '@/base/values'
-import { ADMIN_LEVEL } from '@/collections/rules/fold'
-import { applyRecords } from '@/collections/service/apply-records'
-import { changeCollections } from '@/collections/service/tables'
 import type { AccountFileRecord } from '@/keys/account-file/account-file'
 import { recordsIn } from '@/protocol/encoding'
 import { buildValueEvent, parseValue } from '@/protocol/events/collection-events'
 import { parseTransport, readEvent } from '@/protocol/events/envelope'
-import { nowMicroseconds } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import type { CollectionPendingRow } from '@/storage/schema'
 
@@ -36,15 +32,3 @@ export const readRecords = (value: unknown): CollectionPendingRow[] =>
     const parsed = transport && content && parseValue(transport.id, content)
     return parsed ? { id: transport.id, chatId: transport.c, envelope, ...parsed } : []
   })
-
-/**
- * Stores a file's records, except where this device has newer ones. The members of the storage chat are
- * not known yet. Once they are, the records are judged again by their roles.
- */
-export async function restoreRecords(
-  db: ChatDatabase,
-  records: readonly CollectionPendingRow[],
-): Promise<void> {
-  const roles = { levelAt: () => ADMIN_LEVEL, knows: () => true, fingerprint: '' }
-  await changeCollections(db, () => applyRecords({ db, roles, now: nowMicroseconds() }, records))
-}

@@ -10,6 +10,7 @@ import {
 } from '@/protocol/events/collection-events'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { CollectionDeclarationRow } from '@/storage/schema'
+import { ADMIN_LEVEL } from '../rules/fold'
 import { isCollectionName } from '../rules/kinds'
 import {
   applyRecords,
@@ -140,6 +141,16 @@ export class CollectionIntake {
     chat.hasGaps ||= ids.some(isLost)
     const arrived = ids.filter((id) => !isLost(id) && chat.awaited.delete(id))
     if (arrived.length && !chat.awaited.size) this.settled.emit(chatId)
+  }
+
+  /**
+   * Stores records of the account's storage chat from a file, except where this device has newer ones. The
+   * chat's members are not known yet. Once they are, the records are judged again by their roles.
+   */
+  restore = (records: readonly IncomingRecord[]): Promise<unknown> => {
+    const { db, now } = this.deps
+    const roles = { levelAt: () => ADMIN_LEVEL, knows: () => true, fingerprint: '' }
+    return changeCollections(db, () => applyRecords({ db, roles, now: now() }, records))
   }
 
   /** Picks the ids worth fetching from those that a peer holds and we lack. */

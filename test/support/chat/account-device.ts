@@ -171,7 +171,8 @@ export class AccountDevice {
   async importFile(file: OpenedAccountFile): Promise<void> {
     const { db, service } = this.client
     const { id } = await ensureLocalUser(db)
-    await importAccount({ db, chatOfInvite: String, ...service.keys }, file, id)
+    const restoreRecords = service.collections.intake.restore
+    await importAccount({ db, chatOfInvite: String, restoreRecords, ...service.keys }, file, id)
   }
 
   async #start(): Promise<this> {

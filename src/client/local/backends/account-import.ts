@@ -42,7 +42,7 @@ export async function importAccountLocally(
   text: string,
   password: string,
 ): Promise<CommandAnswer<ImportedAccount>> {
-  const { db, keys } = backend.chats
+  const { db, keys, collections } = backend.chats
   try {
     const opened = await openAccountFile(text, password)
     const file = { ...opened, ...omitNullish({ syncChatInvite: await trustedSyncInvite(opened) }) }
@@ -54,7 +54,8 @@ export async function importAccountLocally(
 
     const chatOfInvite = (link: string) => inviteIn(link).chatId
     const { keyStore, chatKeys, avatarKeys } = keys
-    const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite }
+    const restoreRecords = collections.intake.restore
+    const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite, restoreRecords }
     const committed = await importAccount(deps, file, localUser()?.id ?? 'default')
     const { importedAvatars, primary, errors } = committed
     await restoreLostKeys(keys, db, file)
