@@ -106,6 +106,7 @@ sharedChatService
       import('@/knocks/direct/knock-direct-in-window'),
       import('@/knocks/accept-knock'),
       import('@/knocks/decline-knock'),
+      import('@/knocks/pow/solve-knock-pow'),
     ]),
   )
   .catch(logError('[Client] Commands did not load:'))
