@@ -13,6 +13,7 @@ import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
+import { readOwnStanding } from '../../membership/read-own-standing'
 import { chatKeyAsk } from '../../rotation/key-requests'
 import { noteOwnReturn } from '../../rotation/resend-own-join'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
@@ -273,8 +274,9 @@ async function hasPictureOf(
 }
 
 /**
- * An empty file id withdraws the picture. The picture goes inline if its file cannot be sent, or
- * before we have a seat, when the members would not take a file from us.
+ * An empty file id withdraws the picture. The picture goes inline if its file cannot be sent. So it
+ * does where the members would not take a file from us: before we have a seat, and for a channel's
+ * readers.
  */
 async function pictureFields(
   context: ChatContext,
@@ -283,7 +285,8 @@ async function pictureFields(
   isSeated: boolean,
 ): Promise<Pick<TechnicalData, 'avatarImage' | 'avatarImageFile'>> {
   if (!image) return imageStamp ? { avatarImageFile: '' } : {}
-  if (!isSeated) return { avatarImage: image }
+  const mayPost = isSeated && (await readOwnStanding(context, chatId, did)).mayPost
+  if (!mayPost) return { avatarImage: image }
   try {
     return { avatarImageFile: await avatarImageFileFor(context, chatId, did, image) }
   } catch (error) {

@@ -84,6 +84,12 @@ it('a newcomer brings a picture along', async () => {
   expect(await pictureAt(boris, chat, clara)).toBe(PICTURE)
 })
 
+it('a channel shows the new picture of a reader', async () => {
+  const { anna, boris, chat } = await twoMembers({ ...MODES[0], chatType: 'channel' })
+  await updateAvatar(depsOf(boris), boris.avatar.id, { image: PICTURE })
+  expect(await pictureAt(anna, chat, boris)).toBe(PICTURE)
+})
+
 it('reports a chat that was not told, and tells it the language later', async () => {
   const { anna, boris, chat } = await twoMembers()
   const proof = vi.spyOn(anna.service.keys.hotKeys, 'signData').mockRejectedValue(new Error('No'))
