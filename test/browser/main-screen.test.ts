@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
-import { currentIdentity } from '@/account/current-user'
+import { currentIdentity, localUser, setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { getContactsService } from '@/contacts/contacts-service'
@@ -167,7 +167,7 @@ it("holds a group's title still while its members load", async () => {
   expect(place()).toEqual(before)
 })
 
-it("does not count a group's members until they have let the user in", async () => {
+it("counts a group's members once they have let the user in, but not without their presence", async () => {
   const { did, name } = currentIdentity()!
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete(TEA))
@@ -185,6 +185,11 @@ it("does not count a group's members until they have let the user in", async () 
   expect(seen('chat-subtitle').query()).toBeNull()
   showMembers([inviter, { ...seat, did, name }])
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
+
+  const user = localUser()!
+  onTestFinished(() => setLocalUser(user))
+  setLocalUser({ ...user, settings: { ...user.settings, presenceMode: 'economy' } })
+  await expect.element(seen('chat-subtitle')).not.toBeInTheDocument()
 })
 
 it('lets the user change how long a chat is kept only once the row shows the last change', async () => {

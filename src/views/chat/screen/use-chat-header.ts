@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import { useSetting } from '@/account/use-setting'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
 import { mayPublishDurable } from '@/protocol/trust/rules'
@@ -24,6 +25,7 @@ export function useChatHeader(screen: MainScreenContext) {
   const participants = useParticipantsStore()
   const folders = useFolderStore()
   const actions = useChatActions()
+  const presenceMode = useSetting('presenceMode')
   const { t } = useInterfaceLanguage()
 
   const isOpeningOrFailed = computed(
@@ -70,6 +72,8 @@ export function useChatHeader(screen: MainScreenContext) {
     // A public channel does not know its readers, and a former member is not told who is there.
     if (!type || encryptionMode === 'none' || ['left', 'removed'].includes(standing.value.kind))
       return undefined
+    // In economy mode nobody else is known to be connected, which does not mean that they are not.
+    if (presenceMode.value === 'economy') return undefined
     if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
     // A group soon has a subtitle, which would move the title if its line were not kept free.
     return type === 'direct' || areMembersLoaded.value ? undefined : ''
