@@ -71,7 +71,7 @@ async function createList(
     placeholder: translate(`collections.kind.${kind}`),
   })
   if (!title?.trim()) return undefined
-  const w = await pick(translate('collections.who_adds'), RIGHTS.map(rightOption))
+  const w = await pick(translate('collections.who_adds'), rightsIn(chat).map(rightOption))
   if (!w) return undefined
   try {
     return await lists().create(chat, { kind, title: title.trim(), w })
@@ -80,6 +80,10 @@ async function createList(
     return undefined
   }
 }
+
+/** Members of a channel who are no authors cannot add anything, whatever the list allows. */
+const rightsIn = (chat: string): readonly CollectionWriteRight[] =>
+  useChatStore().rowOf(chat)?.type === 'channel' ? RIGHTS.filter((right) => right !== 'm') : RIGHTS
 
 const kindOption = (value: CollectionListKind) => ({
   value,
