@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { rowsInView, setUpTwoUserChat, test } from './support/screens'
 
@@ -8,6 +9,9 @@ const fixture = (name: string) => readFileSync(`test/fixtures/media/${name}`)
 /** A valid GIF of 43 bytes that declares 16,000 pixels a side. */
 const HUGE_GIF =
   '474946383961803e803e800000000000ffffff21f90401000000002c00000000010001000002024401003b'
+
+/** For longer than this, a photo may follow its message without being held back as a card. */
+const JUST_ARRIVED_MS = 600
 
 const FILES = [
   ['clear.png', 'image/png', fixture('transparent.png')],
@@ -61,7 +65,7 @@ test('draws safe pictures, gives other files a card, and lists them in the drawe
   expect(boris.complaints).toEqual([])
 })
 
-test('keeps the rows in place when a photo or the code that draws it arrives after its message', async ({
+test('keeps the rows in place when a photo or the code that draws it arrives after its message, except at the newest', async ({
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
@@ -69,22 +73,40 @@ test('keeps the rows in place when a photo or the code that draws it arrives aft
   await boris.see('back-to-latest').click()
   await boris.message('20').waitFor()
 
-  const id = crypto.randomUUID()
-  await anna.withEngine(({ chat, id }) => engine.service.sendMessageWithFiles('Look', [id], chat), {
-    id,
-  })
-  const photo = boris.message('Look').getByTestId('file-message')
-  await photo.getByText('Loading...').waitFor()
+  /** Sends a message whose photo follows once the returned function is called. */
+  async function announcePhoto(text: string) {
+    const id = crypto.randomUUID()
+    await anna.withEngine(
+      ({ chat, id, text }) => engine.service.sendMessageWithFiles(text, [id], chat),
+      { id, text },
+    )
+    const photo = boris.message(text).getByTestId('file-message')
+    await photo.getByText('Loading...').waitFor()
+    const send = () =>
+      anna.withEngine(
+        ({ chat, id, bytes }) => {
+          const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
+          return engine.service.fileService!.sendFile(chat, file, { fileId: id })
+        },
+        { id, bytes: [...fixture('photo.jpg')] },
+      )
+    return { photo, send }
+  }
 
+  const first = await announcePhoto('Here')
+  await sleep(JUST_ARRIVED_MS)
+  await first.send()
+  await first.photo.getByTestId('file-thumbnail').waitFor()
+
+  const { photo, send } = await announcePhoto('Look')
+  await anna.sendNumbers(21, 24)
+  await boris.message('24').waitFor()
+  await boris.scroll(5000)
+  await boris.scroll(-100)
   const places = async () => (await rowsInView(boris)).map(([, , top]) => top)
   const before = await places()
-  await anna.withEngine(
-    ({ chat, id, bytes }) => {
-      const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
-      return engine.service.fileService!.sendFile(chat, file, { fileId: id })
-    },
-    { id, bytes: [...fixture('photo.jpg')] },
-  )
+  await sleep(JUST_ARRIVED_MS)
+  await send()
   await photo.getByText('photo.jpg').waitFor()
   expect(await places()).toEqual(before)
 

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { sharedObserver } from '@/media/shared-observer'
 import { isFileAsked } from '@/stores/files/asked-files'
+import { screenState } from '@/stores/screen-state'
 import type { FileBody } from './shown-file'
 
 const observe = sharedObserver({})
@@ -13,6 +14,7 @@ const ARRIVAL_MS = 500
 
 interface SteadyBodyDeps {
   fileId: string
+  chatId: string
   /** The body that suits the file as it is known now. */
   planned: () => FileBody
   isComplete: () => boolean
@@ -22,12 +24,13 @@ interface SteadyBodyDeps {
 
 /**
  * Returns the body to draw. A card stays a card when its record, picture or video arrives while it
- * is in view, because growing would move the rows that the user reads. It changes while its message
- * is only just arriving, once it or the whole page is out of view, or as soon as the user asks for
- * the file.
+ * is in view, because growing would move the rows that the user reads. It changes at once if the user
+ * is at the newest messages, where every new one moves the rows, or if its message is only just
+ * arriving. Otherwise it changes once it or the whole page is out of view, or as soon as the user asks
+ * for the file.
  */
 export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
-  const { fileId, planned, isComplete, isOwn, element } = deps
+  const { fileId, chatId, planned, isComplete, isOwn, element } = deps
   // A complete file needs nothing more to arrive. Its picture is only being decoded. A file that the
   // user sends appears at the end, where it moves nothing, before a local node has described it.
   const isCard = shallowRef(planned() === 'card' && !isComplete() && !isOwn)
@@ -37,8 +40,10 @@ export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
   watch(
     isHeld,
     (isNowHeld) => {
-      const isReading = !document.hidden && Date.now() - drawnAt > ARRIVAL_MS
-      if (isNowHeld && !isReading) isCard.value = false
+      if (!isNowHeld) return
+      const hasJustArrived = Date.now() - drawnAt <= ARRIVAL_MS
+      const isAtNewest = screenState().chatViewLanes.isNearBottom(chatId)
+      if (document.hidden || hasJustArrived || isAtNewest) isCard.value = false
     },
     { flush: 'sync' },
   )
