@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { until } from '@test/support/until'
+import type { LocalNotificationsPlugin } from './native/bridge'
+import { nativePlatform } from './native/native-platform'
 import {
   closeCallNotification,
   closeChatNotifications,
@@ -42,5 +44,20 @@ it('leaves a notification to the push worker in a browser that refuses them to p
   expect(close).toHaveBeenCalledOnce()
   await closeChatNotifications(new Set(['tea']))
   expect(close).toHaveBeenCalledTimes(2)
+  vi.unstubAllGlobals()
+})
+
+it("names the other person once in a direct chat's notification on a phone", async () => {
+  const schedule = vi.fn<LocalNotificationsPlugin['schedule']>(async () => {})
+  const app = { addListener: async (_: string, listener: (state: object) => void) => listener({}) }
+  const plugins = { App: app, LocalNotifications: { schedule } }
+  vi.stubGlobal('kivShell', {
+    platform: 'ios',
+    plugin: (name: keyof typeof plugins) => plugins[name],
+  })
+  await nativePlatform.watchAppState()
+  const notice = { chatName: 'Anna', senderName: 'Anna', preview: 'Hello', chatId: 'anna' }
+  await showMessageNotification(notice)
+  expect(schedule.mock.lastCall![0].notifications).toMatchObject([{ title: 'Anna', body: 'Hello' }])
   vi.unstubAllGlobals()
 })

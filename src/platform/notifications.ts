@@ -92,10 +92,11 @@ export function notificationTitle(senderName: string, chatName: string): string 
 /** Shows a notification for a new message, unless the user is looking at the app. */
 export async function showMessageNotification(notice: MessageNotice): Promise<void> {
   const { chatName, senderName, preview, chatId, messageId, withSound = true } = notice
+  const title = notificationTitle(senderName, chatName)
   const { notifications } = nativePlatform
-  if (notifications) return notifications.showMessage(chatName, senderName, preview, chatId)
+  if (notifications) return notifications.showMessage(title, preview, chatId)
   if (!shouldNotify()) return
-  show(notificationTitle(senderName, chatName), {
+  show(title, {
     body: preview,
     tag: messageId ? `kiv-${messageId}` : `kiv-chat-${chatId}`,
     withSound,
@@ -138,7 +139,8 @@ export interface FileNotice {
 export async function showFileReadyNotification(notice: FileNotice): Promise<void> {
   const { chatName, title, chatId, withSound = true } = notice
   const { notifications } = nativePlatform
-  if (notifications) return notifications.showMessage(chatName, title, chatName, chatId)
+  if (notifications)
+    return notifications.showMessage(notificationTitle(title, chatName), chatName, chatId)
   if (!shouldNotify()) return
   show(title, {
     body: chatName,

@@ -26,3 +26,12 @@ it('lets the press through that ends the writing and thereby brings a card', asy
   expect(goBack).toHaveBeenCalledOnce()
   app.unmount()
 })
+
+it('names the other person once in a direct chat, which bears the same name', async () => {
+  const app = createApp(InAppNotice)
+  app.mount(document.body.appendChild(document.createElement('main')))
+  const notice = { chatId: 'vera', chatName: 'Vera', senderName: 'Vera', preview: 'Hi', key: 'm2' }
+  inAppNotice.show(notice)
+  await expect.element(page.getByText('Vera')).toBeVisible()
+  app.unmount()
+})

@@ -6,7 +6,8 @@ import { getShellBridge, shellPlugin } from './plugins'
 /** Notifications of a phone's system, which are shown only while the app is in the background. */
 export interface NativeNotifications {
   request(): Promise<boolean>
-  showMessage(chatName: string, senderName: string, body: string, chatId: string): Promise<void>
+  /** Shows a notification that opens the chat when tapped. */
+  showMessage(title: string, body: string, chatId: string): Promise<void>
   /** Shows a notification that opens `route` when tapped. */
   showRoute(title: string, body: string, route: string): Promise<void>
 }
@@ -93,10 +94,10 @@ const loadNotifications = () => import('./local-notifications')
 
 const phoneNotifications: NativeNotifications = {
   request: async () => (await loadNotifications()).requestNotificationPermissions(),
-  async showMessage(chatName, senderName, body, chatId) {
+  async showMessage(title, body, chatId) {
     if (nativePlatform.isActive) return
     const { notificationChatTarget, showLocalNotification } = await loadNotifications()
-    await showLocalNotification(`${senderName} — ${chatName}`, body, notificationChatTarget(chatId))
+    await showLocalNotification(title, body, notificationChatTarget(chatId))
   },
   async showRoute(title, body, route) {
     if (nativePlatform.isActive) return
