@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import type { CommandAnswer } from '@/client/contract/types'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { ReadMarks } from './read-marks'
 import { RECEIPT_FLUSH_MS, ReceiptQueue } from './receipt-queue'
 
@@ -141,5 +142,24 @@ describe('read receipts', () => {
     await vi.advanceTimersByTimeAsync(10)
     receipts.retryHeld()
     expect(sent).toEqual([['a'], ['a', 'b']])
+  })
+
+  it('sends on the next page what was seen just before this one was closed', async () => {
+    const page = Object.assign(new EventTarget(), { hidden: false })
+    vi.stubGlobal('document', page)
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const { sent, receipts } = queue(refused('not-ready'))
+    receipts.add('tea', 'a')
+    await vi.advanceTimersByTimeAsync(RECEIPT_FLUSH_MS)
+    receipts.add('tea', 'b')
+    page.hidden = true
+    page.dispatchEvent(new Event('visibilitychange'))
+    expect(sent).toEqual([['a']])
+
+    const next = queue()
+    next.receipts.retryHeld()
+    expect(next.sent).toEqual([['b', 'a']])
+    expect(localStorage).toHaveLength(0)
   })
 })

@@ -1,23 +1,30 @@
 import type { CommandAnswer } from '@/client/contract/types'
+import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { fieldsOf } from '@/protocol/encoding'
 
 export const RECEIPT_FLUSH_MS = 1500
 export const RECEIPT_BATCH_MAX = 50
 /** Number of "not-ready" refusals after which a warning is logged. */
 export const RECEIPT_PATIENCE = 5
+const UNSENT_KEY = 'kiv-unsent-receipts'
 
 interface HeldReceipts {
   ids: readonly string[]
   attempts: number
 }
 
-/** Batches and deduplicates read receipts, and sends them per chat. */
+/**
+ * Batches and deduplicates read receipts, and sends them per chat. If the page is closed before that,
+ * the next one sends them.
+ */
 export class ReceiptQueue {
   readonly #queued = new Map<string, Set<string>>()
   /**
-   * Receipts refused as "not-ready", because it is not yet known whether the chat allows receipts.
+   * Receipts refused as "not-ready", because it is not yet known whether the chat allows receipts, and
+   * those that an earlier page has left unsent.
    */
   readonly #held = new Map<string, HeldReceipts>()
-  readonly #inFlight = new Set<string>()
+  readonly #inFlight = new Map<string, readonly string[]>()
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -25,7 +32,15 @@ export class ReceiptQueue {
       chat: string
       messages: readonly string[]
     }) => Promise<CommandAnswer>,
-  ) {}
+  ) {
+    for (const [chatId, ids] of Object.entries(fieldsOf(readLocalStorageJson(UNSENT_KEY))))
+      if (Array.isArray(ids)) this.#held.set(chatId, { ids: ids.map(String), attempts: 0 })
+    writeLocalStorage(UNSENT_KEY, undefined)
+    // A phone may end a hidden page without any further event.
+    globalThis.document?.addEventListener('visibilitychange', () => {
+      if (document.hidden) this.#saveUnsent()
+    })
+  }
 
   add(chatId: string, messageId: string): void {
     const ids = this.#queued.get(chatId) ?? new Set()
@@ -34,9 +49,17 @@ export class ReceiptQueue {
     else this.#flushSoon()
   }
 
-  /** Retries the receipts that were refused as "not-ready". */
+  /** Sends the receipts that were refused as "not-ready" or left by an earlier page. */
   retryHeld(): void {
     for (const chatId of this.#held.keys()) void this.#flush(chatId)
+  }
+
+  #saveUnsent(): void {
+    const unsent: Record<string, string[]> = {}
+    const held = [...this.#held].map(([chatId, { ids }]) => [chatId, ids] as const)
+    for (const [chatId, ids] of [...this.#queued, ...this.#inFlight, ...held])
+      (unsent[chatId] ??= []).push(...ids)
+    if (Object.keys(unsent).length) writeLocalStorage(UNSENT_KEY, JSON.stringify(unsent))
   }
 
   #flushSoon(): void {
@@ -55,7 +78,7 @@ export class ReceiptQueue {
     if (!ids.size) return
 
     const messages = [...ids]
-    this.#inFlight.add(chat)
+    this.#inFlight.set(chat, messages)
     const answer = await this.send({ chat, messages })
     this.#inFlight.delete(chat)
     // More messages may have been seen while this batch was in flight.
