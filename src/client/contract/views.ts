@@ -94,6 +94,8 @@ export interface ChatRow {
   leftAt?: Date
   /** Set if another member has removed the user from the chat. */
   isRemoved?: true
+  /** Set in a channel in which only others may write. A local node does not tell. */
+  isReadOnly?: true
   /** When a chat that the user has left will be erased from the device. */
   purgeAt?: Date
   isSystem?: boolean | undefined

@@ -9,7 +9,7 @@ import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
 import { useChatStore } from '@/stores/chat'
 import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
-import { isMemberOf } from '@/stores/chat/open-chat-row'
+import { mayPostIn } from '@/stores/chat/open-chat-row'
 import { confirmDialog } from '../dialogs/dialog-queue'
 import { showOutcome } from '../dialogs/toast'
 import { whileSendingFiles } from '../files-in-flight'
@@ -28,7 +28,7 @@ const isPickerOpen = shallowRef(false)
 
 export const sharedFilesPickerOpen = readonly(isPickerOpen)
 
-const chatsToSendTo = () => useChatStore().chats.filter(isMemberOf)
+const chatsToSendTo = () => useChatStore().chats.filter(mayPostIn)
 
 /** Copied when the picker opens, so that a new message cannot move a chat under the user's finger. */
 const chatsOffered = shallowRef<readonly ChatRow[]>([])

@@ -27,6 +27,10 @@ export const openChatRow = (rows: readonly ChatRow[], id: string): ChatRow | und
 export const isMemberOf = ({ leftAt, isRemoved }: Pick<ChatRow, 'leftAt' | 'isRemoved'>): boolean =>
   !leftAt && !isRemoved
 
+/** Whether messages can be sent to the chat. A channel's readers may not write in it. */
+export const mayPostIn = (chat: Pick<ChatRow, 'leftAt' | 'isRemoved' | 'isReadOnly'>): boolean =>
+  isMemberOf(chat) && !chat.isReadOnly
+
 /** Whether the chat's type (direct, group or channel) is known for certain. */
 export const chatClassConfirmed = (row: ChatFacts | undefined): boolean =>
   row?.classKnown ?? CHAT_TYPES.includes(row?.type)

@@ -1,4 +1,5 @@
 import { compareStrings, omitNullish } from '@/base/values'
+import { standingInRow } from '@/chat/membership/read-own-standing'
 import { peerDidOf } from '@/chat/send/direct-chat-titles'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
@@ -28,7 +29,7 @@ export interface ChatFacts {
   directTitleOf: (record: ChatRecord) => string | undefined
 }
 
-export type OwnSeatFacts = Pick<SeatRow, 'id' | 'isActive' | 'leftReason' | 'mutedUntil'>
+export type OwnSeatFacts = Pick<SeatRow, 'id' | 'isActive' | 'leftReason' | 'mutedUntil' | 'roles'>
 
 type PoolFacts = ReturnType<NonNullable<ChatsSource['pools']>>
 
@@ -38,8 +39,10 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const isBare = record.assemblyMissing && !lastMessageId && !lastMessagePreview
   const isPack = isRecord(metadata) && Boolean(metadata.isStickerPack)
   const title = titleOf(record, facts)
-  const peer = record.type === 'direct' ? peerDidOf(record, facts.ownDidOf(record)) : undefined
+  const ownDid = facts.ownDidOf(record)
+  const peer = record.type === 'direct' ? peerDidOf(record, ownDid) : undefined
   const seat = facts.ownSeatIn(record)
+  const isReadOnly = record.type === 'channel' && !standingInRow(record, seat, ownDid).mayPost
   const { lastMessage } = record
   const nickname = facts.nicknames.get(record.lastMessageSenderId ?? '')
   return {
@@ -80,6 +83,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
     ...(isRestoring(record) && { isRestoring: true }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
+    ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
     ...(promises?.readReceipts === false && { readReceipts: false }),
     ...(promises?.reactions === false && { reactions: false }),

@@ -163,6 +163,17 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('left')).toBe(left)
 })
 
+test('tells in which channels the user may only read', async () => {
+  const channel = { type: 'channel', creatorDid: BORIS } as const
+  await db.chats.bulkPut([chat('read', channel), chat('own', { ...channel, creatorDid: ME })])
+  await db.chatIntroductions.put(seat('read', ME, { roles: ['viewer'] }))
+  const { row, expectSoon } = watch()
+  await expectSoon(() => expect(row('read')).toMatchObject({ isReadOnly: true }))
+  expect(row('own')).not.toHaveProperty('isReadOnly')
+  await db.chatIntroductions.update(`read ${ME}`, { roles: ['admin'] })
+  await expectSoon(() => expect(row('read')).not.toHaveProperty('isReadOnly'))
+})
+
 test('names the peer of a direct chat that belongs to another own identity', async () => {
   await db.avatars.put({ id: 'work', did: 'did:kiv:work', name: 'Work' } as never)
   const direct = { type: 'direct', participantAvatarId: 'work' } as const

@@ -179,11 +179,11 @@ class ChatList {
   }
 
   #takeOwnSeats(own: readonly SeatRow[]): void {
-    for (const { id, chatId, avatarDid, isActive, leftReason, mutedUntil } of own) {
+    for (const { id, chatId, avatarDid, isActive, leftReason, mutedUntil, roles } of own) {
       const known = this.#ownSeats.get(seatKey(chatId, avatarDid))
       // Older versions kept a closed seat beside the active one.
       if (known?.isActive && !isActive && known.id !== id) continue
-      const facts = { id, isActive, ...omitNullish({ leftReason, mutedUntil }) }
+      const facts = { id, isActive, ...omitNullish({ leftReason, mutedUntil, roles }) }
       this.#ownSeats.set(seatKey(chatId, avatarDid), facts)
     }
   }
