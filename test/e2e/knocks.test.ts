@@ -23,6 +23,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   const besideSettings = tab.page.locator('#settings-list').getByTestId('knock-requests-section')
   await besideSettings.waitFor()
   await boris.see('activity-awaiting-peer').getByText('Waiting for Anna to accept').waitFor()
+  expect(await boris.see('chat-call').isDisabled()).toBe(true)
   await boris.say('Before you came')
 
   await anna.see('chat-back').click()
@@ -32,6 +33,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
     .click()
   await anna.see('knock-note').getByText('Request from').waitFor()
   await boris.see('activity-awaiting-peer').waitFor({ state: 'detached' })
+  expect(await boris.see('chat-call').isEnabled()).toBe(true)
   await besideSettings.waitFor({ state: 'detached' })
   await anna.message('Before you came').waitFor()
   await anna.see('knock-note').waitFor({ state: 'detached' })

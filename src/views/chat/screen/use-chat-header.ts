@@ -12,6 +12,7 @@ import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
 import { cutText } from '@/text/cut-text'
 import { requestCall } from '../../calls/starting/request-call'
+import { isAwaitingPeer } from './is-awaiting-peer'
 import type { MainScreenContext } from './main-screen-context'
 import { presenceSummary } from './presence-summary'
 import { useChatActions } from './use-chat-actions'
@@ -109,7 +110,10 @@ export function useChatHeader(screen: MainScreenContext) {
         hasAnybodyToCall.value &&
         call.value.unavailable !== 'no-calls',
       // Calls and members take a while to load. A button that appeared then would move the title.
-      isCallDisabled: call.value?.unavailable === 'no-signalling' || call.value?.actions.canHangUp,
+      isCallDisabled:
+        call.value?.unavailable === 'no-signalling' ||
+        call.value?.actions.canHangUp ||
+        isAwaitingPeer(row.value),
       showInviteButton:
         ready.value !== null &&
         ready.value.type !== 'direct' &&
