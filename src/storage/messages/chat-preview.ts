@@ -275,12 +275,11 @@ async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean>
   return true
 }
 
-async function hasReturned(
-  db: ChatTables,
-  { chatId, senderAvatarId, technicalData, createdAt }: MessageView,
-): Promise<boolean> {
+async function hasReturned(db: ChatTables, exit: MessageView): Promise<boolean> {
+  const { chatId, senderAvatarId, technicalData } = exit
   const seats = await seatsOf(db, chatId, technicalData?.participantDid || senderAvatarId)
-  return seats.some(({ isActive, introducedAt }) => isActive && introducedAt > createdAt)
+  // Seats are dated by the relays' clock.
+  return seats.some(({ isActive, introducedAt }) => isActive && introducedAt > sentAtOf(exit))
 }
 
 /**

@@ -401,10 +401,9 @@ describe('the chat preview', () => {
     })
     const back = { introducedAt: new Date(START + 3000) }
     await arrive(message('join', 3, { type: 'avatar_introduction', senderAvatarId: BORIS }), back)
-    await arrive(message('exit2', 4, { type: 'leave', senderAvatarId: BORIS }), {
-      ...back,
-      isActive: false,
-    })
+    // His clock is an hour fast.
+    const leave = { type: 'leave', senderAvatarId: BORIS, clockOffset: 3_600_000_000 }
+    await arrive(message('exit2', 3604, leave), { ...back, isActive: false })
     await arrive(message('invite', 5, { type: 'invite' }), { introducedAt: new Date(START + 5000) })
     expect(shown).toEqual(['m', 'exit', 'm', 'exit2', 'm'])
   })
