@@ -1,11 +1,14 @@
 import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import { liveQuery } from '@/storage/db/live-query'
+import type { RawEventRow } from '@/storage/schema'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
+import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
 import { loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
@@ -52,8 +55,8 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
 }
 
 /**
- * Resends edits and deletions, which are no longer queued if the page was closed meanwhile. Those of
- * somebody who has left or was removed wait for the return, since the members refuse them.
+ * Resends edits and deletions, which are no longer queued if the page was closed meanwhile. What somebody
+ * has changed after leaving or a removal waits for the return, since the members refuse it.
  */
 export async function resendChanges(
   context: ChatContext,
@@ -64,14 +67,22 @@ export async function resendChanges(
     const own = await loggedBefore(context, id)
     // The chat's history may have been deleted.
     if (!own) unsentChanges.remove(id)
-    else if (isMeant(own.rawEvent.chatId) && (await hasSeat(context, own.rawEvent.chatId)))
+    else if (isMeant(own.rawEvent.chatId) && (await isAccepted(context, own.rawEvent)))
       queueEnvelope(context, own.transport)
   }
 }
 
-async function hasSeat(context: ChatContext, chatId: string): Promise<boolean> {
-  const did = (await context.identities.seatIdentityOf(chatId))?.did
-  return Boolean(did && (await anySeatOf(context, chatId, did))?.isActive)
+async function isAccepted(
+  context: ChatContext,
+  { chatId, envelope, timestamp }: RawEventRow,
+): Promise<boolean> {
+  const { db, identities, keys, state } = context
+  const did = (await identities.seatIdentityOf(chatId))?.did
+  if (!did) return false
+  if ((await anySeatOf(context, chatId, did))?.isActive) return true
+  const event = await storedEventOf(chatId, envelope, keys.chatKeys)
+  if (!event) return false
+  return state.membershipPeriods.seatedForEvent(chatId, did, relayTimeOf(event, timestamp), db)
 }
 
 /**

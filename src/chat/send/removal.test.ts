@@ -123,6 +123,25 @@ it('counts what a member wrote before his removal as sent, even if the relay con
   )
 })
 
+it('counts what a member edited and deleted before his removal as sent, even if the relay confirms it later', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const { unsentChanges } = boris.service.state
+  const ids = [await boris.say(chat, 'draft'), await boris.say(chat, 'oops')]
+  await boris.service.editMessage(ids[0]!, 'final')
+  await boris.service.deleteMessage(ids[1]!)
+  await until(() => expect(ids.some(unsentChanges.has)).toBe(false))
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+
+  // As if the connection had been lost before the relay's acknowledgements.
+  for (const { id, targetMessageId } of await boris.db.eventsOfTypes(chat, ['E', 'D']))
+    unsentChanges.add(targetMessageId!, id)
+  expect(ids.every(unsentChanges.has)).toBe(true)
+  relay.client('boris').cut()
+  await until(() => expect(ids.some(unsentChanges.has)).toBe(false))
+})
+
 it('counts what a member edited and deleted after his removal as unsent, until he returns', async () => {
   const { relay, chat, people: all } = await people(['anna', 'boris'])
   const [anna, boris] = all as [ChatClient, ChatClient]
