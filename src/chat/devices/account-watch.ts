@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { sleep } from '@/base/sleep'
 import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
@@ -9,6 +10,7 @@ import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
 import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { purgeChatData } from '../participation/erase-chat-data'
+import { leaveAgain } from '../send/leaving'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 
@@ -139,7 +141,11 @@ async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
     const isStorage = value.key === chatRecordKey(place.chat)
     if (isPresent(value) && !isStorage) await adoptChatMembership(context, identity, value)
   }
-  onValue(watch, (value) => void adopt(value))
+  onValue(watch, (value) => {
+    void adopt(value)
+    if (!isPresent(value))
+      leaveDroppedChat(watch, value.key).catch(logError('[ChatService] A chat was not left again:'))
+  })
   const known = await account.values(place)
   for (const value of await withoutAdopted(context, known)) {
     if (signal.aborted) return
@@ -147,6 +153,20 @@ async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
   }
   if (account.isCaughtUp())
     await publishMissingChatMemberships(watch, new Set(known.map(({ key }) => key)))
+}
+
+/** The departure itself, or the user's return, may arrive this long after the change of the list. */
+const DEPARTURE_WAIT_MS = 10_000
+
+/** Called when a chat is taken off the list, as a device does when the user leaves the chat there. */
+async function leaveDroppedChat(
+  { context, account, place, signal }: CollectionWatch,
+  key: string,
+): Promise<void> {
+  const chatId = chatOfBlockKey(key)
+  await sleep(DEPARTURE_WAIT_MS)
+  if (!chatId || signal.aborted || (await account.value(place, key))) return
+  await leaveAgain(context, chatId)
 }
 
 /** Drops the records whose chat and keys are all stored, since every start meets them again. */

@@ -403,3 +403,38 @@ it('lets the laptop write with the hot key that the phone rotated to', async () 
     expect(await phone.settings()).toMatchObject({ language: 'ru' })
   })
 })
+
+it.each(['phone', 'laptop'] as const)(
+  'stays out of a chat that the phone left, although the laptop muted it before it knew, the %s being offline',
+  async (offline) => {
+    const { relay, both, boris, chat, ...devices } = await twoDevicesAndBoris()
+    const { phone, laptop } = devices
+    const reconnect = await disconnect(relay, offline, devices[offline])
+    expect(await phone.command('chat.leave', { chat })).toMatchObject({ ok: true })
+    await sleep(1000)
+    await laptop.client.service.muteViaSeat(chat, Date.now() + 3_600_000)
+    reconnect()
+    await both(async () => {
+      expect(await boris.db.eventsOfTypes(chat, ['L'])).toHaveLength(2)
+      for (const client of [boris, phone.client, laptop.client])
+        expect(await client.members(chat)).toMatchObject([{ did: boris.did }])
+    })
+  },
+)
+
+it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  // The laptop learns from the account's list that the phone has left, but not from the chat.
+  const release = relay.rule({ client: 'laptop', chat, type: 'envelope' }, 'drop')
+  expect(await phone.command('chat.leave', { chat })).toMatchObject({ ok: true })
+  await both(async () => expect(await laptop.values('chats')).toEqual([]))
+  expect(await phone.command('chat.return', { chat })).toMatchObject({ ok: true })
+  await sleep(1000)
+  await laptop.client.service.muteViaSeat(chat, Date.now() + 3_600_000)
+  release()
+  relay.client('laptop').cut()
+  await sleep(60_000)
+  expect(await laptop.client.db.eventsOfTypes(chat, ['L'])).toHaveLength(1)
+  for (const client of [boris, phone.client, laptop.client])
+    expect(await client.members(chat)).toHaveLength(2)
+})

@@ -30,6 +30,8 @@ export const toReceivedEventRow = (
   syncedAt: new Date(),
 })
 
+export const isWrittenHere = ({ isOwn, syncedAt }: RawEventRow): boolean => isOwn ?? !syncedAt
+
 /**
  * Logs a received event unless it is already logged. Returns "terminal" if it was applied before.
  */

@@ -1,5 +1,6 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { announceChatMembership, dropChatMembership } from '../devices/chat-list-sync'
@@ -9,6 +10,7 @@ import { readPackChat } from '../membership/pack-chat'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { evaluateParticipation } from '../participation/evaluate-participation'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
+import { isWrittenHere } from '../receive/event-log'
 import { ensureIntroduced } from './seat/introduction'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
 
@@ -33,6 +35,27 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   }
   // Uninstalled last: until the chat is left, a manifest that arrives would install the pack again.
   if (isPack) await context.stickers?.uninstallPack(chatId)
+}
+
+/**
+ * Leaves a chat again if another device of the user has left it, and this one has sent joins since, but
+ * before it learned of that. A change of the profile or the mute is sent as a join, which the members
+ * take for a return.
+ */
+export async function leaveAgain(context: ChatContext, chatId: string): Promise<void> {
+  const did = (await context.identities.seatIdentityOf(chatId))?.did
+  if (!did || !(await anySeatOf(context, chatId, did))?.isActive) return
+  const events = await context.membership.eventsOf(chatId, did, ['J', 'L'])
+  const timeOf = ({ row, event }: (typeof events)[number]) => relayTimeOf(event, row.timestamp)
+  const newestFirst = events.toSorted((a, b) => timeOf(b) - timeOf(a))
+  const joinCount = newestFirst.findIndex(({ event }) => event.T === 'L')
+  const leave = newestFirst[joinCount]?.row
+  if (!joinCount || !leave || isWrittenHere(leave)) return
+  // A real return comes from a device that knows of the departure.
+  const learnedAt = Number(leave.syncedAt)
+  const isUnaware = ({ row }: (typeof events)[number]) =>
+    isWrittenHere(row) && row.wallClockTime.getTime() < learnedAt
+  if (newestFirst.slice(0, joinCount).every(isUnaware)) await leaveChat(context, chatId)
 }
 
 /**

@@ -5,10 +5,10 @@ import { parseTransport, type SplitEvent } from '@/protocol/events/envelope'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { decodePlainEnvelope, isEncryptedEnvelope, openSealed } from '../receive/decrypt'
+import { isWrittenHere } from '../receive/event-log'
 import { sealEvent, sealOwnTransport } from './sealing'
 
 /** Hot key changes have rules of their own, and the members ask for a chat key that they lack. */
@@ -84,8 +84,6 @@ async function signKeyChangesAgain(
   }
   return { isComplete: true, changedAt }
 }
-
-const isWrittenHere = ({ isOwn, syncedAt }: RawEventRow): boolean => isOwn ?? !syncedAt
 
 async function replace(
   { db, wsAdapter }: ChatContext,
