@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { until } from '../support/until'
 import { readTable } from './support/people'
 import { setUpTwoUserChat, test, Visitor, waitForTexts } from './support/screens'
 
@@ -49,6 +50,12 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await anna.page.locator(dot).waitFor()
   await boris.page.locator(dot).waitFor()
   expect(await anna.see('message-input').isVisible()).toBe(false)
+
+  await anna.choose('Boris')
+  await anna.see('chat-menu').click()
+  await anna.see('chat-menu-leave-chat').click()
+  await anna.page.getByRole('button', { name: 'Leave', exact: true }).click()
+  await until(async () => expect(await boris.see('chat-call').isDisabled()).toBe(true))
   expect([...anna.complaints, ...boris.complaints, ...tab.complaints]).toEqual([])
 })
 

@@ -12,8 +12,8 @@ import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
 import { cutText } from '@/text/cut-text'
 import { requestCall } from '../../calls/starting/request-call'
-import { isAwaitingPeer } from './is-awaiting-peer'
 import type { MainScreenContext } from './main-screen-context'
+import { missingPeer } from './missing-peer'
 import { presenceSummary } from './presence-summary'
 import { useChatActions } from './use-chat-actions'
 
@@ -113,7 +113,7 @@ export function useChatHeader(screen: MainScreenContext) {
       isCallDisabled:
         call.value?.unavailable === 'no-signalling' ||
         call.value?.actions.canHangUp ||
-        isAwaitingPeer(row.value),
+        missingPeer(row.value) !== undefined,
       showInviteButton:
         ready.value !== null &&
         ready.value.type !== 'direct' &&
