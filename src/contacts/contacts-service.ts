@@ -4,7 +4,6 @@ import type { ContactsWriter } from '@/collections/personal/shared-contacts'
 import { generateDID, importPublicKey } from '@/keys/crypto/did-crypto'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { watchTable } from '@/storage/db/watch-table'
-import { getCommonChats, syncContactsWithSeats } from './common-chats'
 import {
   type Contact,
   type ContactDetails,
@@ -18,7 +17,6 @@ import {
 import { ContactsExchange } from './contacts-exchange'
 import { withCurrentKey } from './key-history'
 import { keysOnSeats } from './keys-on-seats'
-import { repairBook } from './repair-book'
 
 export { ContactKeyError }
 export type { ContactDetails }
@@ -68,11 +66,14 @@ export class ContactsService {
   }
 
   async #load(localUserId: string): Promise<Contact[]> {
-    if (!this.#repaired.has(localUserId)) {
-      await repairBook(this.db, localUserId)
-      this.#repaired.add(localUserId)
-    }
-    return this.db.contacts.where({ localUserId }).toArray()
+    const read = () => this.db.contacts.where({ localUserId }).toArray()
+    const rows = await read()
+    if (this.#repaired.has(localUserId) || !needsRepair(rows)) return rows
+    this.#repaired.add(localUserId)
+    await import('./repair-book')
+      .then(({ repairBook }) => repairBook(this.db, localUserId))
+      .catch(logError('Failed to repair the contacts:'))
+    return read()
   }
 
   forceReload(localUserId: string): Promise<Contact[]> {
@@ -236,11 +237,11 @@ export class ContactsService {
     await this.#change(localUserId, did, () => ({ commonChats }))
   }
 
-  syncWithSeats = (localUserId: string, ownDid: string): Promise<void> =>
-    syncContactsWithSeats(this.db, localUserId, ownDid)
+  syncWithSeats = async (localUserId: string, ownDid: string): Promise<void> =>
+    (await loadCommonChats()).syncContactsWithSeats(this.db, localUserId, ownDid)
 
-  getCommonChats = (didA: string, didB: string): Promise<string[]> =>
-    getCommonChats(this.db, didA, didB)
+  getCommonChats = async (didA: string, didB: string): Promise<string[]> =>
+    (await loadCommonChats()).getCommonChats(this.db, didA, didB)
 
   getCommonChatsCount = async (didA: string, didB: string): Promise<number> =>
     (await this.getCommonChats(didA, didB)).length
@@ -303,9 +304,16 @@ export class ContactsService {
     this.db.contacts.where({ localUserId, avatarDid }).first()
 }
 
+const loadCommonChats = () => import('./common-chats')
+
 function requireContact(did: string, contact: Contact | undefined): void {
   if (!contact) throw new Error(`Contact not found: ${did}`)
 }
+
+/** Older versions stored some people twice, and others without their avatar id. */
+const needsRepair = (rows: readonly Contact[]): boolean =>
+  new Set(rows.map(({ avatarDid }) => avatarDid)).size < rows.length ||
+  rows.some(({ avatarId }) => !avatarId)
 
 let pageService: ContactsService | undefined
 
