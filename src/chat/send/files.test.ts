@@ -14,6 +14,7 @@ import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import type { FilesToSend } from '@/client/contract/commands'
 import { LocalClient } from '@/client/local/local-client'
+import { downloadLockName } from '@/files/service/file-download'
 import {
   FULL_INFO_MAX_BYTES,
   fullFileInfoRef,
@@ -21,6 +22,7 @@ import {
   withFullFileInfoRef,
 } from '@/protocol/events/file-info'
 import { DEFAULT_PASSWORD } from '@/platform/deployment'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { DiskFullError } from '@/storage/chunk-store'
 
 const contractOf = (client: ChatClient) =>
@@ -259,6 +261,26 @@ test('refuses to forward a file that a message names but somebody else has sent'
   const message = await messageWithFiles(boris, chat)
   await expect(boris.service.sendForwardedMessage(message, chat)).rejects.toThrow('unknown file')
   expect(await boris.db.fileMetadata.count()).toBe(1)
+})
+
+test('a download that waited for another tab does not show the complete file as arriving again', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const file = randomFile(600_000)
+  const fileId = await filesOf(anna).sendFile(chat, file)
+  await untilRow(boris, fileId)
+  await filesOf(boris).ensureFile(fileId, chat)
+
+  const release = await acquireTabLock(downloadLockName(boris.db.name, fileId))
+  const changes = vi.fn<(changes: object) => void>()
+  boris.db.fileMetadata.hook('updating', (each) => changes(each))
+  const waiting = [
+    filesOf(boris).ensureFile(fileId, chat),
+    filesOf(boris).downloadFile(fileId, chat),
+  ] as const
+  expect(await Promise.race([...waiting, sleep(500).then(() => 'waiting')])).toBe('waiting')
+  release()
+  expect(await sha256((await Promise.all(waiting))[1])).toBe(await sha256(file))
+  expect(changes).not.toHaveBeenCalled()
 })
 
 test('a download that fills the disk gives up a chunk if its failure cannot be recorded', async () => {

@@ -65,13 +65,13 @@ export const downloadLockName = (databaseName: string, fileId: string): string =
 
 /** One download of one file, from its wait for a lane to the last write of its row. */
 export class FileDownload {
-  /** Resolves to the decrypted file if `wantsBytes` was set before the root hash check began. */
+  /** Resolves to the decrypted file if `wantsBytes` was set before this tab began the root hash check. */
   readonly result: Promise<Blob | undefined>
   /** Set once this tab is fetching the chunks. */
   readonly transfer = new ValueLatch<BlobTransfer>()
   background: boolean
   wantsBytes = false
-  /** Whether the file has passed its root hash check. */
+  /** Whether the file has passed its root hash check, or another tab has completed it. */
   isChecked = false
   /** Set if a holder may have appeared meanwhile, so that a stall is worth another attempt. */
   retriesAfterStall = false
@@ -129,17 +129,23 @@ export class FileDownload {
         this.#releaseLock?.()
         releaseLane?.()
       }
-      await this.#waitForOtherTab(lockName)
+      // Another attempt would show the complete file as arriving again while it is checked.
+      this.isChecked = await this.#isCompletedByOtherTab(lockName)
+      if (this.isChecked) return undefined
     }
   }
 
-  /** Shares the other tab's stall or failure: two tabs that retried in turn would never stop. */
-  async #waitForOtherTab(lockName: string): Promise<void> {
+  /**
+   * Waits until the other tab's download has ended. Shares its stall or failure: two tabs that retried in
+   * turn would never stop.
+   */
+  async #isCompletedByOtherTab(lockName: string): Promise<boolean> {
     const release = await acquireTabLock(lockName, this.#abort.signal)
     release()
-    const { id, downloadStalled, downloadError } = await this.#requireRow()
+    const { id, downloadStatus, downloadStalled, downloadError } = await this.#requireRow()
     if (downloadStalled) throw new DownloadStalledError(id, downloadStalled)
     if (downloadError) throw new Error(downloadError)
+    return downloadStatus === 'complete'
   }
 
   async #requireRow(): Promise<FileMetadataRow> {
