@@ -283,16 +283,19 @@ test('a download that waited for another tab does not show the complete file as 
   expect(changes).not.toHaveBeenCalled()
 })
 
-test('a download that fills the disk gives up a chunk if its failure cannot be recorded', async () => {
+test('a download that fills the disk gives up chunks until its failure can be recorded', async () => {
   const { anna, boris, chat } = await twoMembers()
   const fileId = await filesOf(anna).sendFile(chat, randomFile(600_000))
   await untilRow(boris, fileId)
   const { fileChunks, fileMetadata } = boris.db
   const put = fileChunks.put.bind(fileChunks)
-  vi.spyOn(fileChunks, 'put').mockImplementationOnce(put).mockRejectedValue(new DiskFullError('h'))
+  vi.spyOn(fileChunks, 'put')
+    .mockImplementationOnce(put)
+    .mockImplementationOnce(put)
+    .mockRejectedValue(new DiskFullError('h'))
   const erase = vi.spyOn(fileChunks, 'delete')
   fileMetadata.hook('updating', (changes) => {
-    if (Reflect.get(changes, 'downloadError') && !erase.mock.calls.length)
+    if (Reflect.get(changes, 'downloadError') && erase.mock.calls.length < 2)
       throw new DOMException('No room', 'QuotaExceededError')
   })
 

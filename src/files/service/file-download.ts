@@ -256,12 +256,19 @@ export class FileDownload {
         downloadStalled: reason,
         downloadError: errorMessageOf(error) ?? 'Download failed',
       })
-    await record().catch(async (writeError: unknown) => {
-      if (!(error instanceof DiskFullError && isQuotaError(writeError))) throw writeError
-      // The disk is too full even to update the row, which would show a running download forever.
-      await db.fileChunks.delete((await db.fileChunks.filterAvailable(row.chunks)).slice(-1))
-      await record()
-    })
+    // Storage may be over its limit by more than one chunk.
+    for (let dropped = 1; ; dropped *= 2) {
+      try {
+        await record()
+        return
+      } catch (writeError) {
+        const isFull = error instanceof DiskFullError && isQuotaError(writeError)
+        const held = isFull ? await db.fileChunks.filterAvailable(row.chunks) : []
+        if (!held.length) throw writeError
+        // The disk is too full even to update the row, which would show a running download forever.
+        await db.fileChunks.delete(held.slice(-dropped))
+      }
+    }
   }
 
   /** Returns false, and writes nothing, if this download has been ended. */
