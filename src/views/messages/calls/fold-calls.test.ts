@@ -122,6 +122,21 @@ test('tells a redial of a call that was cut off from a new call', () => {
   expect(redialledAt(50, 41)).toBeUndefined()
 })
 
+test.each<[string, MessageRow[], true | undefined]>([
+  ['one of two', [], true],
+  ['one of two, who then came back', [enter('boris#phone', 70)], undefined],
+  ['one of three', [enter('clara#phone', 5)], undefined],
+])('knows that a call is over once %s has started another one', (_, more, isEndUnknown) => {
+  const call = { cid: 'next', initiator: 'boris' }
+  const next = row({ id: 'next', by: 'boris', at: 60, call })
+  const talk = [offer(), enter('anna#phone', 1), enter('boris#phone', 3)]
+  const { widgets } = foldCallRows([...talk, next, ...more])
+  expect([...widgets.values()].map((widget) => widget.isEndUnknown)).toEqual([
+    isEndUnknown,
+    undefined,
+  ])
+})
+
 describe('lists as moves', () => {
   test.each<[string, MessageRow[], string[]]>([
     [

@@ -30,6 +30,8 @@ export interface CallWidget {
   moves: readonly CallMove[]
   /** The people whom this call was to bring back into one that had been cut off. */
   redialled?: readonly string[]
+  /** Set if the call is over, but nobody has told when it ended. */
+  isEndUnknown?: true
 }
 
 export interface FoldedCalls {
@@ -74,7 +76,14 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
     const next: MessageRow = { ...row, type: 'call', call: record }
     const redialled = records.find((other) => wasCutOff(other, record))?.participants
     const moves = callMoves(group, record.initiator)
-    const widget = { cid, record, moves, ...(redialled && { redialled }) }
+    const isEndUnknown = isAbandoned(record, group, records) || undefined
+    const widget = {
+      cid,
+      record,
+      moves,
+      ...(redialled && { redialled }),
+      ...(isEndUnknown && { isEndUnknown }),
+    }
     shown.set(row.id, reuse(known.get(row.id), next))
     widgets.set(row.id, reuse(before.widgets.get(row.id), widget))
     foldedRows.set(row.id, group)
@@ -91,15 +100,41 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
  * nobody hears of that any more.
  */
 function endWithMembership(record: CallRecord, rows: readonly MessageRow[]): CallRecord {
-  const { durationSec, initiator, startedAt, spots = [initiator], leftSpots = [] } = record
+  const { durationSec, startedAt } = record
   if (durationSec !== undefined) return record
-  const present = new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
-  const exits = [...present].map(
+  const exits = [...peopleIn(record)].map(
     (did) => rows.findLast((row) => lostMemberOf(row) === did)?.createdAt.getTime() ?? 0,
   )
   if (!exits.length || exits.some((at) => at < startedAt)) return record
   const endedTs = Math.max(...exits)
   return { ...record, durationSec: Math.round((endedTs - startedAt) / 1000), endedTs }
+}
+
+/** Returns the DIDs of those who have entered the call and have not said that they left. */
+const peopleIn = ({ initiator, spots = [initiator], leftSpots = [] }: CallRecord): Set<string> =>
+  new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
+
+/**
+ * Whether nobody can still be talking, because the others have lost the call. Whoever starts another one is
+ * no longer in it. The end is logged only once they stop trying to restore it, and never if all of them
+ * close the app.
+ */
+function isAbandoned(
+  record: CallRecord,
+  rows: readonly CallRow[],
+  records: readonly CallRecord[],
+): boolean {
+  if (record.durationSec !== undefined || !callWasConnected(record)) return false
+  const people = peopleIn(record)
+  const before = people.size
+  for (const { initiator, startedAt } of records) {
+    const hasReturned = rows.some(
+      ({ call, createdAt }) =>
+        call.participants.includes(initiator) && createdAt.getTime() >= startedAt,
+    )
+    if (!hasReturned) people.delete(initiator)
+  }
+  return people.size < Math.min(before, 2)
 }
 
 function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): string | undefined {
