@@ -120,6 +120,11 @@ test('tells a redial of a call that was cut off from a new call', () => {
   }
   expect(redialledAt(50, 600)).toEqual(['anna', 'boris'])
   expect(redialledAt(50, 41)).toBeUndefined()
+
+  // The attempts to restore a call last ten minutes, and then its end is logged.
+  const later = row({ id: 'next', by: 'anna', at: 50, call: { cid: 'next', initiator: 'anna' } })
+  const { widgets } = foldCallRows([...talk.slice(0, -2), later])
+  expect(widgets.get('next')?.redialledUntil).toBe(START + 650_000)
 })
 
 test.each<[string, MessageRow[], true | undefined]>([

@@ -1,4 +1,5 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
+import { RECONNECT_WINDOW_MS } from '@/calls/service/call-timing'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import {
   applyEnd,
@@ -30,6 +31,11 @@ export interface CallWidget {
   moves: readonly CallMove[]
   /** The people whom this call was to bring back into one that had been cut off. */
   redialled?: readonly string[]
+  /**
+   * When it counts as a call like any other, in milliseconds, unless the end of the other call is known by
+   * then. All people in that one may have closed the app, and later one of them calls.
+   */
+  redialledUntil?: number
   /** Set if the call is over, but nobody has told when it ended. */
   isEndUnknown?: true
 }
@@ -74,14 +80,17 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
     const group = groups.get(cid)!
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
-    const redialled = records.find((other) => wasCutOff(other, record))?.participants
+    const cutOff = records.find((other) => wasCutOff(other, record))
+    const redialledUntil =
+      cutOff && cutOff.endedTs === undefined ? record.startedAt + RECONNECT_WINDOW_MS : undefined
     const moves = callMoves(group, record.initiator)
     const isEndUnknown = isAbandoned(record, group, records) || undefined
     const widget = {
       cid,
       record,
       moves,
-      ...(redialled && { redialled }),
+      ...(cutOff && { redialled: cutOff.participants }),
+      ...(redialledUntil && { redialledUntil }),
       ...(isEndUnknown && { isEndUnknown }),
     }
     shown.set(row.id, reuse(known.get(row.id), next))
