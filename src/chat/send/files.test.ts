@@ -23,7 +23,7 @@ import {
 } from '@/protocol/events/file-info'
 import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
-import { DiskFullError } from '@/storage/chunk-store'
+import { DiskFullError, isDiskFullMessage } from '@/storage/chunk-store'
 
 const contractOf = (client: ChatClient) =>
   new LocalClient(contractDeps(client.service, () => client.avatar))
@@ -305,4 +305,24 @@ test('a download that fills the disk gives up chunks until its failure can be re
     downloadedChunks: 0,
     downloadError: new DiskFullError('h').message,
   })
+})
+
+test('a download fails for lack of space if only the record of its end does not fit', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const fileId = await filesOf(anna).sendFile(chat, randomFile(100))
+  await untilRow(boris, fileId)
+  const erase = vi.spyOn(boris.db.fileChunks, 'delete')
+  boris.db.fileMetadata.hook('updating', (changes) => {
+    const isEnd = ['complete', 'none'].includes(Reflect.get(changes, 'downloadStatus') as string)
+    if (isEnd && !erase.mock.calls.length) throw new DOMException('No room', 'QuotaExceededError')
+  })
+
+  await expect(filesOf(boris).ensureFile(fileId, chat)).rejects.toThrow(DiskFullError)
+  const failed = await untilRow(boris, fileId, {
+    downloadStatus: 'none',
+    downloadActive: undefined,
+  })
+  expect(isDiskFullMessage(failed.downloadError!)).toBe(true)
+  await filesOf(boris).ensureFile(fileId, chat)
+  await untilRow(boris, fileId, { downloadStatus: 'complete', downloadError: undefined })
 })

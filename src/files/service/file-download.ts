@@ -165,10 +165,17 @@ export class FileDownload {
     if (this.request.resumes && !isInterrupted(row)) return undefined
     const unpin = pins.pin(new Set(row.chunks))
     try {
-      await this.#fetch(row)
+      const hasFetched = await this.#fetch(row)
       const bytes = await this.#check(row)
-      if (!(await this.#write({ ...NO_DOWNLOAD, ...completeState(row) })))
-        throw new DownloadCancelledError(row.id)
+      const isRecorded = await this.#write({ ...NO_DOWNLOAD, ...completeState(row) }).catch(
+        (error: unknown) => {
+          // The chunks took the room for this record, and make way for that of the failure. If none had to
+          // be fetched, they may belong to another file that is complete, and must stay.
+          const isFull = hasFetched && isQuotaError(error)
+          throw isFull ? new DiskFullError(row.chunks.at(-1)!, { cause: error }) : error
+        },
+      )
+      if (!isRecorded) throw new DownloadCancelledError(row.id)
       unpin()
       return bytes
     } catch (error) {
@@ -182,7 +189,8 @@ export class FileDownload {
     }
   }
 
-  async #fetch(row: FileMetadataRow): Promise<void> {
+  /** Returns whether any chunk was missing. */
+  async #fetch(row: FileMetadataRow): Promise<boolean> {
     const { id, chatId, chunks, senderDid } = row
     const [held, transfer] = await Promise.all([
       countHeldChunks(this.deps.db, row),
@@ -209,6 +217,7 @@ export class FileDownload {
     })
     this.transfer.set(transfer)
     await stored
+    return held < chunks.length
   }
 
   #progressRecorder(row: FileMetadataRow, held: number, isDeferred: boolean): OnProgress {
