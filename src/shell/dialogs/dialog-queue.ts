@@ -120,7 +120,11 @@ export function createDialogQueue() {
     title: string,
     message = '',
     confirmText = translate('common.delete'),
-    { testId, enterConfirms }: { testId?: string; enterConfirms?: boolean } = {},
+    {
+      testId,
+      enterConfirms,
+      withdrawal,
+    }: { testId?: string; enterConfirms?: boolean; withdrawal?: AbortSignal } = {},
   ): Promise<boolean> {
     const { role } = await present({
       title,
@@ -128,6 +132,7 @@ export function createDialogQueue() {
       buttons: [cancelButton(), { text: confirmText, role: 'destructive' }],
       ...(testId && { testId }),
       ...(enterConfirms && { defaultRole: 'destructive' }),
+      ...(withdrawal && { withdrawal }),
     })
     return role === 'destructive'
   }

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -11,7 +11,7 @@ export const isAnswering = shallowRef(false)
 
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
- * one. Returns false if the user would rather stay there.
+ * one. Returns false if the user would rather stay there, or if the caller hangs up meanwhile.
  */
 export async function acceptOrSwitchCall(
   chatId: string,
@@ -38,12 +38,18 @@ async function answer(
   }
   const label = (id: string) =>
     escapeHtml(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
+  const isOver = () => calls().phaseOf(chatId) === 'idle'
+  const withdrawal = new AbortController()
+  const stopWatching = watch(isOver, () => withdrawal.abort())
   const isSure = await useConfirmDialog().confirmDestructive(
     translate('call.switch.title'),
     translate('call.switch.message', { from: label(running.chatId), to: label(chatId) }),
     translate('call.switch.confirm'),
+    { withdrawal: withdrawal.signal },
   )
-  if (!isSure) return false
+  stopWatching()
+  // The running call must not end for one that is over.
+  if (!isSure || isOver()) return false
   // The running call may have ended while the question was open.
   const { active } = calls().overview()
   if (active && active.chatId !== chatId) await calls().leave(active.chatId)

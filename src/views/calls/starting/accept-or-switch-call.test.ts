@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest'
+import { nextTick, shallowRef } from 'vue'
+import type { CallPhase } from '@/calls/service/types'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { type Calls, callStorePorts } from '@/stores/calls'
+import { acceptOrSwitchCall } from './accept-or-switch-call'
+
+test.each([
+  ['leaves the running call for one that still rings', 'ringing_in', ['leave oskar', 'accept tea']],
+  ['stays in the running call if the caller has hung up', 'idle', []],
+] as const)('%s', async (_, phase, expected) => {
+  const teaPhase = shallowRef<CallPhase>('ringing_in')
+  const done: string[] = []
+  const calls: Partial<Calls> = {
+    overview: () => ({ active: { chatId: 'oskar' } }) as ReturnType<Calls['overview']>,
+    phaseOf: () => teaPhase.value,
+    leave: async (chatId) => void done.push(`leave ${chatId}`),
+    accept: async (chatId) => void done.push(`accept ${chatId}`),
+  }
+  callStorePorts.fill({ calls: calls as Calls })
+
+  const answering = acceptOrSwitchCall('tea', (chatId) => chatId)
+  await vi.waitFor(() => expect(confirmDialog.currentDialog.value).toBeTruthy())
+  const { withdrawal } = confirmDialog.currentDialog.value!
+  teaPhase.value = phase
+  await nextTick()
+  expect(withdrawal?.aborted).toBe(phase === 'idle')
+  // The user may press the button just before the question closes.
+  confirmDialog.handleDismiss({ role: 'destructive', data: {} })
+  expect(await answering).toBe(expected.length > 0)
+  expect(done).toEqual(expected)
+})
