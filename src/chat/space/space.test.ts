@@ -205,6 +205,18 @@ test('keeps a file that is forwarded while the others are asked about it', async
   expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
 })
 
+test('keeps the chunks of a download that begins while the others are asked about them', async () => {
+  const pins = new Set<string>()
+  const { space } = await spaceOf({
+    pinned: (hash) => pins.has(hash),
+    async heldElsewhere(files) {
+      pins.add('a')
+      return new Set(files)
+    },
+  })
+  expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
+})
+
 test.each([
   [850, 10, undefined],
   [895, 10, 185],

@@ -102,7 +102,8 @@ export class ChatSpace {
           ? await this.#pickHeldElsewhere(bytes, facts)
           : this.#pick(bytes, facts.rows, facts.policy, upTo).picked
       const needed = await this.#neededSince(facts)
-      const evicted = picked.filter(({ hash }) => !needed.has(hash))
+      // A download may have pinned some while the others were asked.
+      const evicted = picked.filter(({ hash }) => !needed.has(hash) && !this.deps.pinned?.(hash))
       await this.#evict(evicted, facts)
       const freed = sizeOf(evicted)
       const short = Math.max(0, bytes - freed)
