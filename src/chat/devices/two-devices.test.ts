@@ -16,6 +16,7 @@ import {
 } from '@/collections/personal/shared-folders'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { presenceMode } from '../signals/presence-mode'
+import { leaveAgain } from '../send/leaving'
 import { unblockJoinedChat } from './chat-list-sync'
 
 beforeEach(useVirtualTime)
@@ -421,6 +422,23 @@ it.each(['phone', 'laptop'] as const)(
     })
   },
 )
+
+it('leaves a chat again only once, although the laptop has two tabs', async () => {
+  const { relay, boris, chat, phone, laptop } = await twoDevicesAndBoris()
+  const tabs = [laptop.client, await laptop.client.tab('tab', relay)]
+  const reconnect = [
+    await disconnect(relay, 'laptop', laptop),
+    await disconnect(relay, 'tab', { client: tabs[1]! }),
+  ]
+  expect(await phone.command('chat.leave', { chat })).toMatchObject({ ok: true })
+  await sleep(1000)
+  await laptop.client.service.muteViaSeat(chat, Date.now() + 3_600_000)
+  for (const connect of reconnect) connect()
+  await until(async () => expect(await laptop.client.db.eventsOfTypes(chat, ['L'])).toHaveLength(1))
+  await Promise.all(tabs.map(({ service }) => leaveAgain(service, chat)))
+  await sleep(20_000)
+  expect(await boris.db.eventsOfTypes(chat, ['L'])).toHaveLength(2)
+})
 
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()

@@ -1,5 +1,6 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
@@ -43,19 +44,29 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
  * take for a return.
  */
 export async function leaveAgain(context: ChatContext, chatId: string): Promise<void> {
+  // Every tab is told to, but the members would show each departure.
+  const release = await acquireTabLock(`kiv-leave-again:${context.db.name}:${chatId}`)
+  try {
+    if (await hasRejoinedUnaware(context, chatId)) await leaveChat(context, chatId)
+  } finally {
+    release()
+  }
+}
+
+async function hasRejoinedUnaware(context: ChatContext, chatId: string): Promise<boolean> {
   const did = (await context.identities.seatIdentityOf(chatId))?.did
-  if (!did || !(await anySeatOf(context, chatId, did))?.isActive) return
+  if (!did || !(await anySeatOf(context, chatId, did))?.isActive) return false
   const events = await context.membership.eventsOf(chatId, did, ['J', 'L'])
   const timeOf = ({ row, event }: (typeof events)[number]) => relayTimeOf(event, row.timestamp)
   const newestFirst = events.toSorted((a, b) => timeOf(b) - timeOf(a))
   const joinCount = newestFirst.findIndex(({ event }) => event.T === 'L')
   const leave = newestFirst[joinCount]?.row
-  if (!joinCount || !leave || isWrittenHere(leave)) return
+  if (!joinCount || !leave || isWrittenHere(leave)) return false
   // A real return comes from a device that knows of the departure.
   const learnedAt = Number(leave.syncedAt)
   const isUnaware = ({ row }: (typeof events)[number]) =>
     isWrittenHere(row) && row.wallClockTime.getTime() < learnedAt
-  if (newestFirst.slice(0, joinCount).every(isUnaware)) await leaveChat(context, chatId)
+  return newestFirst.slice(0, joinCount).every(isUnaware)
 }
 
 /**
