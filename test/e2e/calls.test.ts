@@ -49,6 +49,21 @@ test('two people hear each other until one hangs up, and then nothing stays on',
   await untilAllOff(anna.page, boris.page)
 })
 
+test('erasing the device hangs up', async ({ visitor }) => {
+  const { anna, boris } = await setUpCallers(visitor)
+  await call(anna, boris)
+  await Promise.all([untilHears(anna.page, BORIS), untilHears(boris.page, ANNA)])
+  for (const step of ['sidebar-tab-settings', 'settings-nav-service', 'reset-app-button'])
+    await boris.see(step).click()
+  await boris.page.getByRole('button', { name: 'Delete Everything' }).click()
+  await boris.see('avatar-name-input').waitFor()
+  await anna
+    .see('call-card')
+    .getByText(/^Call · /)
+    .waitFor()
+  await untilAllOff(anna.page)
+})
+
 test('a call survives the relay, and comes back after all paths were cut', async ({
   relay,
   visitor,

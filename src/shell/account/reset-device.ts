@@ -5,6 +5,8 @@ import {
 } from '@/account/reset/device-reset'
 import { wipeWindowStorage } from '@/account/reset/wipe-window-storage'
 import { logError } from '@/base/errors'
+import { sleep } from '@/base/sleep'
+import { callService } from '@/calls/service/page-service'
 import { nodeVault } from '@/client/node/current-node'
 import { announceResetBegin, announceResetEnd } from '@/platform/tabs/device-tabs'
 import { shellGlobal, shellPlugin } from '@/platform/native/plugins'
@@ -12,6 +14,9 @@ import { reacquireAllDatabases, releaseAllDatabases, setDeletingHere } from '@/s
 import { loadStartPage } from './load-start-page'
 import { pauseLocalWrites, resumeLocalWrites } from './local-writes'
 import { beginReset, setErasing } from './reset-elsewhere'
+
+/** A reset does not wait longer than this for a call to end. */
+const HANG_UP_MS = 1000
 
 interface DeviceBridge {
   resetDevice(): Promise<void>
@@ -39,12 +44,19 @@ export async function eraseDevice(
   setErasing(true)
   setDeletingHere(true)
   const result = await deviceReset(async () => {
+    await hangUp()
     announceResetBegin()
     await pauseLocalWrites()
     releaseAllDatabases()
   }, vault).run(password)
   setDeletingHere(false)
   return result
+}
+
+/** Leaves a running call. Otherwise, the others would wait for this device to come back. */
+async function hangUp(): Promise<void> {
+  const leaving = callService()?.leaveCall().catch(logError('[DeviceReset] The call was not left:'))
+  await Promise.race([leaving, sleep(HANG_UP_MS)])
 }
 
 /** Lets the page go on with its data after a reset that was refused. */
