@@ -124,6 +124,7 @@ it('sends the request of a page that was closed too early, unless the person has
 describe('with a request that nobody answers', () => {
   const requests = () => contract.asked.filter(({ name }) => name === 'knock.send')
   const TEN_MINUTES = 600_000
+  const DAY = 86_400_000
   const NOTE = `kiv-sending-request:${CHAT}`
 
   beforeEach(async () => {
@@ -159,6 +160,7 @@ describe('with a request that nobody answers', () => {
   it.each<[string, () => unknown]>([
     ['the person has joined', () => showChat('joined')],
     ['the user has left the chat', () => showChat('invited', { leftAt: new Date() })],
+    ['the clock, which was a week ahead, is right', () => vi.setSystemTime(Date.now() - 7 * DAY)],
     [
       'the person has refused, even if the user no longer sees that',
       () => {

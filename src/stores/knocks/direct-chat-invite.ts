@@ -215,7 +215,9 @@ export async function sendLeftRequests(): Promise<void> {
 }
 
 async function sendAgain({ askedAt, ...knock }: NotedKnock): Promise<void> {
-  if (Date.now() - askedAt > GIVE_UP_MS || !(await isStillAwaited(knock))) return
+  // A time ahead of ours comes from a clock that has been set back since.
+  const isOld = Math.abs(Date.now() - askedAt) > GIVE_UP_MS
+  if (isOld || !(await isStillAwaited(knock))) return
   await whileNoted(knock, () => sendDirectKnock(knock), askedAt)
 }
 
