@@ -159,6 +159,13 @@ describe('with a request that nobody answers', () => {
 
   it.each<[string, () => unknown]>([
     ['the person has joined', () => showChat('joined')],
+    [
+      'the person has joined and left again',
+      () => {
+        const boris = { did: BORIS, leftAt: new Date(Date.now() + 1) } as MemberEntry
+        contract.push('members', { chatId: CHAT, active: [], former: [boris], loaded: true })
+      },
+    ],
     ['the user has left the chat', () => showChat('invited', { leftAt: new Date() })],
     ['the clock, which was a week ahead, is right', () => vi.setSystemTime(Date.now() - 7 * DAY)],
     [

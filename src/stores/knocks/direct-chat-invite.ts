@@ -217,15 +217,20 @@ export async function sendLeftRequests(): Promise<void> {
 async function sendAgain({ askedAt, ...knock }: NotedKnock): Promise<void> {
   // A time ahead of ours comes from a clock that has been set back since.
   const isOld = Math.abs(Date.now() - askedAt) > GIVE_UP_MS
-  if (isOld || !(await isStillAwaited(knock))) return
+  if (isOld || !(await isStillAwaited(knock, askedAt))) return
   await whileNoted(knock, () => sendDirectKnock(knock), askedAt)
 }
 
-/** Whether the user has kept the chat, and the person has not joined it yet. */
-async function isStillAwaited({ chat, to }: DirectKnock): Promise<boolean> {
+/**
+ * Whether the user has kept the chat, and the person has not joined it yet. Somebody who has joined and
+ * left again since they were asked has answered.
+ */
+async function isStillAwaited({ chat, to }: DirectKnock, askedAt: number): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
   const isKept = chats.some(({ id, leftAt }) => id === chat && !leftAt)
-  return isKept && !(await peerIsActiveMember(chat, to))
+  if (!isKept || (await peerIsActiveMember(chat, to))) return false
+  const members = await waitForMembersLoaded(chatContract(), chat)
+  return !members?.former.some(({ did, leftAt }) => did === to && Number(leftAt) > askedAt)
 }
 
 /** The command validates the rest. */
