@@ -323,6 +323,20 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(9 - seen.length))
   })
 
+  it('counts a message down on the return to the window in which it has arrived', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    hasFocus.mockReturnValue(false)
+    await chat.arrive(1, { createdAt: new Date() })
+    await until(() => expect(chat.inView()).toContain(100))
+    await chat.arrive(10)
+    await until(() => expect(chat.unread()).toBe(10))
+    hasFocus.mockReturnValue(true)
+    window.dispatchEvent(new Event('focus'))
+    await until(() => expect(chat.unread()).toBe(9))
+  })
+
   it('stays in place when rows or the viewport are resized', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()

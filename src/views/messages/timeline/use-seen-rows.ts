@@ -86,7 +86,7 @@ export function useSeenRows(
   function highlightUnread(): void {
     const snapshot = readCursors.getOpenSnapshot(chatId)
     const openedAt = readCursors.getOpenedAt(chatId)
-    const isLive = chatViewLanes.isLiveViewing(chatId)
+    const isLive = chatViewLanes.isLiveViewing(chatId) && personIsLooking()
     const found: string[] = []
     for (const row of rows.value) {
       if (checked.has(row.id)) continue
