@@ -27,6 +27,7 @@ beforeEach(() => {
   contract.answer('chat.create', () => ({ chatId: CHAT }))
   contract.answer('invite.create', () => ({ url: 'link' }))
   contract.push('chats', [])
+  contract.push('blocked', { blocked: [] })
   fakeStores(contract)
   setKeySharingPolicy(() => true)
   setKeySharingAsker(confirm.mockReset().mockResolvedValue(true))
@@ -167,6 +168,10 @@ describe('with a request that nobody answers', () => {
       },
     ],
     ['the user has left the chat', () => showChat('invited', { leftAt: new Date() })],
+    [
+      'the user has blocked the person',
+      () => contract.push('blocked', { blocked: [{ did: BORIS, ts: 1 }] }),
+    ],
     ['the clock, which was a week ahead, is right', () => vi.setSystemTime(Date.now() - 7 * DAY)],
     [
       'the person has refused, even if the user no longer sees that',

@@ -222,13 +222,15 @@ async function sendAgain({ askedAt, ...knock }: NotedKnock): Promise<void> {
 }
 
 /**
- * Whether the user has kept the chat, and the person has not joined it yet. Somebody who has joined and
- * left again since they were asked has answered.
+ * Whether the user still wants to chat, and the person has not joined yet. Somebody who has joined and left
+ * again since they were asked has answered.
  */
 async function isStillAwaited({ chat, to }: DirectKnock, askedAt: number): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
   const isKept = chats.some(({ id, leftAt }) => id === chat && !leftAt)
   if (!isKept || (await peerIsActiveMember(chat, to))) return false
+  const list = await once(chatContract(), 'blocked', {}).catch(() => null)
+  if (list?.blocked.some(({ did }) => did === to)) return false
   const members = await waitForMembersLoaded(chatContract(), chat)
   return !members?.former.some(({ did, leftAt }) => did === to && Number(leftAt) > askedAt)
 }
