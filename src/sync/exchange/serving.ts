@@ -84,7 +84,6 @@ export async function mayServeHistory(
   chatId: string,
   frame: SyncFrame,
 ): Promise<boolean> {
-  if (await isNewSinceRemoval(context, chatId, frame)) return false
   const claim = await historyClaim(context, chatId, frame)
   if (claim === 'serve') return true
   context.gateRefusals.add(chatId)
@@ -92,23 +91,6 @@ export async function mayServeHistory(
   console.warn(`[SyncCoordinator] No history of ${chatId} for ${who}: ${claim}`)
   if (frame.T === 'CRQ' && frame.signed?.sig) await identifySelf(context, chatId, frame, claim)
   return false
-}
-
-/**
- * Whether we have been removed, and the sender was no member by then. With our history she would take
- * herself for one, even if the members have not let her in. Earlier members may need it: if two of them
- * have replaced the chat's key at once, only we may hold both keys.
- */
-async function isNewSinceRemoval(
-  context: SyncContext,
-  chatId: string,
-  { S: did }: SyncFrame,
-): Promise<boolean> {
-  const { S: ownDid } = await context.frameHeader(chatId)
-  const own = await context.storage.getChatIntroduction(chatId, ownDid)
-  if (own?.isActive !== false || own.leftReason !== 'removed' || !own.leftAt) return false
-  const seat = await context.storage.getChatIntroduction(chatId, did)
-  return !seat || seat.introducedAt > own.leftAt
 }
 
 const UNKNOWN_TO_NEWCOMERS: ReadonlySet<HistoryClaim> = new Set([
