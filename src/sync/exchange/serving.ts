@@ -138,10 +138,14 @@ export async function handleChunkRequest(
 ): Promise<void> {
   if ((await context.participation(chatId)) === 'gone') return
   const gateKey = peerKey(chatId, request.S, request.D) + KEY_SEPARATOR + request.rid
-  context.gatedRequests.set(gateKey, { chatId, request, at: Date.now() })
-  if (!(await context.mayServeHistory(chatId, request)))
-    return announceToStranger(context, chatId, request)
-  context.gatedRequests.delete(gateKey)
+  if (!(await context.mayServeHistory(chatId, request))) {
+    context.gatedRequests.set(gateKey, { chatId, request, at: Date.now() })
+    // The sender may have become a member just before that.
+    const isServed =
+      (await historyClaim(context, chatId, request)) === 'serve' &&
+      context.gatedRequests.delete(gateKey)
+    if (!isServed) return announceToStranger(context, chatId, request)
+  }
   const days = requestedDays(chatId, request)
   const announcer = findAnnouncer(context, chatId, request, days)
   const order = { seed: request.mt ?? request.rid, asker: request.S }
