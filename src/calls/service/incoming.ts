@@ -278,7 +278,7 @@ function onLeave(
 ): void {
   const session = ownSession(state, chatId, event)
   const known = state.observed.get(chatId)
-  // The banner then names whoever sends the next heartbeat.
+  // The caller whom the call banner names has left. The next member who announces the call replaces them.
   if (known?.cid === event.cid && known.from === event.from && !known.own)
     state.updateObserved(known, { hasCallerLeft: true })
   if (!session?.remove(spotOf(event.from, event.device))) return

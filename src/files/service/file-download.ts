@@ -169,8 +169,8 @@ export class FileDownload {
       const bytes = await this.#check(row)
       const isRecorded = await this.#write({ ...NO_DOWNLOAD, ...completeState(row) }).catch(
         (error: unknown) => {
-          // The chunks took the room for this record, and make way for that of the failure. If none had to
-          // be fetched, they may belong to another file that is complete, and must stay.
+          // After a `DiskFullError`, some chunks are deleted to make room for the record of the failure. If
+          // none had to be fetched, they may belong to another complete file, so they must be kept.
           const isFull = hasFetched && isQuotaError(error)
           throw isFull ? new DiskFullError(row.chunks.at(-1)!, { cause: error }) : error
         },

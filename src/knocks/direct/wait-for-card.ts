@@ -29,7 +29,7 @@ export async function waitForCard(
     const seats = await db.chatIntroductions.where({ avatarDid: targetDid }).toArray()
     seats.sort((one, other) => Number(other.introducedAt) - Number(one.introducedAt))
     const isCurrent = (seat: SeatRow) => seat.isActive && seat.chatId !== chatId
-    // Whoever has left all chats that we share can still be reached by their last card.
+    // Somebody who has left all shared chats can still be reached with the card from their former seat.
     const others = seats.filter((seat) => !isCurrent(seat))
     for (const seat of [...seats.filter(isCurrent), ...others]) {
       const found = await cardOfSeat(seat)
