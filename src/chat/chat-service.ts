@@ -26,7 +26,6 @@ import { MembershipProcessor } from './membership/processor'
 import { createCollections } from './start/collections'
 import { purgeChatData } from './participation/erase-chat-data'
 import { evaluateParticipation } from './participation/evaluate-participation'
-import { rematerializeAllChats } from './participation/rebuild-membership'
 import { returnCheck } from './participation/return-check'
 import { type ChatPorts, chatPorts } from './ports'
 import * as backlog from './receive/backlog'
@@ -368,7 +367,6 @@ export class ChatService implements ChatContext {
   readonly evaluateParticipation = this.#method(evaluateParticipation)
   readonly returnCheck = this.#method(returnCheck)
   readonly purgeChat = this.#method(purgeChatData)
-  readonly rematerializeAllChats = this.#method(rematerializeAllChats)
   readonly announceChatMembership = this.#method(devices.announceChatMembership)
   readonly dropChatMembership = this.#method(devices.dropChatMembership)
 

@@ -8,6 +8,7 @@ import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import type { CommandName, CommandParams } from '@/client/contract/types'
 import { LocalClient } from '@/client/local/local-client'
+import { rematerializeAllChats } from './rebuild-membership'
 
 /** Longer than every timeout of the sync. On the virtual clock it takes no time. */
 const settle = () => sleep(120_000)
@@ -82,7 +83,7 @@ it('leaves a chat as it was for a member, a removed member and one who left', as
     const before = await contentsOf(client, chat)
     const showNotice = vi.fn()
     Object.assign(client.service.ports, { showNotice })
-    await client.service.rematerializeAllChats()
+    await rematerializeAllChats(client.service)
     await client.service.reissueJoinProof([chat])
     await settle()
     expect.soft(await contentsOf(client, chat), client.avatar.name).toEqual(before)
@@ -94,7 +95,7 @@ it('shows and counts the messages that arrive during a rebuild', async () => {
   const { chat, anna, boris } = await usedChat()
   const { unreadCount } = (await anna.db.chats.get(chat))!
   const texts = ['One', 'Two', 'Three', 'Four']
-  const rebuild = anna.service.rematerializeAllChats()
+  const rebuild = rematerializeAllChats(anna.service)
   for (const text of texts) await boris.say(chat, text)
   await rebuild
   await settle()
@@ -108,7 +109,7 @@ it('keeps an unsent message pending through a rebuild, and sends it later', asyn
   await settle()
   void anna.say(chat, 'Unsent')
   await sleep(1000)
-  await anna.service.rematerializeAllChats()
+  await rematerializeAllChats(anna.service)
   expect(
     (await anna.db.messagesView.filter(({ content }) => content === 'Unsent').first())?.status,
   ).toBe('pending')
@@ -120,7 +121,7 @@ it.each([2, 8])('loses nothing if the tab closes at write %i of a rebuild', asyn
   const { chat, anna } = await usedChat()
   const before = await contentsOf(anna, chat)
   anna.fuse.blowAtWrite(write)
-  void anna.service.rematerializeAllChats()
+  void rematerializeAllChats(anna.service)
   await anna.fuse.blown
   const restarted = await anna.restart()
   await settle()

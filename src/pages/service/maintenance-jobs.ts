@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { rematerializeAllChats } from '@/chat/participation/rebuild-membership'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { translate as t } from '@/locales'
 import { reasonWords } from '@/locales/refusal-words'
@@ -13,7 +14,7 @@ const JOBS = {
     return t('profile.migration.run_done')
   },
   async rematerialize() {
-    const rebuilt = await sharedChatService.rematerializeAllChats()
+    const rebuilt = await rematerializeAllChats(sharedChatService)
     const events = rebuilt.reduce((sum, chat) => sum + chat.events, 0)
     return t('profile.migration.rematerialize_done', { chats: rebuilt.length, events })
   },
