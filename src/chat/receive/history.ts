@@ -52,6 +52,7 @@ interface Batch {
   received: ReadonlyMap<string, RawEventRow>
   /** Jobs that need the lock or the network. They run after the last slice. */
   later: Job[]
+  receipts: IncomingReceipt[]
   /** The number of applied events that affected the chat's members, keys or class. */
   foldTouched: number
   leftUnapplied: boolean
@@ -89,7 +90,15 @@ export async function applyEventSlices(
   received: Batch['received'] = new Map(),
 ): Promise<void> {
   const later: Job[] = []
-  const batch = { context, chatId, received, later, foldTouched: 0, leftUnapplied: false }
+  const batch: Batch = {
+    context,
+    chatId,
+    received,
+    later,
+    receipts: [],
+    foldTouched: 0,
+    leftUnapplied: false,
+  }
   const leave = context.state.historyBatches.enter(chatId)
   try {
     let opening = openArrived(batch, slices[0])
@@ -113,12 +122,17 @@ export async function applyEventSlices(
  * Starts a batch's follow-up jobs without awaiting them: they may need the network, or the lock
  * that the caller takes next.
  */
-function afterSyncedBatch({ context, chatId, later, foldTouched, leftUnapplied }: Batch): void {
+function afterSyncedBatch(batch: Batch): void {
+  const { context, chatId, later, receipts, foldTouched, leftUnapplied } = batch
   if (leftUnapplied) context.seatWaits.noteLogWaiting(chatId)
   if (foldTouched) {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
+  later.push(async () => {
+    const { followOwnReceipts } = await import('../signals/follow-own-receipts')
+    await followOwnReceipts(context, chatId, receipts)
+  })
   void context.locks.runJobs(chatId, later)
 }
 
@@ -290,6 +304,7 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
       if (left) waiting.push(left)
     }
     const unwritten = new Set(await writeSide(context, chatId, side))
+    batch.receipts.push(...side.receiptItems)
     for (const { row } of part) if (unwritten.has(row.id)) waiting.push({ row })
     for (const id of side.touched) if (!unwritten.has(id)) batch.foldTouched++
   }

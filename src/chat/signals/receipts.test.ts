@@ -74,3 +74,24 @@ test('sends no receipt or typing from a new device until it knows whether the us
   await until(async () => expect(await receiptsOf(anna)).toHaveLength(1))
   expect(anna.service.state.activityService.getActivities(chat)).toEqual([])
 })
+
+test('restores from receipts in the history what was read after an old backup was made', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const texts = ['Tea?', 'With milk?', 'Sugar?', 'Hello?']
+  const ids: string[] = []
+  for (const text of texts) ids.push(await anna.say(chat, text))
+  await untilAllRead(chat, all, texts)
+  await boris.service.readReceiptService.sendSeen(ids.slice(1, 3), chat)
+  await until(async () => expect(await receiptsOf(anna)).toHaveLength(1))
+
+  const phone = await boris.device('phone', relay)
+  for (const table of ['pools', 'chats', 'chatKeys', 'chatIntroductions'] as const)
+    await phone.db.table(table).bulkPut(await boris.db.table(table).toArray())
+  const { pos } = (await boris.db.messagesView.get(ids[0]!))!
+  await phone.db.advanceReadCursor(chat, boris.did, pos!, ids[0]!)
+  const restored = await phone.restart()
+  await untilAllRead(chat, [restored], texts)
+  await until(async () => expect((await restored.db.chats.get(chat))?.unreadCount).toBe(1))
+})
