@@ -1,7 +1,10 @@
+import { errorMessageOf } from '@/base/errors'
 import { DownloadCancelledError, DownloadStalledError } from '@/files/transfer/errors'
 import { translate } from '@/locales'
-import { caughtWords } from '@/locales/refusal-words'
+import { caughtWords, failureWords, RefusedError } from '@/locales/refusal-words'
 import { showToast } from '@/shell/dialogs/toast'
+import { isDiskFullMessage } from '@/storage/chunk-store'
+import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
 import { shownFileName } from '@/text/shown-file-name'
@@ -24,7 +27,12 @@ export function reportFailure(error: unknown, failureKey: string, duration = 200
     toast(failureText(error, failureKey), duration, 'danger')
 }
 
-export const failureText = (error: unknown, failureKey: string): string =>
-  error instanceof DownloadStalledError
-    ? translate('file_message.stalled')
-    : caughtWords(error, translate, failureKey)
+export function failureText(error: unknown, failureKey: string): string {
+  if (error instanceof DownloadStalledError) return translate('file_message.stalled')
+  const message = errorMessageOf(error)
+  // If the disk was full before a download began, not even the file's row can say so.
+  const isFull = isQuotaError(error) || isDiskFullMessage(message ?? '')
+  if (!isFull) return caughtWords(error, translate, failureKey)
+  const refused = new RefusedError({ code: STORAGE_FULL_CODE, message })
+  return failureWords(refused, translate, failureKey)
+}

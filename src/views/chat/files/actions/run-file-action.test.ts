@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { isFileAsked } from '@/stores/files/asked-files'
-import { toast } from './file-toasts'
+import { failureText, toast } from './file-toasts'
 import { runFileAction } from './run-file-action'
 
 vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), toast: vi.fn() }))
@@ -55,4 +55,10 @@ test('a second press on "Save all" saves no file again', async () => {
 test('says that a file is unavailable if nothing is known of it', async () => {
   await runFileAction({ action: 'file-open', chatId: 'tea', fileId: 'lost' })
   expect(toast).toHaveBeenCalledWith('File unavailable', undefined, 'warning')
+})
+
+test('gives the reason if the disk was full before a download began', () => {
+  const error = new DOMException('No room', 'QuotaExceededError')
+  const text = 'Failed to download file: no space left on the device'
+  expect(failureText(error, 'chat_view.download_failed')).toBe(text)
 })
