@@ -40,3 +40,17 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
       db,
     }),
   })
+
+/**
+ * Loads code that is otherwise loaded on first use. Without this, the first request for a direct chat or the
+ * first update of the contacts would fail if the web server could no longer be reached.
+ */
+export const loadAhead = (): Promise<unknown> =>
+  Promise.all([
+    import('@/contacts/common-chats'),
+    import('@/contacts/repair-book'),
+    import('@/knocks/accept-knock'),
+    import('@/knocks/decline-knock'),
+    import('@/knocks/direct/knock-direct-in-window'),
+    import('@/knocks/pow/solve-knock-pow'),
+  ])

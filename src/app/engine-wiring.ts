@@ -96,19 +96,11 @@ export const pageEngine = createChatEngine(sharedChatService)
 
 const loadCommands = () => loadMessaging(() => import('./command-wiring'))
 
-// Without these, the first command or the first request for a direct chat would fail if the web server
-// could no longer be reached.
+// Without them, the first command would fail if the web server could no longer be reached.
 sharedChatService
   .whenServicesUp()
-  .then(() =>
-    Promise.all([
-      loadCommands(),
-      import('@/knocks/direct/knock-direct-in-window'),
-      import('@/knocks/accept-knock'),
-      import('@/knocks/decline-knock'),
-      import('@/knocks/pow/solve-knock-pow'),
-    ]),
-  )
+  .then(loadCommands)
+  .then(({ loadAhead }) => loadAhead())
   .catch(logError('[Client] Commands did not load:'))
 
 sharedChatService
