@@ -130,7 +130,7 @@ describe('a call of two', () => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
     localStorage.setItem(
-      'kiv-unanswered-call:lost',
+      'kiv-unfinished-call:lost',
       JSON.stringify({ chatId: 'chat', did: 'anna', startedAt: Date.now() }),
     )
     const cid = await anna!.service.startCall('chat')
@@ -139,10 +139,36 @@ describe('a call of two', () => {
     const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
     expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])
     expect([anna!.phase, reopened.phase]).toEqual(['ringing_out', 'elsewhere'])
-    expect(localStorage.getItem(`kiv-unanswered-call:${cid}`)).not.toBeNull()
+    expect(localStorage.getItem(`kiv-unfinished-call:${cid}`)).not.toBeNull()
     await boris!.service.acceptCall('chat')
     await room.pass(100)
+    await anna!.service.leaveCall()
+    await room.pass(100)
     expect(localStorage).toHaveLength(0)
+  })
+
+  it.each([
+    ['left by closing both apps', false, [expect.objectContaining({ dur: 120 })]],
+    ['whose end is known from the history', true, []],
+  ])('logs the end of a call %s, once nobody restores it', async (_, isEndKnown, expected) => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const cid = await call()
+    await room.pass(120_000)
+    const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
+    for (const device of [anna!, boris!]) {
+      room.cut(device)
+      device.service.reset()
+    }
+    localStorage.setItem(`kiv-unfinished-call:${cid}`, note)
+    const reopened = room.device('anna', 'anna-phone')
+    await room.pass(500_000)
+    expect(room.types()).not.toContain('CE')
+    const end = buildCallEndEnvelope('boris', cid, 0, 1, [])
+    if (isEndKnown) reopened.service.handleEvent('chat', end, { arrival: 'history' })
+    await room.pass(200_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toEqual(expected)
   })
 
   it('does not ring again for somebody who left it', async () => {
@@ -672,9 +698,9 @@ describe('several tabs and devices', () => {
     room.cut(anna!)
     anna!.isTabClosed = true
     // A closed tab holds no lock, but this one still does.
-    const note = localStorage.getItem(`kiv-unanswered-call:${cid}`)!
+    const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
     localStorage.clear()
-    localStorage.setItem('kiv-unanswered-call:lost', note)
+    localStorage.setItem('kiv-unfinished-call:lost', note)
     await room.pass(30_000)
     const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
     expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])

@@ -5,7 +5,7 @@ import { buildCallQueryEnvelope } from '@/protocol/events/builders'
 import { readCallEvent } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { CallDeps } from './call-deps'
-import { CALL_TICK_MS, QUERY_THROTTLE_MS } from './call-timing'
+import { CALL_TICK_MS, QUERY_THROTTLE_MS, UNFINISHED_CALL_LOOK_MS } from './call-timing'
 import { buildCallOverview, buildCallView } from './call-view'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
@@ -15,7 +15,7 @@ import { reviveDeclinedCall } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
-import { endUnansweredCall } from './unanswered-call'
+import { endUnfinishedCall } from './unfinished-call'
 import { callTick, dropCalls } from './upkeep'
 
 /** Runs the calls of this device in the page. */
@@ -28,10 +28,14 @@ export class PageCallService implements CallService {
   constructor(private readonly deps: CallDeps) {
     const state = new CallState(deps)
     this.#state = state
-    endUnansweredCall(state).catch(logError('[CallService] Unanswered call:'))
+    const endUnfinished = (hasHistory: boolean) =>
+      endUnfinishedCall(state, hasHistory).catch(logError('[CallService] Unfinished call:'))
+    void endUnfinished(false)
     const tick = setInterval(() => callTick(state), CALL_TICK_MS)
+    const look = setInterval(() => void endUnfinished(true), UNFINISHED_CALL_LOOK_MS)
     this.#stops = [
       () => clearInterval(tick),
+      () => clearInterval(look),
       deps.tabs.subscribe((message) => handleTabMessage(state, message)),
     ]
   }

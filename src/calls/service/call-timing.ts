@@ -27,6 +27,8 @@ export const QUERY_ANSWER_JITTER_MS = 500
 export const QUERY_THROTTLE_MS = 30_000
 
 export const CALL_TICK_MS = 2000
+/** How often a page looks for calls that closed pages have left. */
+export const UNFINISHED_CALL_LOOK_MS = 60_000
 /** How long a newcomer who was told that the call is full waits for a connection nevertheless. */
 export const FULL_GRACE_MS = 3000
 

@@ -18,7 +18,6 @@ import {
 import { type Answer, CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
-import { noteUnansweredCall } from './unanswered-call'
 
 /**
  * Starts a call. If another member's call appears in the chat while the microphone is being opened,
@@ -168,7 +167,6 @@ async function offerCall(
   try {
     await openMesh(state, session, connecting)
     if (state.session !== session) return undefined
-    session.dropNote = noteUnansweredCall(session)
     session.offering = state.deps.sendCallEvent(offer, chatId)
     // The heartbeat makes it ring, and does not wait until the offer is logged.
     state.announce()

@@ -31,11 +31,11 @@ export function handleCallEvent(
   // An event can be dated back to a time at which its sender was still a member.
   if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
   if (from === me && device === deps.getDeviceId()) return
+  followLeftCall(state, chatId, event)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     return
   }
-  followLeftCall(state, chatId, event)
   followDeclinedCall(state, chatId, event)
   switch (event.kind) {
     case 'offer':

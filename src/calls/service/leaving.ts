@@ -120,7 +120,9 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
     lastAttemptAt: 0,
     reached,
     kept: choices,
+    dropNote: session.writeNote,
   })
+  session.writeNote = undefined
 }
 
 /** Turns everything off that belongs to the call, without telling the other participants. */

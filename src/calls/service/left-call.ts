@@ -3,10 +3,12 @@ import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
+import { dropCallNote } from './unfinished-call'
 
 /** Follows who is still in the call that we left. */
 export function followLeftCall(state: CallState, chatId: string, event: IncomingCallEvent): void {
   const { leftCall } = state
+  if (event.kind === 'end') dropCallNote(event.cid)
   if (leftCall?.chatId !== chatId || !('cid' in event) || event.cid !== leftCall.cid) return
   const spot = spotOf(event.from, event.device)
   if (event.kind === 'end') state.leftCall = undefined

@@ -21,6 +21,7 @@ import { finishInterruptedCall } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallParticipant } from './types'
+import { noteCall } from './unfinished-call'
 
 /** Loads the code for connections before it is needed. A failure is repeated and reported then. */
 export const preloadMesh = (deps: CallDeps): void => void deps.loadMesh().catch(() => {})
@@ -101,6 +102,7 @@ export function startHeartbeat(state: CallState, session: CallSession): void {
 export function sendHeartbeat(state: CallState, session: CallSession): void {
   const { deps, current } = state
   if (state.session !== session || current.stage === 'entering') return
+  noteCall(session)
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
   deps.sendEnvelope(buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv }), chatId)
   deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept: session.choices })
@@ -187,7 +189,6 @@ function refuseNewcomer({ deps, current }: CallState, session: CallSession): voi
 /** Called at every sign of another participant. It completes a redial. */
 function welcomeCompany(state: CallState): void {
   if (!state.greet()) return
-  state.session?.dropNote?.()
   if (state.interrupted?.chatId === state.session?.chatId) finishInterruptedCall(state)
 }
 

@@ -36,6 +36,8 @@ export interface InterruptedCall {
   readonly reached: ReadonlySet<string>
   /** How the user took part, which a redial must keep. */
   readonly kept: KeptChoices
+  /** Removes the note that is kept of the call on disk. */
+  readonly dropNote: (() => void) | undefined
 }
 
 /**
@@ -96,8 +98,8 @@ export class CallSession {
   offering: Promise<void> | undefined
   /** Another call of the same chat with a greater id, and when it was first heard of. */
   rival: { cid: string; since: number } | undefined
-  /** Removes what is kept on disk of a call that nobody has answered yet. */
-  dropNote: (() => void) | undefined
+  /** Replaces the note that is kept of the call on disk, or removes it if called without a new one. */
+  writeNote: ((note?: unknown) => void) | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   /** Why the last connection failed. */
@@ -170,7 +172,7 @@ export class CallSession {
 
   close(): void {
     for (const timer of this.#timers) clearTimeout(timer)
-    this.dropNote?.()
+    this.writeNote?.()
     this.mesh?.close()
     this.#microphone?.stop()
   }

@@ -191,6 +191,7 @@ export class CallState {
   giveUpInterrupted(): InterruptedCall | undefined {
     const call = this.#interrupted
     this.#interrupted = undefined
+    call?.dropNote?.()
     return call
   }
 

@@ -14,7 +14,7 @@ import { summarizeLeftCall } from './left-call'
 import { participantExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
-import { endUnansweredCall } from './unanswered-call'
+import { endUnfinishedCall } from './unfinished-call'
 
 /** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
 export function callTick(state: CallState): void {
@@ -91,7 +91,7 @@ function checkObservedCalls(state: CallState, now: number): boolean {
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
       // The user may have closed the tab that was calling.
       if (call.own === 'tab')
-        endUnansweredCall(state).catch(logError('[CallService] Unanswered call:'))
+        endUnfinishedCall(state).catch(logError('[CallService] Unfinished call:'))
     } else if (!call.ongoing && state.deps.isSeated(chatId, call.from) === false) {
       // Nobody here learns when a removed caller hangs up.
       isChanged = state.forget(chatId, 'caller removed')

@@ -1,0 +1,47 @@
+import { isRecord } from '@/protocol/encoding'
+import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { RECONNECT_WINDOW_MS } from './call-timing'
+import { secondsBetween } from './interrupted'
+import type { CallSession } from './session'
+import type { CallState } from './state'
+
+// Members see a call as running until its end is logged. If all who are in it close the app instead of
+// hanging up, nobody logs it. A note of the call therefore stays on disk, so that their next page does.
+
+const PREFIX = 'kiv-unfinished-call:'
+
+/** Notes that we are in the call at this moment. */
+export function noteCall(session: CallSession): void {
+  const { chatId, cid, did, startedAt, everyone } = session
+  const note = { chatId, did, startedAt, people: [...everyone], at: Date.now() }
+  if (session.writeNote) session.writeNote(note)
+  else session.writeNote = keepPageNote(PREFIX + cid, note)
+}
+
+/** Removes the note of a call that is over. Should we still be in it, the next heartbeat notes it again. */
+export const dropCallNote = (cid: string): void => writeLocalStorage(PREFIX + cid, undefined)
+
+/**
+ * Ends a call that a closed page has left, unless somebody is heard in it. One that was answered is left
+ * to the others while they may be restoring it, and until the history had time to bring its end.
+ */
+export async function endUnfinishedCall(state: CallState, hasHistory = false): Promise<void> {
+  for (const key of localStorageKeys(PREFIX)) {
+    // Only one call can be followed to its end. The others wait for the next look.
+    if (state.leftCall) return
+    const note = readLocalStorageJson(key)
+    if (!isRecord(note)) continue
+    const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
+    const [startedAt, at] = [Number(note.startedAt), Number(note.at)]
+    const people = Array.isArray(note.people) ? note.people.map(String) : [did]
+    const wasAnswered = people.length > 1
+    if (wasAnswered && !(hasHistory && Date.now() - at > RECONNECT_WINDOW_MS)) continue
+    // Another tab may still be in the call.
+    if (!(await takePageNote(key))) continue
+    const seconds = wasAnswered ? secondsBetween(startedAt, at) : 0
+    const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, people)
+    state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
+  }
+}
