@@ -51,9 +51,14 @@ export function followDeclinedCall(
   else if (kind === 'end' || (kind === 'leave' && from === call.from)) lastDeclined.delete(chatId)
 }
 
-/** Returns the declined call for a user who wants to join it after all, if others are still in it. */
-export function reviveDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
+/** Returns the call that the user has declined in the chat, if others are still in it. */
+export function runningDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
   const call = state.lastDeclined.get(chatId)
-  const isRunning = call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS
-  return isRunning ? state.observe(call) : undefined
+  return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
+}
+
+/** Shows the declined call again to a user who wants to join it after all. */
+export function reviveDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = runningDeclinedCall(state, chatId)
+  return call && state.observe(call)
 }

@@ -53,6 +53,7 @@ export interface CallActions {
 export interface CallView {
   chatId: string
   phase: CallPhase
+  /** With "idle": the call that others go on with after the user has declined it. */
   cid?: string | undefined
   media: CallMedia
   startedAt?: number | undefined
