@@ -113,13 +113,16 @@ test('leaves out a call that was given up for one of the same moment', () => {
 
 test('tells a redial of a call that was cut off from a new call', () => {
   const talk = finished.filter(({ id }) => !id.startsWith('out'))
-  const redialledAt = (at: number, endedAt: number) => {
+  const redialledAt = (at: number, endedAt: number, durationSec = endedAt) => {
     const ended = end('anna', endedAt, ['anna', 'boris'])
+    ended.call!.durationSec = durationSec
     const call = row({ id: 'next', by: 'anna', at, call: { cid: 'next', initiator: 'anna' } })
     return foldCallRows([...talk.slice(0, -2), call, ended]).widgets.get('next')?.redialled
   }
   expect(redialledAt(50, 600)).toEqual(['anna', 'boris'])
   expect(redialledAt(50, 41)).toBeUndefined()
+  // All had closed the app, and told the end only after one of them had called again.
+  expect(redialledAt(3600, 3700, 41)).toBeUndefined()
 
   // The attempts to restore a call last ten minutes, and then its end is logged.
   const later = row({ id: 'next', by: 'anna', at: 50, call: { cid: 'next', initiator: 'anna' } })

@@ -167,11 +167,12 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
   )
 
 /**
- * Whether the redial's caller was still in the call. It ends only once its people give up the attempts to
- * restore it, each of which is a call of its own.
+ * Whether the redial's caller was still in the call. Its end is logged only once its people give up the
+ * attempts to restore it, each of which is a call of its own, or much later if they had closed the app.
  */
 const wasCutOff = (call: CallRecord, { initiator, startedAt }: CallRecord): boolean =>
   call.startedAt < startedAt &&
+  startedAt <= call.startedAt + (call.durationSec ?? Infinity) * 1000 + RECONNECT_WINDOW_MS &&
   startedAt < (call.endedTs ?? call.startedAt + CALL_ABANDONED_AFTER_MS) &&
   call.participants.includes(initiator) &&
   !call.leftDeliberately?.includes(initiator) &&
