@@ -386,6 +386,14 @@ export interface ReadCursorRow {
   lastReadTs: number
   lastReadMsgId: string
   updatedAt: number
+  /** Messages that arrived after later ones had been read. They are unread until the cursor moves. */
+  late?: readonly LateMessage[]
+}
+
+export interface LateMessage {
+  id: string
+  /** Order key. */
+  pos: number
 }
 
 /** A condition on the chats of a folder. One of an unknown type never holds. */

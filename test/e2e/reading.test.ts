@@ -121,3 +121,18 @@ test("new messages don't move what the user is reading", async ({ visitor }) => 
   )
   for (const { complaints } of both) expect(complaints).toEqual([])
 })
+
+test('a message written offline is announced although later ones have been read', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await anna.context.setOffline(true)
+  await anna.say('the valve leaks')
+  await boris.say('where did you park?')
+  await boris.createChat('Work')
+  await anna.context.setOffline(false)
+  await boris.page.locator('[data-testid^=chat-unread-]').getByText('1', { exact: true }).waitFor()
+  await boris.choose('Tea')
+  await boris.see('new-messages-divider').waitFor()
+  await boris.page.locator('[data-testid^=chat-unread-]').waitFor({ state: 'detached' })
+})

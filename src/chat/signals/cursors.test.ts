@@ -134,6 +134,30 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   expect(await arrive(8)).toBe(false)
 })
 
+test('a message that arrives after later ones were read is unread until the chat is read again', async () => {
+  cursors.init(db, ME_NOW)
+  await read(10)
+  const late = message(5)
+  await db.persistMessages([{ message: late }, { message: message(8) }])
+  expect(await cursors.handleLateMessage(message(6, { senderAvatarId: ME }))).toBe(false)
+  expect(await cursors.handleLateMessage(message(11))).toBe(false)
+  expect(await cursors.handleLateMessage(late)).toBe(true)
+  await expect.poll(unread).toBe(1)
+
+  // After a reload too, and the same message counts once.
+  cursors.clear()
+  cursors.init(db, ME_NOW)
+  await cursors.handleLateMessage(late)
+  expect(await cursors.recountChat(CHAT)).toBe(1)
+  const { from, readAt } = cursors.lateMessages(CHAT)!
+  expect(from).toBe(at(5))
+
+  const heard: number[] = []
+  cursors.onLocalAdvance((_, key) => heard.push(key))
+  await cursors.advanceCursor(CHAT, readAt, '')
+  expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
+})
+
 test('a message dated ahead of the clock counts when its time has come, or the clock is corrected', async () => {
   cursors.init(db, ME_NOW)
   await read(1)

@@ -1,6 +1,7 @@
 import { Dexie } from 'dexie'
 import { shallowReactive } from 'vue'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { applyClockOffset } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
@@ -93,6 +94,15 @@ export class ReadCursorManager {
   getVersion = (chatId: string): number => this.#versions.of(chatId)
   position = (chatId: string): number => this.getCursor(chatId)?.lastReadTs ?? 0
 
+  /**
+   * Returns where the late messages of a chat begin, and the position that marks them as read. Late are
+   * those that arrived after later ones had been read.
+   */
+  lateMessages(chatId: string): { from: number; readAt: number } | undefined {
+    const { late, lastReadTs = 0 } = this.getCursor(chatId) ?? {}
+    return late && { from: Math.min(...late.map(({ pos }) => pos)), readAt: lastReadTs + 1 }
+  }
+
   /** Subscribes to cursor moves made on this device. Returns a function that unsubscribes. */
   onLocalAdvance = (listener: (chatId: string, key: number) => void): (() => void) =>
     this.#advanced.add(listener)
@@ -160,6 +170,22 @@ export class ReadCursorManager {
     return true
   }
 
+  /**
+   * Makes the chat unread for a message that arrived after later ones had been read. Returns false if
+   * it is not such a message.
+   */
+  async handleLateMessage(message: MessageView): Promise<boolean> {
+    const { id, chatId, senderAvatarId: sender, type } = message
+    const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
+    if (!reader || !UNREAD_TYPES.has(type) || [reader.did, reader.avatarId].includes(sender))
+      return false
+    const late = { id, pos: rowOrderKey(message) }
+    if (!(await reader.db.addLateMessage(chatId, reader.did, late))) return false
+    await this.loadCursor(chatId)
+    this.#recounts.soon(chatId)
+    return true
+  }
+
   recountChat = (chatId: string): Promise<number> => this.#recounts.now(chatId)
   /** Schedules a recount. Requests within 800 ms are batched. */
   queueRecount = (chatId: string): void => this.#recounts.queue(chatId)
@@ -210,7 +236,8 @@ export class ReadCursorManager {
 
   #keep(cursor: ReadCursor): void {
     const known = this.#cursors.get(cursor.id)
-    if (known && known.lastReadTs >= cursor.lastReadTs) return
+    const lead = cursor.lastReadTs - (known?.lastReadTs ?? -Infinity)
+    if (lead < 0 || (lead === 0 && known?.late?.length === cursor.late?.length)) return
     this.#cursors.set(cursor.id, cursor)
     this.#versions.increment(cursor.chatId)
   }

@@ -1,5 +1,5 @@
 import { Listeners } from '@/base/listeners'
-import type { ReadCursorRow } from '../schema'
+import type { LateMessage, ReadCursorRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
 export const readCursorId = (chatId: string, avatarDid: string): string => `${chatId}:${avatarDid}`
@@ -29,6 +29,28 @@ export const advanceReadCursor = (
       lastReadMsgId,
       updatedAt: Date.now(),
     })
+    return true
+  })
+
+/** With more late messages than this, the others count as read. */
+const MAX_LATE = 100
+
+/**
+ * Keeps a message unread that arrived after later ones had been read, because its sender was offline.
+ * Returns false if the cursor is not past it.
+ */
+export const addLateMessage = (
+  db: ChatTables,
+  chatId: string,
+  avatarDid: string,
+  message: LateMessage,
+): Promise<boolean> =>
+  db.transaction('rw', db.readCursors, async () => {
+    const cursor = await getReadCursor(db, chatId, avatarDid)
+    const late = cursor?.late ?? []
+    if (!cursor || message.pos > cursor.lastReadTs || late.length >= MAX_LATE) return false
+    if (late.every(({ id }) => id !== message.id))
+      await db.readCursors.put({ ...cursor, late: [...late, message] })
     return true
   })
 

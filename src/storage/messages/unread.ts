@@ -6,6 +6,7 @@ import { latestOrderKey } from './relay-clock'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatTables } from '../db/tables'
 import { watchTable } from '../db/watch-table'
+import type { LateMessage } from '../schema'
 
 interface Reader {
   chatId: string
@@ -26,8 +27,8 @@ export interface UnreadCount {
 }
 
 /**
- * Counts the messages and calls from others after the read cursor. Each call counts once. In a chat that
- * the reader has left, only what they can read counts.
+ * Counts the messages and calls from others after the read cursor, and the messages that arrived late.
+ * Each call counts once. In a chat that the reader has left, only what they can read counts.
  */
 export async function countUnread(
   db: ChatTables,
@@ -108,13 +109,14 @@ class UnreadCounts {
 
     // Set the flag before reading the cursor, so that a cursor move during the read clears it again.
     if (known) known.isMarkKnown = true
-    const mark = (await getReadCursor(this.db, reader.chatId, reader.avatarDid))?.lastReadTs ?? 0
-    if (known?.moveTo(mark)) return known.count()
+    const cursor = await getReadCursor(this.db, reader.chatId, reader.avatarDid)
+    const { lastReadTs: mark = 0, late = [] } = cursor ?? {}
+    if (known?.moveTo(mark, late.length)) return known.count()
     this.known.delete(key)
     if (!(mark > 0)) return { count: 0 }
 
     // Register before filling, so that changes made during the fill are not missed.
-    const unread = new Unread(reader, mark, this.db.blockedPeople)
+    const unread = new Unread(reader, mark, late, this.db.blockedPeople)
     this.known.set(key, unread)
     await unread.fill(this.db)
     return unread.count()
@@ -137,15 +139,18 @@ class Unread {
   /** The messages after the read cursor, by id. */
   private readonly messages = new Map<string, { pos: number; sender: string }>()
   private readonly calls = new Map<string, MessageView>()
+  private late: ReadonlySet<string>
   readonly markId: string
   isMarkKnown = true
 
   constructor(
     private readonly reader: Reader,
     private mark: number,
+    late: readonly LateMessage[],
     private readonly blocked: ReadonlySet<string>,
   ) {
     this.markId = readCursorId(reader.chatId, reader.avatarDid)
+    this.late = new Set(late.map(({ id }) => id))
   }
 
   async fill(db: ChatTables): Promise<void> {
@@ -158,8 +163,9 @@ class Unread {
         .toArray(),
       table.where({ chatId, type: 'call' }).toArray(),
       table.where({ chatId, type: 'call_participation' }).toArray(),
+      table.bulkGet([...this.late]),
     ])
-    for (const row of found.flat()) this.take(row.id, row)
+    for (const row of found.flat()) if (row) this.take(row.id, row)
   }
 
   /** Re-evaluates a message. `row` is undefined if it was deleted. */
@@ -169,18 +175,24 @@ class Unread {
     if (row?.chatId !== this.reader.chatId || row.isDeleted) return
     if (row.undecrypted && this.reader.hasLeft) return
     if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
-    else if (OWN_MESSAGE_TYPES.has(row.type) && !this.isOurs(row) && rowOrderKey(row) > this.mark)
+    else if (
+      OWN_MESSAGE_TYPES.has(row.type) &&
+      !this.isOurs(row) &&
+      (rowOrderKey(row) > this.mark || this.late.has(id))
+    )
       this.messages.set(id, { pos: rowOrderKey(row), sender: row.senderAvatarId })
   }
 
   /**
-   * Advances to a new read cursor. Returns false if it moved backwards, since the cache then lacks
-   * rows.
+   * Advances to a new read cursor. Returns false if it moved backwards or more messages have come late,
+   * since the cache then lacks rows.
    */
-  moveTo(mark: number): boolean {
-    if (mark < this.mark) return false
-    if (mark > this.mark)
+  moveTo(mark: number, lateCount: number): boolean {
+    if (mark < this.mark || lateCount > (mark > this.mark ? 0 : this.late.size)) return false
+    if (mark > this.mark) {
+      this.late = new Set()
       for (const [id, { pos }] of this.messages) if (pos <= mark) this.messages.delete(id)
+    }
     this.mark = mark
     return true
   }

@@ -109,7 +109,10 @@ async function save(
 async function markUnreadAndNotify(context: ChatContext, message: MessageView): Promise<void> {
   const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
   const { readCursors } = context.state
-  if (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset))
+  if (
+    (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset)) ||
+    (await readCursors.handleLateMessage(message))
+  )
     showNotificationForMessage(context, message, 'live').catch(() => {})
 }
 

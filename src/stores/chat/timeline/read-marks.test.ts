@@ -33,7 +33,11 @@ describe('read marks', () => {
     }))
     const marks = new ReadMarks({
       lanes: { isOnScreen: () => view.onScreen, isCovered: () => view.covered },
-      cursors: { position: () => view.cursor, getOpenedAt: () => view.openedAt },
+      cursors: {
+        position: () => view.cursor,
+        lateMessages: () => undefined,
+        getOpenedAt: () => view.openedAt,
+      },
       listedMark: () => undefined,
       read({ until }) {
         asked.push(until)

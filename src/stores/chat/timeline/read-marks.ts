@@ -4,7 +4,7 @@ import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 
 export interface ReadMarksDeps {
   lanes: Pick<ChatState['chatViewLanes'], 'isOnScreen' | 'isCovered'>
-  cursors: Pick<ChatState['readCursors'], 'position' | 'getOpenedAt'>
+  cursors: Pick<ChatState['readCursors'], 'position' | 'lateMessages' | 'getOpenedAt'>
   /** Returns the read position from the chat list, which only a local node provides. */
   listedMark: (chatId: string) => number | undefined
   /** Runs the "chat.read" command. */
@@ -31,10 +31,15 @@ export class ReadMarks {
 
   constructor(private readonly options: ReadMarksDeps) {}
 
-  /** Returns the furthest read position, including marks that are not confirmed yet. */
+  /**
+   * Returns the furthest read position, including marks that are not confirmed yet. If messages have
+   * arrived late, it lies before them.
+   */
   markFor(chatId: string): number {
     const wished = Math.max(this.#pending.get(chatId) ?? 0, this.#settled.get(chatId) ?? 0)
-    return Math.max(this.#confirmedFor(chatId), wished)
+    const mark = Math.max(this.#confirmedFor(chatId), wished)
+    const late = this.options.cursors.lateMessages(chatId)
+    return late && mark < late.readAt ? late.from - 1 : mark
   }
 
   /** Marks everything up to this order key as read. `source` is used for logging. */

@@ -78,7 +78,9 @@ export function useMarkRead(
     if (!reason) {
       logged.clear()
       // Use `list` rather than `rows`, so that hidden rows are marked as read too.
-      return store.markReadUpTo(chatId, orderKeyOf(list.value.at(-1)!), 'низ ленты')
+      const newest = orderKeyOf(list.value.at(-1)!)
+      const late = readCursors.lateMessages(chatId)?.readAt ?? 0
+      return store.markReadUpTo(chatId, Math.max(newest, late), 'низ ленты')
     }
     const key = `${reason}, ${present}`
     if (logged.has(key)) return
@@ -114,6 +116,7 @@ export function useMarkRead(
         list.value.at(-1)?.id,
         list.value.length,
         readCursors.getOpenedAt(chatId),
+        readCursors.getVersion(chatId),
       ] as const,
     ([isShown], [wasShown]) => {
       if (isShown && !wasShown) void onUserReturned()
