@@ -1,3 +1,4 @@
+import { ValueLatch } from '@/base/latch'
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import '@/styles/base.css'
@@ -41,9 +42,11 @@ await db.fileBlobs.bulkPut(
 )
 
 const membersOf = (chat: string) => chat.length % 4
-const engine = { db, space: new ChatSpace({ db, membersOf, heldElsewhere }) }
-spaceStorePorts.fill({ loadSource: async () => chooseSpaceSource(engine) })
-const client = new LocalClient({ space: spaceSource(engine) })
+const space = new ChatSpace({ db, membersOf, heldElsewhere })
+const spaceReady = new ValueLatch<ChatSpace>()
+spaceReady.set(space)
+spaceStorePorts.fill({ loadSource: async () => chooseSpaceSource({ db, space }) })
+const client = new LocalClient({ space: spaceSource({ spaceReady }) })
 
 /** Opens the storage page at its list of chats, so that both accountings are on screen. */
 async function openPage(time: typeof longestBlockDuring): Promise<number> {

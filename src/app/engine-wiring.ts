@@ -7,7 +7,6 @@ import { mayDeleteAny } from '@/chat/membership/may-delete-any'
 import { type CallsPort, chatPorts } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { presenceMode } from '@/chat/signals/presence-mode'
-import { chooseSpaceSource } from '@/chat/space/choose-space-source'
 import { logError } from '@/base/errors'
 import { createCallsPort } from '@/calls/service/calls-port'
 import { callService } from '@/calls/service/page-service'
@@ -86,7 +85,7 @@ wireIdentities()
 
 publishFileCapabilities()
 
-export const createSpaceSource = () => chooseSpaceSource(sharedChatService)
+export const createSpaceSource = () => sharedChatService.spaceViewReady.when()
 
 export const { whenFileService, whenMediaPreloader } = sharedChatService
 

@@ -69,7 +69,7 @@ async function syncAccountWithExtension(): Promise<void> {
 
 async function startIdentity({ id, did }: AvatarRow): Promise<void> {
   // Otherwise a full disk lets the browser erase the account.
-  void sharedChatService.space.askToPersist()
+  void sharedChatService.spaceReady.when().then((space) => space.askToPersist())
   await keepKeysUnlocked(id)
   const onSwitched = () => avatarKeyCache.loadFromDB(db, [id])
   // Another of the user's devices may have rotated the hot key while this one was offline.

@@ -3,6 +3,7 @@ import type { ValueLatch } from '@/base/latch'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
 import type { SendingRows } from '@/files/service/send/sending-rows'
+import type { SpaceViewSource } from '@/files/space/types'
 import type { ColdKeyAccess, HotKeyAccess } from '@/keys/identity/key-access'
 import type { AvatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
@@ -122,7 +123,9 @@ export interface ChatContext {
   /** Null until the services have started. Until then, packs' manifests wait in the log. */
   readonly stickers: StickerPackService | null
   readonly stickersReady: ValueLatch<StickerPackService>
-  readonly space: ChatSpace
+  readonly spaceReady: ValueLatch<ChatSpace>
+  /** The same storage as the settings show it. */
+  readonly spaceViewReady: ValueLatch<SpaceViewSource>
 
   // ── History sync with other members ──
   /** Null until the services have started. */

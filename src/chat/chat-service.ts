@@ -3,6 +3,7 @@ import { ValueLatch } from '@/base/latch'
 import type { MediaPreloader } from '@/files/auto/media-preloader'
 import type { FileService } from '@/files/service/file-service'
 import { SendingRows } from '@/files/service/send/sending-rows'
+import type { SpaceViewSource } from '@/files/space/types'
 import type { EncryptionMode, MessageView } from '@/protocol/types'
 import type { WebSocketAdapter } from '@/relay/adapter'
 import type { ChatDatabase } from '@/storage/database'
@@ -66,7 +67,7 @@ import { resolveDirectChatTitles } from './send/direct-chat-titles'
 import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/promise-verdicts'
-import { ChatSpace } from './space/space'
+import type { ChatSpace } from './space/space'
 import { followMembershipChanges } from './start/after-membership-change'
 import * as connecting from './start/connecting'
 import { ChatServiceStartup } from './start/chat-service-startup'
@@ -105,7 +106,6 @@ export class ChatService implements ChatContext {
   readonly outbox: Outbox
   readonly reactionService: ReactionService
   readonly readReceiptService: ReadReceiptService
-  readonly space: ChatSpace
   readonly membership: MembershipProcessor
   readonly membershipChanges = new MembershipChanges()
   readonly opening: ChatLifecycleManager
@@ -114,6 +114,8 @@ export class ChatService implements ChatContext {
   sync: SyncHooks | null = null
   readonly fileServiceReady = new ValueLatch<FileService>()
   readonly mediaPreloaderReady = new ValueLatch<MediaPreloader>()
+  readonly spaceReady = new ValueLatch<ChatSpace>()
+  readonly spaceViewReady = new ValueLatch<SpaceViewSource>()
   readonly stickersReady = new ValueLatch<StickerPackService>()
   readonly sendingRows = new SendingRows()
   readonly locks = new ChatLocks()
@@ -164,14 +166,6 @@ export class ChatService implements ChatContext {
       poolRouter: adapter.getPoolRouter(),
       ports: () => this.ports,
       coordinator: () => this.syncCoordinator,
-    })
-    this.space = new ChatSpace({
-      db,
-      membersOf: (chatId) => state.membershipCache.get(chatId)?.activeCount() ?? 0,
-      loadMembers: () => state.membershipCache.warmAll(db),
-      budget: () => numberOrNull(this.ports.identity.settings()?.spaceBudgetBytes),
-      pinned: (hash) => this.fileService?.isPinned(hash) ?? false,
-      heldElsewhere: async (files) => this.fileService?.heldElsewhere(files) ?? new Set(),
     })
     const { chatKeys, hotKeyPending: pending, sources } = keys
     const { eventStore } = state
@@ -226,6 +220,10 @@ export class ChatService implements ChatContext {
 
   get mediaPreloader(): MediaPreloader | null {
     return this.mediaPreloaderReady.current
+  }
+
+  get space(): ChatSpace | null {
+    return this.spaceReady.current
   }
 
   get stickers(): StickerPackService | null {
@@ -377,5 +375,3 @@ export class ChatService implements ChatContext {
     return (...args) => work(this, ...args)
   }
 }
-
-const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null)

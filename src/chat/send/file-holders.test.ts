@@ -43,11 +43,11 @@ test('a sent file exists only here until another member has fetched it', async (
   const { anna, boris, chat } = await threeMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_500_000))
   await untilRow(boris, id)
-  expect(await anna.service.space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }])
+  expect(await anna.service.space!.onlyHereByChat()).toMatchObject([{ chat, count: 1 }])
   await filesOf(boris).ensureFile(id, chat)
   await untilRow(anna, id, { isHeldElsewhere: true })
-  expect(await anna.service.space.onlyHereByChat()).toEqual([])
-  expect(await boris.service.space.onlyHereByChat()).toEqual([])
+  expect(await anna.service.space!.onlyHereByChat()).toEqual([])
+  expect(await boris.service.space!.onlyHereByChat()).toEqual([])
 })
 
 test('a download waits for its sender only while that is a member', async () => {

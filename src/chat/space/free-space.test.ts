@@ -21,7 +21,7 @@ async function threeHolders() {
   return [anna, boris, clara] as const
 }
 
-const freeUp = ({ service }: ChatClient) => service.space.reclaim(300_000)
+const freeUp = ({ service }: ChatClient) => service.space!.reclaim(300_000)
 const heldChunks = (members: readonly ChatClient[]) =>
   Promise.all(members.map(async ({ db }) => (await db.fileChunks.hashes()).length))
 

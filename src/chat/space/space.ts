@@ -9,6 +9,7 @@ import {
 import type { ChatDatabase } from '@/storage/database'
 import { isAnnouncedHere } from '@/files/service/file-rows'
 import { whileFreeing } from '@/files/service/other-holders'
+import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage } from '@/files/space/types'
@@ -77,13 +78,16 @@ const PORTION_GROWTH = 4
 
 /** Reports and frees the storage used by file chunks. */
 export class ChatSpace {
+  readonly media: MediaStorageUsage
   readonly #makingRoom = new ConcurrencyLimiter(1)
   /** The least storage that anything other than chunks was seen to take when room was needed. */
   #otherBytes = Infinity
   #reading: Promise<SpaceFacts> | undefined
   #noRoomUntil = 0
 
-  constructor(private readonly deps: ChatSpaceDeps) {}
+  constructor(private readonly deps: ChatSpaceDeps) {
+    this.media = new MediaStorageUsage(deps.db)
+  }
 
   askToPersist = (): Promise<boolean> => requestPersistentStorage()
 

@@ -2,7 +2,6 @@ import { logError } from '@/base/errors'
 import { createMediaPreloader } from '@/files/auto/create-media-preloader'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
-import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { getStorageBridge } from '@/platform/native/storage'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
@@ -10,17 +9,31 @@ import { isPublicChannel } from '../membership/is-public-channel'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
+import { chooseSpaceSource } from '../space/choose-space-source'
+import { ChatSpace } from '../space/space'
 
 /** Starts the file service and automatic downloads, once for all of the user's identities. */
 export function startFiles(context: ChatContext, deviceId: string): void {
   if (context.fileService) return
+  const { db, state } = context
+  const { membershipCache } = state
   const service = new FileService(fileServiceDeps(context, deviceId))
   service.onFileAdded((...file) => void handleServiceFile(context, ...file))
   context.fileServiceReady.set(service)
+  const space = new ChatSpace({
+    db,
+    membersOf: (chatId) => membershipCache.get(chatId)?.activeCount() ?? 0,
+    loadMembers: () => membershipCache.warmAll(db),
+    budget: () => numberOrNull(context.ports.identity.settings()?.spaceBudgetBytes),
+    pinned: (hash) => service.isPinned(hash),
+    heldElsewhere: (files) => service.heldElsewhere(files),
+  })
+  context.spaceReady.set(space)
+  context.spaceViewReady.set(chooseSpaceSource({ db, space }))
   context.mediaPreloaderReady.set(
     createMediaPreloader({
       files: service,
-      storage: new MediaStorageUsage(context.db),
+      storage: space.media,
       settings: () => context.ports.identity.settings(),
       getActiveChatId: () => context.currentChatId,
     }),
@@ -59,7 +72,9 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
     async makeRoom(bytes) {
       // The desktop shell manages its own disk space.
-      if (!getStorageBridge()) await context.space.makeRoom(bytes)
+      if (!getStorageBridge()) await (await context.spaceReady.when()).makeRoom(bytes)
     },
   }
 }
+
+const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null)

@@ -91,7 +91,7 @@ describe('a hostile member', () => {
     expect(await anna.db.fileMetadata.count()).toBe(junk.length + 1)
     expect(await anna.db.chatsWithPendingEvents()).toEqual(new Set())
     await expect(filesOf(anna).ensureFile('junk0', chat)).rejects.toThrow('без тела')
-    await expect(anna.service.space.report()).resolves.toMatchObject({ chunks: { count: 1 } })
+    await expect(anna.service.space!.report()).resolves.toMatchObject({ chunks: { count: 1 } })
   })
 
   test('cannot reserve space with a false size or swap content with a false hash', async () => {
@@ -107,7 +107,7 @@ describe('a hostile member', () => {
     )
     // She serves the chunks under all these ids.
     await mallory.client.db.fileMetadata.bulkPut(await anna.db.fileMetadata.toArray())
-    const makeRoom = vi.spyOn(anna.service.space, 'makeRoom')
+    const makeRoom = vi.spyOn(anna.service.space!, 'makeRoom')
     for (const id of ['small', 'huge'])
       await expect(filesOf(anna).ensureFile(id, chat)).rejects.toThrow('has 116 bytes')
     expect(makeRoom).not.toHaveBeenCalled()

@@ -1,18 +1,16 @@
-import type { ChatSpace } from '@/chat/space/space'
+import type { ChatContext } from '@/chat/chat-context'
 import { lastClassToEvict } from '@/files/space/eviction'
-import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import type { MediaCategory } from '@/files/space/usage'
-import type { ChatDatabase } from '@/storage/database'
 import type { SpaceSource } from '../deps'
 
 const CATEGORIES: readonly MediaCategory[] = ['photos', 'videos', 'audio', 'files']
 
 /** Serves the view "space" and the commands "space.clear" and "space.reclaim". */
-export function spaceSource({ db, space }: { db: ChatDatabase; space: ChatSpace }): SpaceSource {
-  const storage = new MediaStorageUsage(db)
+export function spaceSource({ spaceReady }: Pick<ChatContext, 'spaceReady'>): SpaceSource {
   return {
     async usage() {
-      const usage = await storage.calculateUsage()
+      const { media } = await spaceReady.when()
+      const usage = await media.calculateUsage()
       return {
         usedBytes: usage.totalBytes,
         sharedBytes: usage.sharedBytes,
@@ -28,15 +26,17 @@ export function spaceSource({ db, space }: { db: ChatDatabase; space: ChatSpace 
     },
 
     async clear({ all, chat, kind }) {
-      if (all) return storage.clearAllCache()
-      if (chat) return storage.clearChatCache(chat)
+      const { media } = await spaceReady.when()
+      if (all) return media.clearAllCache()
+      if (chat) return media.clearChatCache(chat)
       const category = CATEGORIES.find((known) => known === kind)
       if (!category) throw new Error('Область очистки не названа')
-      return storage.clearCategoryCache(category)
+      return media.clearCategoryCache(category)
     },
 
     async reclaim(wanted, includeOnlyHere) {
       const upTo = lastClassToEvict({ includeOnlyHere })
+      const space = await spaceReady.when()
       const { bytes, short } = await space.reclaim(wanted, { upTo })
       return { freedBytes: bytes, shortBytes: short }
     },
