@@ -123,15 +123,15 @@ export async function applyEventSlices(
  * that the caller takes next.
  */
 function afterSyncedBatch(batch: Batch): void {
-  const { context, chatId, later, receipts, foldTouched, leftUnapplied } = batch
+  const { context, chatId, received, later, receipts, foldTouched, leftUnapplied } = batch
   if (leftUnapplied) context.seatWaits.noteLogWaiting(chatId)
   if (foldTouched) {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
   later.push(async () => {
-    const { followOwnReceipts } = await import('../signals/follow-own-receipts')
-    await followOwnReceipts(context, chatId, receipts)
+    const { updateUnreadAfterHistory } = await import('../signals/unread-after-history')
+    await updateUnreadAfterHistory(context, chatId, received.values(), receipts)
   })
   void context.locks.runJobs(chatId, later)
 }

@@ -18,6 +18,9 @@ export type ReadCursor = ReadCursorRow
 /** The message types that count as unread, apart from calls. */
 export const UNREAD_TYPES = OWN_MESSAGE_TYPES
 
+/** Begins a cursor's message id if the user has read on this device. */
+export const READ_ON_SCREEN = 'viewport-'
+
 interface JoinOptions {
   /** Order key of the invite. */
   invitedAtKey?: number

@@ -8,6 +8,7 @@ import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { MAX_RECEIPT_MEMBERS } from './caches'
+import { READ_ON_SCREEN } from './cursors'
 
 const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()
 
@@ -94,4 +95,25 @@ test('restores from receipts in the history what was read after an old backup wa
   const restored = await phone.restart()
   await untilAllRead(chat, [restored], texts)
   await until(async () => expect((await restored.db.chats.get(chat))?.unreadCount).toBe(1))
+})
+
+test('counts a message as unread that nobody was there to receive, although later ones have been read', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  await anna.say(chat, 'Tea?')
+  await untilAllRead(chat, all, ['Tea?'])
+  boris.fuse.blow()
+  const late = await anna.say(chat, 'At five, not at six')
+  await until(async () =>
+    expect(await anna.db.messagesView.get(late)).toMatchObject({ status: 'sent' }),
+  )
+  anna.fuse.blow()
+
+  const reader = await boris.restart()
+  const own = await reader.db.messagesView.get(await reader.say(chat, 'See you at six'))
+  const { readCursors } = reader.service.state
+  await readCursors.advanceCursor(chat, own!.pos!, READ_ON_SCREEN + own!.pos)
+  await anna.restart()
+  await until(async () => expect((await reader.db.chats.get(chat))?.unreadCount).toBe(1))
+  expect(readCursors.lateMessages(chat)?.from).toBeLessThan(own!.pos!)
 })

@@ -1,5 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import { ACTIVITY_KINDS } from '@/chat/signals/activity'
+import { READ_ON_SCREEN } from '@/chat/signals/cursors'
 import type { CommandParams } from '../../contract/types'
 import { CommandError } from '../refusals'
 import { forwardMessage } from './forward-message'
@@ -50,7 +51,7 @@ export function messageCommands(chats: ChatService) {
      */
     async markRead({ chat, until }: CommandParams['chat.read']) {
       await chats.whenServicesUp()
-      await readCursors.advanceCursor(chat, until, `viewport-${until}`)
+      await readCursors.advanceCursor(chat, until, READ_ON_SCREEN + until)
       return readCursors.position(chat)
     },
     async sendReceipts({ messages, chat }: CommandParams['receipt.send']) {

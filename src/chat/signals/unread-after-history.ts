@@ -1,0 +1,83 @@
+import { Dexie } from 'dexie'
+import { perOwner } from '@/base/per-owner'
+import { buildReadReceiptId } from '@/storage/database'
+import { rowOrderKey } from '@/storage/db/row-rules'
+import type { RawEventRow } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import type { IncomingReceipt } from './receipts'
+import { READ_ON_SCREEN } from './cursors'
+
+/** Updates what counts as unread in a chat after a part of its history has been applied. */
+export async function updateUnreadAfterHistory(
+  context: ChatContext,
+  chatId: string,
+  received: Iterable<RawEventRow>,
+  receipts: readonly IncomingReceipt[],
+): Promise<void> {
+  await followOwnReceipts(context, chatId, receipts)
+  await countLateMessages(context, chatId, received)
+}
+
+/** By chat, the receipts that are newer than the read cursor. Their messages may arrive after them. */
+const receiptsOf = perOwner<ChatContext, Map<string, readonly IncomingReceipt[]>>(() => new Map())
+
+/**
+ * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An imported account file only knows what was
+ * read before it was exported.
+ */
+async function followOwnReceipts(
+  context: ChatContext,
+  chatId: string,
+  received: readonly IncomingReceipt[],
+): Promise<void> {
+  const { readCursors } = context.state
+  const known = receiptsOf(context)
+  const receipts = [...(known.get(chatId) ?? []), ...received]
+  if (!receipts.length) return
+  known.set(chatId, receipts)
+  // Without a cursor, no message counts as unread.
+  const reader = (await readCursors.loadCursor(chatId))?.avatarDid
+  // A receipt's time is rounded down to the second.
+  const isNews = ({ senderDid, readAt }: IncomingReceipt): boolean =>
+    senderDid === reader && (readAt.getTime() + 1000) * 1000 > readCursors.position(chatId)
+  const ids = receipts.filter(isNews).flatMap(({ messageIds }) => messageIds)
+  const rows = ids.length ? await context.db.messagesView.bulkGet(ids) : []
+  const [newest] = rows
+    .flatMap((row) => (row?.chatId === chatId ? row : []))
+    .sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
+  if (newest) await readCursors.advanceCursor(chatId, rowOrderKey(newest), newest.id, 'remote')
+  known.set(chatId, (known.get(chatId) ?? []).filter(isNews))
+}
+
+/**
+ * Counts messages as unread that arrive only now, although the user has read later ones. Their sender was
+ * offline, or nobody else was online when they were sent.
+ */
+async function countLateMessages(
+  { db, state: { readCursors } }: ChatContext,
+  chatId: string,
+  received: Iterable<RawEventRow>,
+): Promise<void> {
+  const cursor = await readCursors.loadCursor(chatId)
+  // If the user has read on another device, that one may have had the messages.
+  if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return
+  const earlier = [...received].filter(
+    ({ envelopeType, timestamp }) => envelopeType === 'M' && timestamp <= cursor.lastReadTs,
+  )
+  if (!earlier.length) return
+  const first = await db.rawEvents
+    .where('[chatId+timestamp]')
+    .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
+    .first()
+  // What was written before the chat was on this device is old history.
+  const heldSince = Number((!first?.isOwn && first?.syncedAt) || first?.wallClockTime)
+  const ids = earlier.flatMap(({ id, wallClockTime }) =>
+    Number(wallClockTime) > heldSince ? id : [],
+  )
+  const [messages, ownReceipts] = await Promise.all([
+    db.messagesView.bulkGet(ids),
+    db.readReceiptsView.bulkGet(ids.map((id) => buildReadReceiptId(id, cursor.avatarDid))),
+  ])
+  for (const [at, message] of messages.entries())
+    if (message && !ownReceipts[at]) await readCursors.handleLateMessage(message)
+}
