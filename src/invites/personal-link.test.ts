@@ -209,6 +209,31 @@ it.each([
   },
 )
 
+it('whoever opens an old link after the chat was closed gets nothing from a removed member', async () => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  useVirtualTime()
+  const relay = await testRelay()
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], creation)
+  const [anna, boris] = all
+  const { url } = await new InviteService(anna.service).generateInviteLink(chat)
+  await anna.say(chat, 'Tea?')
+  await untilAllRead(chat, all, ['Tea?'])
+  await anna.service.removeParticipant(chat, boris.did)
+  await sleep(5000)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await sleep(5000)
+
+  const clara = await ChatClient.named('clara', relay)
+  const invites = new InviteService(clara.service)
+  await invites.joinChatWithInvite(await invites.parseInviteLink(url), clara.avatar)
+  clara.service.subscribeAndSyncChats([chat])
+  await clara.service.ensureIntroduced(clara.avatar, chat)
+  await sleep(30_000)
+  expect(await clara.messages(chat)).toEqual([])
+  expect(await clara.members(chat)).toEqual([])
+})
+
 it("whoever puts newer keys beside a member's signature does not get what the recipient writes", async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   const relay = await testRelay()

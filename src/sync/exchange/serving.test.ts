@@ -96,6 +96,18 @@ describe('access to a closed chat’s history', () => {
     expect(await vera.coordinator.historyClaim(CHAT, frame)).toBe('person_blocked')
   })
 
+  it.each([
+    ['serves an earlier member', START - 1, 1],
+    ['does not serve a later guest', START + 1, 0],
+  ])('%s once we have been removed', async (_, joinedAt, answers) => {
+    await meet()
+    await anna.log(event('m', '2024-05-01T10:00:00Z'))
+    const removal = { ...gone, leftReason: 'removed', leftAt: new Date(START) } as const
+    anna.storage.seats.push(seat({ avatarDid: anna.did, ...removal }))
+    anna.storage.seats.push(seat({ introducedAt: new Date(joinedAt) }))
+    expect(await ask({ since: 1 })).toHaveLength(answers)
+  })
+
   it('answers a refused request once its sender has become a member', async () => {
     await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
     await anna.log(event('m', '2024-05-01T10:00:00Z'))

@@ -51,13 +51,15 @@ export type HistoryClaim =
   | 'exit_reason_unnamed'
 
 export async function historyClaim(
-  { storage, options }: SyncContext,
+  context: SyncContext,
   chatId: string,
   { S: did, signed }: SyncFrame,
 ): Promise<HistoryClaim> {
+  const { storage, options } = context
   if (did && (await options.isPersonBlocked?.(did, chatId))) return 'person_blocked'
   const access = await storage.getChatAccessState(chatId)
   if (!access) return 'chat_class_unknown'
+  if (await isNewSinceRemoval(context, chatId, did)) return 'excluded'
   if (!requiresMemberGate(access)) return 'serve'
 
   if (!did || !signed?.sig) return 'signature_unverified'
@@ -73,6 +75,24 @@ export async function historyClaim(
     console.warn('[SyncCoordinator] History gate signature check failed:', error)
     return 'signature_unverified'
   }
+}
+
+/**
+ * Whether we have been removed, and the given person was no member by then. We do not learn whether the
+ * chat was closed since, and with our history a guest would see themselves among members who have not
+ * let them in. Earlier members may need it: if two of them have replaced the chat's key at once, only we
+ * may hold both keys.
+ */
+async function isNewSinceRemoval(
+  context: SyncContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> {
+  const { S: ownDid } = await context.frameHeader(chatId)
+  const own = await context.storage.getChatIntroduction(chatId, ownDid)
+  if (own?.isActive !== false || own.leftReason !== 'removed' || !own.leftAt) return false
+  const seat = await context.storage.getChatIntroduction(chatId, did)
+  return !seat || seat.introducedAt > own.leftAt
 }
 
 /**
