@@ -52,7 +52,9 @@ export function startNodeCompanions(): void {
   })
   watchGuard(node)
   void whenAnnounced(node).then(() => installNavigationJournal(node))
-  whenAnnounced(node).then(sendLeftRequests).catch(logError('[App] requests of closed pages:'))
+  whenAnnounced(node)
+    .then(() => sendLeftRequests({ hasNode: true }))
+    .catch(logError('[App] requests of closed pages:'))
   watchOnce(currentIdentity, () => {
     startNodeDownloads(node)
     import('./node-account')

@@ -77,7 +77,7 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     logError('[App] hot key of the identity:'),
   )
   await sharedChatService.initializeServices(id)
-  sendLeftRequests().catch(logError('[App] requests of closed pages:'))
+  sendLeftRequests({ hasNode: false }).catch(logError('[App] requests of closed pages:'))
   // The block list, the chat list and the read marks belong to the current identity.
   watch(
     () => currentIdentity()?.id,

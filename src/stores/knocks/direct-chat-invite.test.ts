@@ -103,22 +103,22 @@ it('sends the request of a page that was closed too early, unless the person has
     return { url: 'link' }
   })
   await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
-  await sendLeftRequests()
+  await sendLeftRequests({ hasNode: false })
   const requests = () => contract.asked.filter(({ name }) => name === 'knock.send')
   expect(requests()).toHaveLength(1)
 
   showChat('invited')
   localStorage.setItem('kiv-sending-request:closed', left)
-  await sendLeftRequests()
-  await sendLeftRequests()
+  await sendLeftRequests({ hasNode: false })
+  await sendLeftRequests({ hasNode: false })
   expect(requests()).toHaveLength(2)
   expect(requests()[1]).toEqual(requests()[0])
   showChat('joined')
   localStorage.setItem('kiv-sending-request:closed', left)
-  await sendLeftRequests()
+  await sendLeftRequests({ hasNode: false })
   showChat('invited', { leftAt: new Date() })
   localStorage.setItem('kiv-sending-request:closed', left)
-  await sendLeftRequests()
+  await sendLeftRequests({ hasNode: false })
   expect(requests()).toHaveLength(2)
 })
 
@@ -187,6 +187,20 @@ describe('with a request that nobody answers', () => {
     await vi.advanceTimersByTimeAsync(TEN_MINUTES)
     expect(requests()).toHaveLength(1)
     expect(localStorage.getItem(NOTE)).toBeNull()
+  })
+
+  it.each([
+    ['at once', 'dev:boris:2', false, 2],
+    ['once a local node has stopped repeating it', 'dev:boris:3', true, 1],
+  ])('sends it again after a reload %s', async (_, chat, hasNode, count) => {
+    showChat('invited', { id: chat })
+    const note = { ...JSON.parse(localStorage.getItem(NOTE)!), chat }
+    localStorage.setItem(`kiv-sending-request:${chat}`, JSON.stringify(note))
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES / 2)
+    await sendLeftRequests({ hasNode })
+    expect(requests()).toHaveLength(count)
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES / 2)
+    expect(requests()).toHaveLength(2)
   })
 
   it('repeats only the newest of several requests to a person', async () => {

@@ -67,6 +67,8 @@ type DirectKnock = Omit<CommandParams['knock.send'], 'text' | 'confirmed'> & {
 interface NotedKnock extends DirectKnock {
   /** When the user asked for it (ms). */
   askedAt: number
+  /** When the engine began to repeat it (ms). */
+  sentAt?: number
 }
 
 /** After a day, the request would be shown again to a person who has declined it. */
@@ -186,35 +188,50 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
     return outcome
   } finally {
     if (isRepeated)
-      repeatUnlessRefused(request, changeNote).catch(
-        logError('[DirectChatInvite] The request is no longer repeated:'),
-      )
+      repeatUnlessRefused({ ...request, sentAt: Date.now() }, changeNote).catch(noteEndOfRepeats)
     else changeNote()
   }
 }
 
+const noteEndOfRepeats = logError('[DirectChatInvite] The request is no longer repeated:')
+
 /** Sends a request again once the engine has stopped repeating it, unless the person has refused it. */
-async function repeatUnlessRefused(request: NotedKnock, removeNote: () => void): Promise<void> {
-  const { chat, to, askedAt } = request
+async function repeatUnlessRefused(
+  request: NotedKnock & { sentAt: number },
+  changeNote: (note?: NotedKnock) => void,
+): Promise<void> {
+  changeNote(request)
+  const { chat, to, askedAt, sentAt } = request
   const isRefused = ({ knocks }: ViewValues['knocks']) =>
     knocks.some(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
-  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, KNOCK_BEACON_CAP_MS)
+  const msLeft = sentAt + KNOCK_BEACON_CAP_MS - Date.now()
+  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, msLeft)
   const note = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
   // If the user has asked again meanwhile, that request is repeated instead.
   if (!isNotedKnock(note) || note.askedAt !== askedAt) return
-  removeNote()
+  changeNote()
   if (!refusal) await sendAgain(request)
 }
 
-/** Sends the requests that closed pages have left. */
-export async function sendLeftRequests(): Promise<void> {
+/**
+ * Sends the requests that closed pages have left. A local node has gone on repeating those that it got,
+ * and they are sent again only once it has stopped.
+ */
+export async function sendLeftRequests({ hasNode }: { hasNode: boolean }): Promise<void> {
   for (const key of localStorageKeys(REQUEST_NOTE_PREFIX)) {
     const request = await takePageNote(key)
-    if (isNotedKnock(request)) await sendAgain(request)
+    if (!isNotedKnock(request)) continue
+    if (hasNode && isBeingRepeated(request))
+      repeatUnlessRefused(request, keepPageNote(key, request)).catch(noteEndOfRepeats)
+    else await sendAgain(request)
   }
 }
 
-async function sendAgain({ askedAt, ...knock }: NotedKnock): Promise<void> {
+const isBeingRepeated = (request: NotedKnock): request is NotedKnock & { sentAt: number } =>
+  Math.abs(Date.now() - Number(request.sentAt)) < KNOCK_BEACON_CAP_MS
+
+async function sendAgain(request: NotedKnock): Promise<void> {
+  const { askedAt, sentAt: _, ...knock } = request
   // A time ahead of ours comes from a clock that has been set back since.
   const isOld = Math.abs(Date.now() - askedAt) > GIVE_UP_MS
   if (isOld || !(await isStillAwaited(knock, askedAt))) return
