@@ -81,9 +81,10 @@ it('waits for a regular pool if the mailbox has no relay, then opens it for the 
   expect(JSON.stringify(stored)).not.toContain(mailbox.keys.privateKey)
 })
 
-it('does not open the mailbox without a hot key', async () => {
-  const { mailbox, service, db, keyStore, router, start } = await owner()
+it('opens the mailbox also before the hot key is cached, but not without one', async () => {
+  const { mailbox, service, avatar, db, keyStore, router, start } = await owner()
   await mailbox.store(db, keyStore)
+  service.keys.avatarKeys.remove(avatar.id)
   await start()
   expect(mailbox.rules).not.toBeNull()
   vi.spyOn(service.keys.hotKeys, 'status').mockResolvedValue('absent')

@@ -21,10 +21,11 @@ export async function startKnockInbox(context: ChatContext, avatarId: string): P
   const pool = await ports.mailbox.ensureMailboxPool().catch(() => undefined)
   if (pool === null) return
   const mailboxPublicKey = pool?.vaultPublicKey
-  const hotPublicKey = keys.avatarKeys.getHotPublicKey(avatarId)
-  const isHotKeyHere = hotPublicKey && (await keys.hotKeys.status(avatarId)) === 'present'
-  if (!pool || !mailboxPublicKey || !isHotKeyHere) {
-    const found = `ключ ящика=${Boolean(mailboxPublicKey)} hot=${Boolean(isHotKeyHere)}`
+  // If a relay connects early in the start-up, the cache of public keys is still empty.
+  const isHotKeyHere = (await keys.hotKeys.status(avatarId)) === 'present'
+  const hotPublicKey = isHotKeyHere && (await keys.hotKeys.publicKey(avatarId))
+  if (!pool || !mailboxPublicKey || !hotPublicKey) {
+    const found = `ключ ящика=${Boolean(mailboxPublicKey)} hot=${Boolean(hotPublicKey)}`
     console.warn(`[ChatService] Ящик не поднят: ${found}`)
     ports.knocks?.configure(null)
     return
