@@ -9,6 +9,7 @@ import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
 import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
+import { anySeatOf } from '../membership/any-seat-of'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { leaveAgain } from '../send/leaving'
 
@@ -220,7 +221,7 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   onValue(watch, (value) => {
     const did = applyPersonBlock(context, value)
     if (did) refreshChatsWith(context, [did]).catch(logError(NOT_REFRESHED))
-    if (isPresent(value) && account.syncEnabled()) void applyChatBlock(context, value)
+    if (isPresent(value) && account.syncEnabled()) void applyChatBlock(watch, value)
   })
   const known = await account.values(place)
   if (signal.aborted) return
@@ -236,7 +237,7 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   if (!account.syncEnabled()) return
   for (const value of known) {
     if (signal.aborted) return
-    await applyChatBlock(context, value)
+    await applyChatBlock(watch, value)
   }
 }
 
@@ -267,13 +268,22 @@ async function refreshChatsWith(
   }
 }
 
-/** Erases a chat that another device blocked. */
-async function applyChatBlock(context: ChatContext, { key }: AccountValue): Promise<void> {
+/** Erases a chat that another device left and blocked. */
+async function applyChatBlock(
+  { context, account, identity, place, signal }: CollectionWatch,
+  { key }: AccountValue,
+): Promise<void> {
   const chatId = chatOfBlockKey(key)
   if (!chatId) return
   const name = chatId.slice(-12)
   try {
     if (!(await context.db.chats.get(chatId))) return
+    // Only we can leave again if we have sent a join since, and not once the chat is erased.
+    if ((await anySeatOf(context, chatId, identity.did))?.isActive) {
+      await sleep(DEPARTURE_WAIT_MS)
+      if (signal.aborted || !(await account.value(place, key))) return
+      await leaveAgain(context, chatId)
+    }
     await purgeChatData(context, chatId)
     console.log(`[ChatService] Заблокированный чат стёрт по записи учётки: ${name}`)
   } catch (error) {

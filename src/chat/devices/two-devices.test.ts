@@ -423,6 +423,38 @@ it.each(['phone', 'laptop'] as const)(
   },
 )
 
+it('stays out of a chat that the phone blocked offline, although the laptop muted it before it knew', async () => {
+  const { relay, both, boris, chat, phone, laptop } = await twoDevicesAndBoris()
+  const reconnect = await disconnect(relay, 'phone', phone)
+  expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
+  await sleep(1000)
+  await laptop.client.service.muteViaSeat(chat, Date.now() + 3_600_000)
+  reconnect()
+  await both(async () => {
+    expect(await laptop.client.db.chats.get(chat)).toBeUndefined()
+    expect(await boris.members(chat)).toMatchObject([{ did: boris.did }])
+  })
+})
+
+it('leaves a chat again on one device only, although two muted it before they knew that the phone left', async () => {
+  const { relay, both, boris, chat, phone, laptop } = await twoDevicesAndBoris()
+  const tablet = await phone.device('tablet', relay)
+  await both(async () => expect(await tablet.client.members(chat)).toHaveLength(2))
+  const reconnect = await disconnect(relay, 'phone', phone)
+  expect(await phone.command('chat.leave', { chat })).toMatchObject({ ok: true })
+  for (const { client } of [laptop, tablet]) {
+    await sleep(1000)
+    await client.service.muteViaSeat(chat, Date.now() + 3_600_000)
+  }
+  reconnect()
+  await settled([phone, laptop, tablet], async () => {
+    for (const client of [boris, phone.client, laptop.client, tablet.client])
+      expect(await client.members(chat)).toMatchObject([{ did: boris.did }])
+  })
+  await sleep(20_000)
+  expect(await boris.db.eventsOfTypes(chat, ['L'])).toHaveLength(2)
+})
+
 it('leaves a chat again only once, although the laptop has two tabs', async () => {
   const { relay, boris, chat, phone, laptop } = await twoDevicesAndBoris()
   const tabs = [laptop.client, await laptop.client.tab('tab', relay)]

@@ -59,14 +59,13 @@ async function hasRejoinedUnaware(context: ChatContext, chatId: string): Promise
   const events = await context.membership.eventsOf(chatId, did, ['J', 'L'])
   const timeOf = ({ row, event }: (typeof events)[number]) => relayTimeOf(event, row.timestamp)
   const newestFirst = events.toSorted((a, b) => timeOf(b) - timeOf(a))
-  const joinCount = newestFirst.findIndex(({ event }) => event.T === 'L')
-  const leave = newestFirst[joinCount]?.row
-  if (!joinCount || !leave || isWrittenHere(leave)) return false
+  const leave = newestFirst.find(({ event }) => event.T === 'L')?.row
+  const [last] = newestFirst
+  // If several devices have sent joins, the last one of them leaves.
+  if (!leave || last?.event.T !== 'J' || isWrittenHere(leave) || !isWrittenHere(last.row))
+    return false
   // A real return comes from a device that knows of the departure.
-  const learnedAt = Number(leave.syncedAt)
-  const isUnaware = ({ row }: (typeof events)[number]) =>
-    isWrittenHere(row) && row.wallClockTime.getTime() < learnedAt
-  return newestFirst.slice(0, joinCount).every(isUnaware)
+  return last.row.wallClockTime.getTime() < Number(leave.syncedAt)
 }
 
 /**
