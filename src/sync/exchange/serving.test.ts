@@ -119,6 +119,27 @@ describe('access to a closed chat’s history', () => {
     await anna.coordinator.notifyMembershipChanged(CHAT)
     expect(isAnswered()).toBe(true)
   })
+
+  it.each(['before', 'meanwhile'])(
+    'answers a request once if the members change while it is judged, its sender having joined %s',
+    async (joined) => {
+      await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
+      const { storage, coordinator } = anna
+      await anna.log(event('m', '2024-05-01T10:00:00Z'))
+      if (joined === 'before') storage.seats.push(seat({}))
+      const read = storage.getChatIntroduction.bind(storage)
+      vi.spyOn(storage, 'getChatIntroduction')
+        .mockImplementationOnce(read)
+        .mockImplementationOnce(async (...sender) => {
+          const found = await read(...sender)
+          if (!found) storage.seats.push(seat({}))
+          await coordinator.notifyMembershipChanged(CHAT)
+          return found
+        })
+      await anna.receive(await boris.signed(request({ since: 1 })))
+      expect(room.frames.map(({ frame }) => frame.T)).toEqual(['CRS'])
+    },
+  )
 })
 
 describe('responding to a request', () => {
