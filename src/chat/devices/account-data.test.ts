@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { untilQuiet } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { byClock, clockAhead, useDeviceClocks } from '@test/support/device-clock'
 import { until } from '@test/support/until'
 import { ensureLocalUser } from '@/storage/user/local-user'
+import type { SyncCoordinator } from '@/sync/coordinator'
 
 vi.mock(import('@/protocol/time'), async (original) =>
   (await import('@test/support/device-clock')).mockTime(original),
@@ -88,6 +90,26 @@ it('restores contacts, blocks, folders and settings from an account file if no o
     expect(await laptop.settings()).toMatchObject({ language: 'ru' })
     expect(laptop.client.db.blockedPeople).toContain('did:mallory')
   })
+})
+
+it("passes on the records of a lost phone's account file that the other devices lack", async () => {
+  const { relay, phone, laptop } = await twoDevices()
+  const tablet = await phone.device('tablet', relay)
+  await until(async () => expect(await tablet.values('devices')).toHaveLength(3))
+  relay.client('phone').cut({ outMs: Infinity })
+  await phone.contacts.addToContacts(user(phone), BORIS)
+  await until(async () => expect(await phone.values('contacts')).toHaveLength(1))
+  const file = await phone.exportFile()
+
+  // Devices that stay connected compare what they have only after changes of the chat's history.
+  for (const { client } of [laptop, tablet]) {
+    const { changeTimers } = client.service.syncCoordinator as SyncCoordinator // the tests use the real one
+    vi.spyOn(changeTimers, 'arm').mockReturnValue()
+    changeTimers.clear(await laptop.storageChat())
+  }
+  await untilQuiet(relay)
+  await laptop.importFile(file)
+  await until(async () => expect(await people(tablet)).toEqual(['Boris']))
 })
 
 it('moves its records when an account file replaces a storage chat whose keys are lost', async () => {

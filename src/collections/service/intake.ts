@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import { groupBy } from '@/base/group-by'
 import { inGroups } from '@/base/in-groups'
 import { ConcurrencyLimiter } from '@/base/limiter'
@@ -147,10 +148,13 @@ export class CollectionIntake {
    * Stores records of the account's storage chat from a file, except where this device has newer ones. The
    * chat's members are not known yet. Once they are, the records are judged again by their roles.
    */
-  restore = (records: readonly IncomingRecord[]): Promise<unknown> => {
+  restore = async (records: readonly IncomingRecord[]): Promise<void> => {
     const { db, now } = this.deps
     const roles = { levelAt: () => ADMIN_LEVEL, knows: () => true, fingerprint: '' }
-    return changeCollections(db, () => applyRecords({ db, roles, now: now() }, records))
+    await changeCollections(db, () => applyRecords({ db, roles, now: now() }, records))
+    // Devices that have already exchanged their records with this one would not learn of these until later.
+    for (const chatId of new Set(records.map((record) => record.chatId)))
+      if (this.has(chatId)) Dexie.ignoreTransaction(() => this.deps.announceAgain(chatId))
   }
 
   /** Picks the ids worth fetching from those that a peer holds and we lack. */
