@@ -111,6 +111,8 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
   })
   expect([...modes]).toEqual(['hidden'])
 
+  // The settings can arrive before the exchange that brought them has ended.
+  await until(() => expect(laptop.account.isCaughtUp()).toBe(true))
   // A device that finds no other one online.
   await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '' })
   const mode = () => presenceMode({ account: laptop.account, identity: identityWith({}) })
