@@ -171,6 +171,17 @@ describe('a call of two', () => {
     expect(ends).toEqual(expected)
   })
 
+  it('does not ring again for somebody who has reloaded the page', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    await call()
+    room.cut(boris!)
+    boris!.isTabClosed = true
+    const reloaded = room.device('boris', 'boris-phone')
+    await room.pass(6000)
+    expect(reloaded.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
   it('does not ring again for somebody who left it', async () => {
     const clara = room.device('clara')
     await call()

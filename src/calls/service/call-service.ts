@@ -15,7 +15,7 @@ import { reviveDeclinedCall } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
-import { endUnfinishedCall } from './unfinished-call'
+import { endUnfinishedCall, notedCalls } from './unfinished-call'
 import { callTick, dropCalls } from './upkeep'
 
 /** Runs the calls of this device in the page. */
@@ -28,6 +28,8 @@ export class PageCallService implements CallService {
   constructor(private readonly deps: CallDeps) {
     const state = new CallState(deps)
     this.#state = state
+    // After a reload, the call that the user was in does not ring like a new one.
+    for (const cid of notedCalls()) state.entered.add(cid)
     const endUnfinished = (hasHistory: boolean) =>
       endUnfinishedCall(state, hasHistory).catch(logError('[CallService] Unfinished call:'))
     void endUnfinished(false)

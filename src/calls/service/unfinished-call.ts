@@ -20,6 +20,10 @@ export function noteCall(session: CallSession): void {
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }
 
+/** Returns the ids of the calls that this browser's pages are in, or were in when they were closed. */
+export const notedCalls = (): string[] =>
+  localStorageKeys(PREFIX).map((key) => key.slice(PREFIX.length))
+
 /** Removes the note of a call that is over. Should we still be in it, the next heartbeat notes it again. */
 export const dropCallNote = (cid: string): void => writeLocalStorage(PREFIX + cid, undefined)
 
