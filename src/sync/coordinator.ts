@@ -41,6 +41,9 @@ import type { ParticipationState } from './participation'
 import { sinceWithHorizon } from './exchange/planning'
 import * as older from './exchange/older-history'
 import * as requests from './exchange/requests'
+import * as access from './exchange/history-access'
+import * as pushing from './exchange/pushing'
+import { countResponseEvents } from './exchange/responses'
 import * as serving from './exchange/serving'
 import { SyncSessions } from './exchange/sessions'
 import { AnswerTurns, turnKey } from './exchange/turns'
@@ -127,10 +130,10 @@ export class SyncCoordinator implements SyncContext {
   readonly retryDeferredAsks = this.#method(comparing.retryDeferredAsks)
 
   // ── Serving ──
-  readonly historyClaim = this.#method(serving.historyClaim)
-  readonly mayServeHistory = this.#method(serving.mayServeHistory)
+  readonly historyClaim = this.#method(access.historyClaim)
+  readonly mayServeHistory = this.#method(access.mayServeHistory)
   readonly serveState = this.#method(serving.serveState)
-  readonly sendDirectCRSWithDrillDown = this.#method(serving.sendDirectCRSWithDrillDown)
+  readonly sendDirectCRSWithDrillDown = this.#method(pushing.sendDirectCRSWithDrillDown)
 
   // ── Requests ──
   readonly sendPlans = this.#method(requests.sendPlans)
@@ -153,7 +156,7 @@ export class SyncCoordinator implements SyncContext {
     if (frame.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
     if (frame.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
     if (frame.T === 'CRS')
-      await this.flow.during(chatId, serving.countResponseEvents(frame), () =>
+      await this.flow.during(chatId, countResponseEvents(frame), () =>
         handleChunkResponse(this, chatId, frame),
       )
     await older.noteIfComplete(this, chatId)

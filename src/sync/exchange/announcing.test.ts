@@ -9,7 +9,7 @@ import {
 } from '@test/support/sync/sync-group'
 import { MAX_PEERS_PER_CHAT } from './comparing'
 import { FLOW_GAP_MS } from './history-flow'
-import { countResponseEvents } from './serving'
+import { countResponseEvents } from './responses'
 import { type ChunkStateAnnounce, MAX_EVENTS_PER_CRS, type SyncFrame } from '../wire/frames'
 
 const START = Date.parse('2024-05-10T12:00:00Z')

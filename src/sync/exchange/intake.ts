@@ -21,7 +21,7 @@ import { broadcastAnnounce } from './announcing'
 import { initiateSync } from './cycles'
 import { dropUnverified, standingOfResponder } from './answer-trust'
 import { peerKey } from './guards'
-import { countResponseEvents } from './serving'
+import { countResponseEvents } from './responses'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 import { findChunkError, getChunkData, withChunkHashes } from '../wire/wire-chunks'
 

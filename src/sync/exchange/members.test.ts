@@ -9,7 +9,7 @@ import {
 import type { SyncCoordinatorDeps } from '../sync-context'
 import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
 import { ASK_ALL_AFTER_MS } from './older-history'
-import { countResponseEvents } from './serving'
+import { countResponseEvents } from './responses'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
 const NAMES = ['anna', 'boris', 'vera', 'gleb', 'dora']

@@ -8,7 +8,7 @@ import {
 } from '@test/support/sync/sync-group'
 import type { ChunkRequest, ChunkResponse, SyncFrame } from '../wire/frames'
 import { MAX_REQUESTS_AT_ONCE, REQUEST_TIMEOUT_MS } from './requests'
-import { countResponseEvents } from './serving'
+import { countResponseEvents } from './responses'
 
 let room: SyncGroup
 let boris: SyncMember

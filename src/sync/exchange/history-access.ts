@@ -1,0 +1,112 @@
+import { requiresMemberGate } from '@/protocol/events/genesis'
+import { envelopeSigner } from '@/protocol/crypto/signatures'
+import type { SyncContext } from '../sync-context'
+import { type ChunkRequest, type SyncFrame } from '../wire/frames'
+import { KEY_SEPARATOR } from './guards'
+import { toSyncEvent } from '../wire/wire-chunks'
+import { send } from './responses'
+
+export type HistoryClaim =
+  | 'serve'
+  | 'person_blocked'
+  | 'chat_class_unknown'
+  | 'signature_unverified'
+  | 'seat_unknown'
+  | 'seat_without_key'
+  | 'excluded'
+  | 'exit_reason_unnamed'
+
+export async function historyClaim(
+  context: SyncContext,
+  chatId: string,
+  { S: did, signed }: SyncFrame,
+): Promise<HistoryClaim> {
+  const { storage, options } = context
+  if (did && (await options.isPersonBlocked?.(did, chatId))) return 'person_blocked'
+  const access = await storage.getChatAccessState(chatId)
+  if (!access) return 'chat_class_unknown'
+  if (await isNewSinceRemoval(context, chatId, did)) return 'excluded'
+  if (!requiresMemberGate(access)) return 'serve'
+
+  if (!did || !signed?.sig) return 'signature_unverified'
+  const seat = await storage.getChatIntroduction(chatId, did)
+  if (!seat) return 'seat_unknown'
+  if (!seat.hotPublicKey) return 'seat_without_key'
+  if (!seat.isActive && seat.leftReason === 'removed') return 'excluded'
+  if (!seat.isActive && seat.leftReason !== 'left') return 'exit_reason_unnamed'
+  try {
+    const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
+    return valid ? 'serve' : 'signature_unverified'
+  } catch (error) {
+    console.warn('[SyncCoordinator] History gate signature check failed:', error)
+    return 'signature_unverified'
+  }
+}
+
+/**
+ * Whether we have been removed, and the given person was no member by then. We do not learn whether the
+ * chat was closed since, and with our history a guest would see themselves among members who have not
+ * let them in. Earlier members may need it: if two of them have replaced the chat's key at once, only we
+ * may hold both keys.
+ */
+async function isNewSinceRemoval(
+  context: SyncContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> {
+  const { S: ownDid } = await context.frameHeader(chatId)
+  const own = await context.storage.getChatIntroduction(chatId, ownDid)
+  if (own?.isActive !== false || own.leftReason !== 'removed' || !own.leftAt) return false
+  const seat = await context.storage.getChatIntroduction(chatId, did)
+  return !seat || seat.introducedAt > own.leftAt
+}
+
+/**
+ * Whether a frame's sender may receive the chat's history. A refusal is recorded, but not sent to
+ * them.
+ */
+export async function mayServeHistory(
+  context: SyncContext,
+  chatId: string,
+  frame: SyncFrame,
+): Promise<boolean> {
+  const claim = await historyClaim(context, chatId, frame)
+  if (claim === 'serve') return true
+  context.gateRefusals.add(chatId)
+  const who = frame.S || '<no sender>'
+  console.warn(`[SyncCoordinator] No history of ${chatId} for ${who}: ${claim}`)
+  if (frame.T === 'CRQ' && frame.signed?.sig) await identifySelf(context, chatId, frame, claim)
+  return false
+}
+
+const UNKNOWN_TO_NEWCOMERS: ReadonlySet<HistoryClaim> = new Set([
+  'chat_class_unknown',
+  'seat_unknown',
+  'seat_without_key',
+])
+
+/**
+ * Sends the events that prove our own key to a requester whom we cannot verify. They may be unable
+ * to verify us either, and then neither side would ever give the other the events that it lacks.
+ */
+async function identifySelf(
+  context: SyncContext,
+  chatId: string,
+  { S: did, mt }: ChunkRequest,
+  claim: HistoryClaim,
+): Promise<void> {
+  const { storage, options, serveGuard } = context
+  const isKeyUnknown = claim === 'signature_unverified'
+  if (!isKeyUnknown && !UNKNOWN_TO_NEWCOMERS.has(claim)) return
+  // Until we have received the chat's history, our join event may never have left this device.
+  const isNewcomer =
+    claim === 'chat_class_unknown' ||
+    (await storage.getLatestReceivedEventTimestamp(chatId)) === null
+  if (!isKeyUnknown && !isNewcomer) return
+
+  const rows = (await options.ownEvents?.(chatId, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
+  const print = rows.map(({ id }) => id).join()
+  if (!print || serveGuard.holdFor([chatId, did, '', 'self'].join(KEY_SEPARATOR), print)) return
+  const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), ...(mt && { rt: mt }) }
+  await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
+}
