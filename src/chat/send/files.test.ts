@@ -263,6 +263,23 @@ test('refuses to forward a file that a message names but somebody else has sent'
   expect(await boris.db.fileMetadata.count()).toBe(1)
 })
 
+test('forwards what is left of a message after one of its files was deleted', async () => {
+  const { anna, chat } = await twoMembers()
+  const other = await anna.create()
+  const files = filesOf(anna)
+  const [gone = ''] = await send(anna, {
+    chat,
+    text: 'Photos',
+    attachments: ['gone.txt', 'kept.txt'].map((name) => attachment(randomFile(10, name))),
+  })
+  const message = await messageWithFiles(anna, chat)
+  await files.sendFileDeleted(gone, chat)
+  await anna.service.sendForwardedMessage(message, other)
+  const forward = await messageWithFiles(anna, other)
+  expect(forward).toMatchObject({ content: 'Photos', fileRefs: [expect.any(String)] })
+  expect(await files.getFileMetadata(forward.fileRefs![0]!)).toMatchObject({ name: 'kept.txt' })
+})
+
 test('a download that waited for another tab does not show the complete file as arriving again', async () => {
   const { anna, boris, chat } = await twoMembers()
   const file = randomFile(600_000)

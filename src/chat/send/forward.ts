@@ -73,11 +73,13 @@ async function reannounceFiles(
   const fileRefs = new Set(message.fileRefs)
   if (!fileRefs.size) return undefined
   const files = requireFileService(context)
-  // The user cannot see a foreign file in the message, and would pass it on without knowing.
   for (const fileId of fileRefs) {
     const file = await files.getFileMetadata(fileId)
+    // The user cannot see a foreign file in the message, and would pass it on without knowing.
     if (!file || !isAttachedTo(message, file))
       throw new Error(`reannounceFile: unknown file ${fileId}`)
+    // What is left of the message can still be forwarded. Nothing would be left of a lone file.
+    if (file.isDeleted && (message.content || fileRefs.size > 1)) fileRefs.delete(fileId)
   }
   const announced: string[] = []
   for (const fileId of fileRefs)
