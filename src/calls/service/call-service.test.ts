@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { computed } from 'vue'
 import { randomUuid } from '@/base/uuid'
 import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
 import { MemoryStorage } from '@test/support/memory-storage'
@@ -208,6 +209,19 @@ describe('a call of two', () => {
     await clara.service.call('chat')
     await room.pass(delayMs ? 100 : 15_000)
     expect(clara.hears).toEqual(['anna', 'boris'])
+  })
+
+  it('tells somebody who has declined it whether others are still in it', async () => {
+    const clara = room.device('clara')
+    const cid = await call()
+    const heard = computed(() => clara.service.viewFor('chat').cid)
+    clara.service.declineCall('chat')
+    expect([clara.phase, heard.value]).toEqual(['idle', undefined])
+    await room.pass(6000)
+    expect([clara.phase, heard.value]).toEqual(['idle', cid])
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect(clara.service.viewFor('chat').cid).toBeUndefined()
   })
 
   it('says why an answer failed, and lets the next try succeed', async () => {

@@ -39,16 +39,21 @@ export function summarizeLeftCall(state: CallState, now: number): void {
 
 /** Follows whether others are in the call that the user has declined. */
 export function followDeclinedCall(
-  { lastDeclined }: CallState,
+  state: CallState,
   chatId: string,
   event: IncomingCallEvent,
 ): void {
+  const { lastDeclined } = state
   const call = lastDeclined.get(chatId)
   if (!call || !('cid' in event) || event.cid !== call.cid) return
   const { kind, from, device: fromDevice } = event
-  if (kind === 'heartbeat')
+  if (kind === 'heartbeat') {
     lastDeclined.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
-  else if (kind === 'end' || (kind === 'leave' && from === call.from)) lastDeclined.delete(chatId)
+    if (!call.ongoing) state.notify()
+  } else if (kind === 'end') lastDeclined.delete(chatId)
+  // If others are still in it, their next heartbeat tells.
+  else if (kind === 'leave' && from === call.from)
+    lastDeclined.set(chatId, { ...call, ongoing: false })
 }
 
 /** Returns the call that the user has declined in the chat, if others are still in it. */

@@ -15,11 +15,12 @@ test('tells whether anybody is heard in a call, but not while we are offline', a
   const viewFor = () => ({ actions: { ...NO_ACTIONS, canCall: true }, ...news.value }) as CallView
   callStorePorts.fill({ calls: { viewFor } as Partial<Calls> as Calls })
   const call = { cid: 'ours', chatId: 'tea', initiator: 'anna', startedAt: 0, participants: [] }
+  const now = shallowRef(new Date())
   const isSilent = effectScope().run(() =>
     useSilentCall(
       () => 'tea',
       () => ({ ...call, media: 'audio' }),
-      shallowRef(new Date()),
+      now,
     ),
   )!
   const isSilentAfter = async (heard: Partial<CallView>) => {
@@ -35,4 +36,8 @@ test('tells whether anybody is heard in a call, but not while we are offline', a
   expect(await isSilentAfter({ phase: 'active', cid: 'next' })).toBe(true)
   // Others go on with a call that the user has declined.
   expect(await isSilentAfter({ phase: 'idle', cid: 'ours' })).toBe(false)
+  // A new call has a card before its first heartbeat comes.
+  call.startedAt = Date.now()
+  now.value = new Date()
+  expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
 })

@@ -1,7 +1,7 @@
 import { createGlobalState, refDebounced } from '@vueuse/core'
-import { computed, type Ref, shallowRef, unref, watch } from 'vue'
+import { computed, type Ref, shallowRef, watch } from 'vue'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS } from '@/calls/service/call-timing'
-import type { CallRecord } from '@/protocol/events/calls'
+import { type CallRecord, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 
@@ -35,13 +35,15 @@ export function useSilentCall(
   const isSilent = computed(() => {
     const call = getCall()
     if (call.durationSec !== undefined || !hasListened.value) return false
-    // A call that the user has declined falls silent without a notice.
-    unref(now)
+    // The card of a new call can be there before the call is heard. And one that the user has declined
+    // falls silent without a notice.
+    if (now.value.getTime() - call.startedAt < RING_EXPIRY_MS) return false
     const { phase, cid, actions } = calls().viewFor(getChatId())
     // Without a call service, nobody could be heard.
     if (phase === 'idle') return actions.canCall && cid !== call.cid
     // A local node does not tell which call it is.
     return phase === 'reconnecting' || (cid ?? call.cid) !== call.cid
   })
-  return refDebounced(isSilent, EMPTY_CALL_MS)
+  const wasSilent = refDebounced(isSilent, EMPTY_CALL_MS)
+  return computed(() => isSilent.value && wasSilent.value)
 }
