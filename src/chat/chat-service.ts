@@ -207,7 +207,7 @@ export class ChatService implements ChatContext {
     followMembershipChanges(this)
     listeners.setupEventHandlers(this)
     listeners.setupConnectionHandler(this)
-    parked.retryWhenKeysAvailable(this)
+    parked.retryWhenUnblocked(this)
   }
 
   get ports(): ChatPorts {

@@ -1,8 +1,10 @@
+import { watch } from 'vue'
 import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import { countWork } from '@/base/counters'
+import { storageFull } from '@/storage/cleanup/quota'
 import { liveQuery } from '@/storage/db/live-query'
 import type { RawEventRow } from '@/storage/schema'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
@@ -86,10 +88,10 @@ async function isAccepted(
 }
 
 /**
- * Retries blocked chats when our keys are unlocked or a hot key arrives. Returns an unsubscribe
- * function.
+ * Retries blocked chats when our keys are unlocked, a hot key arrives, or the device has storage
+ * again. Returns an unsubscribe function.
  */
-export function retryWhenKeysAvailable(context: ChatContext): () => void {
+export function retryWhenUnblocked(context: ChatContext): () => void {
   const { keyStore, hotKeyPending } = context.keys
   const retry = () => retryBlockedChats(context, [...context.blockedChats.keys()])
   return combineStops(
@@ -97,6 +99,9 @@ export function retryWhenKeysAvailable(context: ChatContext): () => void {
     keyStore.onOpened(() => {
       retry()
       void context.seatWaits.wakeLogWaiting()
+    }),
+    watch(storageFull, (full) => {
+      if (!full) retry()
     }),
   )
 }
@@ -137,7 +142,7 @@ function watchBlockedChats(context: ChatContext): void {
   const query = liveQuery(() =>
     Promise.all(chatIds.map((chatId) => chatSendability(context, chatId))),
   )
-  const watch = query.subscribe({
+  const subscription = query.subscribe({
     next(now) {
       const { blockedChats } = context
       const changed = chatIds.filter(
@@ -147,7 +152,7 @@ function watchBlockedChats(context: ChatContext): void {
     },
     error: (error) => console.error('[ChatService] Watch of blocked chats failed:', error),
   })
-  watches.set(context, watch)
+  watches.set(context, subscription)
 }
 
 function retryBlockedChats(context: ChatContext, chatIds: readonly string[]): void {

@@ -204,3 +204,15 @@ test('reports full storage, and keeps a pending message unsent while its sender 
   await until(() => expect(relay.sent).toHaveLength(1))
   expect(storageFull.value).toBeNull()
 })
+
+test('sends what it could not log on a full device once the device has storage again', async () => {
+  const anna = await Writer.named('anna')
+  const chat = await anna.chat('basic')
+  const quota = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
+  const full = vi.spyOn(anna.db, 'addRawEvent').mockRejectedValue(quota)
+  await anna.service.sendMessage('one', chat)
+  expect(anna.relay.sent).toEqual([])
+  full.mockRestore()
+  await anna.service.sendMessage('two', chat)
+  await until(() => expect(anna.relay.sent).toHaveLength(2))
+})
