@@ -36,9 +36,19 @@ export function setUpParticipants(contract: ContractClient) {
   const isRouteDown = shallowRef(false)
   const isNodeAway = useNodeAway()
   let stops: StopWatch[] = []
+  let stopPresence: StopWatch | undefined
 
   function loadParticipants(chat: string): void {
-    if (chat === currentChatId.value) return
+    if (chat !== currentChatId.value) loadMembers(chat)
+    stopPresence?.()
+    // The view only tells when somebody comes or goes. A new watch also tells when those who have
+    // stayed were last heard.
+    stopPresence = watchView(contract, 'presence', { chat }, (value) => {
+      presence.value = new Map(value.presence.map((entry) => [entry.id, entry]))
+    })
+  }
+
+  function loadMembers(chat: string): void {
     for (const stop of stops) stop()
     currentChatId.value = chat
     searchQuery.value = ''
@@ -50,9 +60,6 @@ export function setUpParticipants(contract: ContractClient) {
         isRouteDown.value = !serving.length
       }),
       watchView(contract, 'members', { chat }, (value) => (members.value = value)),
-      watchView(contract, 'presence', { chat }, (value) => {
-        presence.value = new Map(value.presence.map((entry) => [entry.id, entry]))
-      }),
     ]
   }
 
