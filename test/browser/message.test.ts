@@ -286,6 +286,13 @@ it('keeps long words inside the bubble, shows HTML as text and opens invite link
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/join/tea?it=1')
 })
 
+it('keeps the number of a list item on one line, even if all items are short', async () => {
+  await show(row('list', '9. Tea\n10. Rum\n100. Ice', { format: 'md' }))
+  const items = [...message('list').element().querySelectorAll('li')]
+  const heights = items.map((item) => item.getBoundingClientRect().height)
+  expect(heights).toEqual([heights[0], heights[0], heights[0]])
+})
+
 it('does not tell of missed calls those who were not called', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete('tea'))
