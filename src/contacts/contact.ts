@@ -51,6 +51,13 @@ export const contactName = ({
   lastKnownName,
 }: Pick<Contact, 'nickname' | 'lastKnownName'>): string => nickname || lastKnownName
 
+/** The name to send to others, or an empty one if it is not known. A nickname is private. */
+export const publicNameOf = ({
+  avatarDid,
+  lastKnownName,
+}: Pick<Contact, 'avatarDid' | 'lastKnownName'>): string =>
+  lastKnownName === avatarDid ? '' : lastKnownName.trim()
+
 export const currentKeyOf = ({
   publicKeys,
   currentPublicKeyId,

@@ -13,6 +13,7 @@ import { currentIdentity, localUser, setLocalUser } from '@/account/current-user
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { getContactsService } from '@/contacts/contacts-service'
+import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { i18n } from '@/locales'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
@@ -228,6 +229,28 @@ it('keeps the contacts up to date while they are open', async () => {
   await expect.element(seen('contact-name')).toHaveTextContent('Bob')
   await remove('Boris')
   await expect.element(seen('contact-name')).toHaveTextContent('Boris')
+})
+
+it('creates a direct chat with a contact under their own name, not their nickname', async () => {
+  setKeySharingPolicy(() => false)
+  const book = getContactsService()
+  const owner = currentIdentity()!.id
+  await book.addToContacts(
+    owner,
+    { avatarDid: 'did:boris', currentName: 'Boris' },
+    { nickname: 'Bob' },
+  )
+  onTestFinished(() => book.removeFromContacts(owner, 'did:boris'))
+  const { contract } = stores
+  contract.push('pools', {
+    pools: [{ id: 'p', slug: 'dev', name: 'Dev', serverUrl: 'ws://relay', kind: 'regular' }],
+  })
+  contract.answer('chat.create', () => ({ chatId: 'dev:boris:x' }))
+  await open('/', 1280)
+  await seen('sidebar-tab-contacts').click()
+  await seen('contact-write').click()
+  const orders = () => contract.asked.filter(({ name }) => name === 'chat.create')
+  await expect.poll(() => orders().map(({ params }) => params)).toMatchObject([{ name: 'Boris' }])
 })
 
 it('offers a call in a channel only if somebody else writes there', async () => {
