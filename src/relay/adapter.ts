@@ -33,6 +33,9 @@ export class WebSocketAdapter {
   sendTransportEnvelope = (envelope: TransportEnvelope): Promise<void> =>
     this.router.sendTransportEnvelopeTracked(envelope)
 
+  /** Takes an envelope out of the queue. Returns false if it is not waiting there. */
+  withdrawEnvelope = (envelopeId: string): boolean => this.router.withdrawEnvelope(envelopeId)
+
   sendTransportEnvelopeNoAck = (envelope: TransportEnvelope): void =>
     this.router.sendTransportEnvelope(envelope)
 

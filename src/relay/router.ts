@@ -179,6 +179,8 @@ export class PoolRouter {
   /** Resolves when the relay has acknowledged the envelope. */
   sendTransportEnvelopeTracked = (envelope: TransportEnvelope): Promise<void> =>
     this.#sender.sendTransportEnvelopeTracked(envelope)
+  /** Takes a tracked envelope out of the queue. Returns false if none is waiting there. */
+  withdrawEnvelope = (envelopeId: string): boolean => this.#sender.withdraw(envelopeId)
   sendTransportEnvelope = (envelope: TransportEnvelope): void =>
     this.#sender.sendTransportEnvelope(envelope)
   /**

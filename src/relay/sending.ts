@@ -80,6 +80,16 @@ export class EnvelopeSender {
     return acknowledged
   }
 
+  /** Takes a tracked envelope out of the queue. Returns false if none is waiting there. */
+  withdraw(envelopeId: string): boolean {
+    const entry = this.#tracked.get(envelopeId)
+    if (!entry || entry.flight) return false
+    this.#queues.get(entry.poolId)?.delete(envelopeId)
+    this.#drop(entry)
+    reject(entry, `${envelopeId} withdrawn`)
+    return true
+  }
+
   /** Queues the envelope and sends it once, without waiting for an ack or retrying. */
   sendTransportEnvelope(envelope: TransportEnvelope): void {
     if (envelope.route === 'knock') return this.#sendKnock(envelope)

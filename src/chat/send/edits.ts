@@ -6,6 +6,7 @@ import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { didOrAvatarId } from '../own-identities'
+import { markMessageSent } from '../receive/apply/mark-sent'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
 
@@ -51,9 +52,12 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
 
   const deletion = newChangeMessage(context, message, { type: 'message_delete', content: '' })
   const payload = { messageId, deletedBy: did, deletedAt: deletion.createdAt }
-  await publishChange(context, deletion, isUnsent, () =>
-    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
-  )
+  await publishChange(context, deletion, isUnsent, () => {
+    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload)
+    // What is deleted before the connection comes back must not be shown to the others for a moment. From
+    // now on, only the deletion is waiting to be sent.
+    if (context.wsAdapter.withdrawEnvelope(messageId)) markMessageSent(context, chatId, messageId)
+  })
   for (const fileId of fileRefs)
     await deleteAttachedFile(context, fileId, chatId, author).catch(
       logError(`[ChatService] Не удалось удалить файл ${fileId} вместе с сообщением:`),

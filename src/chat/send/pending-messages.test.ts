@@ -34,6 +34,31 @@ test('sends held direct messages when the peer joins, except those deleted meanw
   expect(await db.eventsOfTypes(chat, ['D'])).toEqual([])
 })
 
+test('never sends the text of a message that was deleted before the connection came back', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create()
+  await anna.admit(boris, chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+
+  relay.client('anna').cut({ outMs: 60_000 })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  const oops = await anna.say(chat, 'oops')
+  await until(async () => expect(await anna.db.rawEvents.get(oops)).toBeDefined())
+  await anna.service.deleteMessage(oops)
+  await anna.say(chat, 'Tea?')
+  relay.client('anna').cut({ outMs: 0 })
+  await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }]))
+  expect(relay.frames.filter(({ dir, id }) => dir === 'in' && id === oops)).toEqual([])
+  await until(async () => {
+    expect(await anna.db.pendingSends()).toEqual([])
+    expect(anna.service.state.unsentChanges.has(oops)).toBe(false)
+  })
+})
+
 test('sends held messages with the edits and deletions made in another tab', async () => {
   const relay = await testRelay()
   const [anna, boris] = [
