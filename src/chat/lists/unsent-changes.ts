@@ -6,6 +6,9 @@ const KEY_PREFIX = 'kiv-unsent-change:'
 /**
  * Remembers which messages the user has edited or deleted while no relay has accepted that change:
  * the other members still see them as they were. Survives a reload, and is shared by all tabs.
+ *
+ * File events are kept here too, under their own ids: a message that is sent again after a reload would
+ * otherwise arrive long before the announcements of its files.
  */
 export class UnsentChanges {
   /** By message id, the id of the latest change's event. */

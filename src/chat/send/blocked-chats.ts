@@ -57,8 +57,8 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
 }
 
 /**
- * Resends edits and deletions, which are no longer queued if the page was closed meanwhile. What somebody
- * has changed after leaving or a removal waits for the return, since the members refuse it.
+ * Resends edits, deletions and file events, which are no longer queued if the page was closed meanwhile.
+ * What somebody has changed after leaving or a removal waits for the return, since the members refuse it.
  */
 export async function resendChanges(
   context: ChatContext,

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { randomFile } from '@test/support/files/file-members'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
@@ -132,6 +133,24 @@ test('counts an edit and a deletion as unsent until a relay accepts them, even a
   acknowledge()
   relay.client('anna').cut()
   await until(() => expect(areUnsent(again)).toEqual([false, false, false]))
+})
+
+test('announces a file together with its message if the page was closed before the connection came back', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const chat = await anna.create()
+  relay.client('anna').cut({ outMs: 60_000 })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.sendFile(randomFile(1000), { chatId: chat })
+  await until(async () => expect(await anna.db.pendingSends()).toHaveLength(1))
+  relay.client('anna').cut({ outMs: 0 })
+
+  const again = await anna.restart()
+  await until(async () => expect(await again.db.pendingSends()).toEqual([]))
+  const [announcement] = await again.db.eventsOfTypes(chat, ['FA'])
+  await relay.seen({ client: 'anna', dir: 'in', id: announcement!.id })
 })
 
 test('resends a pool’s pending messages from before a reload, skipping those already queued', async () => {

@@ -145,6 +145,8 @@ async function publishMedia(
 ): Promise<void> {
   await publishOwnEnvelope(context, event, chatId, undefined, async (own) => {
     await apply?.(own)
+    const { id } = own.rawEvent
+    context.state.unsentChanges.add(id, id)
     return ACCEPTED
   })
 }
