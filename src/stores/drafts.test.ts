@@ -110,6 +110,24 @@ it('drops a restored edit that turns out to have been made', async () => {
   expect(next.draft('tea')).toBe('')
 })
 
+it('follows a draft that another tab changes and sends, unless something else was written here', () => {
+  const tab = new EventTarget()
+  vi.stubGlobal('addEventListener', tab.addEventListener.bind(tab))
+  kept.set('kiv-draft:tea', 'Hel').set('kiv-draft:work', 'Hi')
+  const drafts = createComposerDrafts()
+  expect([drafts.draft('tea'), drafts.draft('work')]).toEqual(['Hel', 'Hi'])
+  drafts.setDraft('work', 'Good morning')
+  const change = (chat: string, oldValue: string, newValue: string | null) =>
+    tab.dispatchEvent(
+      Object.assign(new Event('storage'), { key: `kiv-draft:${chat}`, oldValue, newValue }),
+    )
+  change('tea', 'Hel', 'Hello')
+  change('work', 'Hi', null)
+  expect([drafts.draft('tea'), drafts.draft('work')]).toEqual(['Hello', 'Good morning'])
+  change('tea', 'Hello', null)
+  expect(drafts.draft('tea')).toBe('')
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

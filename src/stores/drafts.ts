@@ -41,6 +41,13 @@ export function createComposerDrafts() {
    */
   const restored = shallowReactive(new Map<string, number>())
 
+  // A draft follows the other tabs, so that none offers a text again which another has sent. A tab in
+  // which the user has written something else keeps that. The event is absent outside a browser.
+  globalThis.addEventListener?.('storage', ({ key, oldValue, newValue }) => {
+    const shown = key?.startsWith(DRAFT_KEY) && entries.get(key.slice(DRAFT_KEY.length))
+    if (shown && shown.draft === (oldValue ?? '')) shown.draft = newValue ?? ''
+  })
+
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
     if (known) return known
@@ -168,7 +175,8 @@ export function createComposerDrafts() {
   }
 }
 
-const draftKey = (chat: string): string => `kiv-draft:${chat}`
+const DRAFT_KEY = 'kiv-draft:'
+const draftKey = (chat: string): string => DRAFT_KEY + chat
 const composerKey = (chat: string): string => `kiv-composer:${chat}`
 const restoredKey = (chat: string): string => `kiv-restored:${chat}`
 
