@@ -52,8 +52,14 @@ test('a pack is made and its sticker sent; the receiver gets the pack and sends 
   expect(corner).toBe(0)
   expect(await packsOf(boris)).toEqual([])
 
-  await boris.see('get-pack').click()
+  // Boris opens the picker while the pack is on its way.
+  await boris.see('sticker-button').click()
+  await boris.see('create-pack-empty').waitFor()
+  await boris.see('get-pack').dispatchEvent('click')
   await boris.see('get-pack').waitFor({ state: 'detached' })
+  await boris.see('sticker-picker').getByTestId('sticker-picture').first().waitFor()
+  await boris.page.keyboard.press('Escape')
+  await boris.see('sticker-picker').waitFor({ state: 'detached' })
   await boris.see('sticker-enlarge').click()
   await boris.see('view-pack').click()
   const photo = boris.see('sticker-picker').getByTestId('sticker-picture').nth(1)
