@@ -11,6 +11,7 @@ export interface CallDeps {
   /** Returns whether the member has a seat now, or undefined if the chat's roster does not tell. */
   isSeated(chatId: string, did: string): boolean | undefined
   hasPeers(chatId: string): boolean
+  isOnline(did: string): boolean
   /** Whether a relay forwards the chat's events to us now. */
   canHear(chatId: string): boolean
   /** Returns the DIDs of the other people in the chat. */

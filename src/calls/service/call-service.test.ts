@@ -172,6 +172,25 @@ describe('a call of two', () => {
     expect(ends).toEqual(expected)
   })
 
+  it.each([
+    ['before the next one, if nobody else is there', true, ['CE', 'CO']],
+    ['later, if somebody may be restoring it', false, ['CO']],
+  ])('logs the end of a call left by closing the app %s', async (_, isAlone, expected) => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const cid = await call()
+    const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
+    for (const device of [anna!, boris!]) device.service.reset()
+    localStorage.setItem(`kiv-unfinished-call:${cid}`, note)
+    room.offline.add(anna!)
+    if (isAlone) room.offline.add(boris!)
+    const reopened = room.device('anna', 'anna-phone')
+    await room.pass(100)
+    room.sent.length = 0
+    await reopened.service.startCall('chat')
+    expect(room.types().filter((type) => ['CE', 'CO'].includes(type))).toEqual(expected)
+  })
+
   it('does not ring again for somebody who has reloaded the page', async () => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())

@@ -18,6 +18,7 @@ import {
 import { type Answer, CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
+import { endCallBeforeNext } from './unfinished-call'
 
 /**
  * Starts a call. If another member's call appears in the chat while the microphone is being opened,
@@ -166,6 +167,7 @@ async function offerCall(
   const offer = buildCallOfferEnvelope(did, cid, media, device)
   try {
     await openMesh(state, session, connecting)
+    if (!session.restores) await endCallBeforeNext(state, chatId)
     if (state.session !== session) return undefined
     session.offering = state.deps.sendCallEvent(offer, chatId)
     // The heartbeat makes it ring, and does not wait until the offer is logged.

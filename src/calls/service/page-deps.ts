@@ -25,6 +25,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
         .get(chatId)
         ?.getActiveDids()
         .some((did) => did !== chats.identities.speakerDidIn(chatId)) ?? false,
+    isOnline: chats.state.presence.isOnline,
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
     getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',

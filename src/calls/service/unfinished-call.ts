@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { isRecord } from '@/protocol/encoding'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
@@ -35,17 +36,43 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
   for (const key of localStorageKeys(PREFIX)) {
     // Only one call can be followed to its end. The others wait for the next look.
     if (state.leftCall) return
-    const note = readLocalStorageJson(key)
-    if (!isRecord(note)) continue
-    const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
-    const [startedAt, at] = [Number(note.startedAt), Number(note.at)]
-    const people = Array.isArray(note.people) ? note.people.map(String) : [did]
-    const wasAnswered = people.length > 1
-    if (wasAnswered && !(hasHistory && Date.now() - at > RECONNECT_WINDOW_MS)) continue
+    const note = readNote(key)
+    if (!note) continue
+    const { cid, chatId, others, at, summary } = note
+    if (others.length && !(hasHistory && Date.now() - at > RECONNECT_WINDOW_MS)) continue
     // Another tab may still be in the call.
     if (!(await takePageNote(key))) continue
-    const seconds = wasAnswered ? secondsBetween(startedAt, at) : 0
-    const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, people)
     state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
+  }
+}
+
+/**
+ * Ends the call that a closed page has left in this chat, because the user calls anew. Otherwise whoever
+ * misses the new call would take it for an attempt to restore that one. Others who are online may really
+ * be restoring it.
+ */
+export async function endCallBeforeNext({ deps }: CallState, chatId: string): Promise<void> {
+  for (const key of localStorageKeys(PREFIX)) {
+    const note = readNote(key)
+    if (note?.chatId !== chatId || note.others.some((did) => deps.isOnline(did))) continue
+    if (!(await takePageNote(key))) continue
+    deps.sendCallEvent(note.summary, chatId).catch(logError('[CallService] Summary not sent:'))
+  }
+}
+
+function readNote(key: string) {
+  const note = readLocalStorageJson(key)
+  if (!isRecord(note)) return undefined
+  const [cid, chatId, did] = [key.slice(PREFIX.length), String(note.chatId), String(note.did)]
+  const [startedAt, at] = [Number(note.startedAt), Number(note.at)]
+  const people = Array.isArray(note.people) ? note.people.map(String) : [did]
+  const others = people.filter((each) => each !== did)
+  const seconds = others.length ? secondsBetween(startedAt, at) : 0
+  return {
+    cid,
+    chatId,
+    others,
+    at,
+    summary: buildCallEndEnvelope(did, cid, startedAt, seconds, people),
   }
 }

@@ -101,6 +101,7 @@ export class CallDevice {
       getDeviceId: () => device,
       isSeated: (_, did) => !room.removed.has(did),
       hasPeers: () => this.#peers.length > 0,
+      isOnline: (other) => room.devices.some((it) => it.did === other && !room.offline.has(it)),
       canHear: () => !room.offline.has(this),
       getChatPeers: async () => this.#peers,
       getParticipantName: (_, did) => did,
