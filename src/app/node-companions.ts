@@ -25,7 +25,7 @@ import {
   watchWindowVisibility,
 } from '@/platform/window/window-visibility'
 import { nativePlatform } from '@/platform/native/native-platform'
-import { tellLostFiles } from '@/shell/files-in-flight'
+import { watchLostFiles } from '@/shell/files-in-flight'
 import { setJournalSink } from '@/shell/navigation'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
@@ -42,7 +42,7 @@ export function startNodeCompanions(): void {
   if (!node) return
   // The keys are in the node, so the page has no password to ask for.
   unlockAnswered.set(true)
-  tellLostFiles().catch(logError('[App] lost files:'))
+  watchLostFiles()
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)

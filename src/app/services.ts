@@ -15,7 +15,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
-import { tellLostFiles } from '@/shell/files-in-flight'
+import { watchLostFiles } from '@/shell/files-in-flight'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
@@ -38,7 +38,7 @@ export function connectRelays(): void {
 
 /** Initializes the chat service. Messaging starts later, as soon as there is an identity. */
 export async function startChats(): Promise<void> {
-  tellLostFiles().catch(logError('[App] lost files:'))
+  watchLostFiles()
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
     (mode) => {

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { tellLostFiles, whileSendingFiles } from './files-in-flight'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { tellLostFiles, watchLostFiles, whileSendingFiles } from './files-in-flight'
 
 const { showOutcome } = vi.hoisted(() => ({ showOutcome: vi.fn<() => void>() }))
 vi.mock('./dialogs/toast', () => ({ showOutcome }))
@@ -32,4 +33,23 @@ it.each([
   })
   await tellLostFiles()
   expect(showOutcome.mock.calls).toEqual([['danger', `Failed to send: ${lost}`]])
+})
+
+it('names the files of a tab that is closed while this one stays open', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  showOutcome.mockClear()
+  watchLostFiles()
+  const key = 'kiv-sending-files:other'
+  const close = await acquireTabLock(key)
+  localStorage.setItem(key, JSON.stringify(['plan.txt']))
+  page.dispatchEvent(new Event('focus'))
+  await Promise.resolve()
+  expect(showOutcome).not.toHaveBeenCalled()
+  close()
+  await vi.waitFor(() =>
+    expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt']]),
+  )
 })

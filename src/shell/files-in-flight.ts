@@ -1,9 +1,10 @@
 import { shallowReactive } from 'vue'
+import { logError } from '@/base/errors'
 import { randomUuid } from '@/base/uuid'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { localStorageKeys } from '@/platform/local-storage'
-import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { awaitPageNote, keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { showOutcome } from './dialogs/toast'
 
 const NOTE_PREFIX = 'kiv-sending-files:'
@@ -47,9 +48,23 @@ export async function whileSendingFiles<Result>(
   }
 }
 
-/** Tells the user which files closed pages were still sending. */
-export async function tellLostFiles(): Promise<void> {
-  const lost = await Promise.all(localStorageKeys(NOTE_PREFIX).map(takePageNote))
-  const files = lost.filter(Array.isArray).flat().join(', ')
+/**
+ * Tells the user which files closed pages were still sending. Another tab may be closed later, so this
+ * looks again whenever the user comes to this one.
+ */
+export function watchLostFiles(): void {
+  const report = logError('[Files] Lost files not told:')
+  tellLostFiles().catch(report)
+  globalThis.addEventListener?.('focus', () => {
+    for (const key of localStorageKeys(NOTE_PREFIX))
+      awaitPageNote(key).then((note) => tell([note]), report)
+  })
+}
+
+export const tellLostFiles = async (): Promise<void> =>
+  tell(await Promise.all(localStorageKeys(NOTE_PREFIX).map(takePageNote)))
+
+function tell(notes: readonly unknown[]): void {
+  const files = notes.filter(Array.isArray).flat().join(', ')
   if (files) showOutcome('danger', translate('share.send_failed', { files }))
 }

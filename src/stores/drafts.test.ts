@@ -70,6 +70,20 @@ it('gives a text that was being sent to the next page, and to another tab only o
   expect([...kept.keys()]).toEqual(['kiv-draft:tea', 'kiv-restored:tea'])
 })
 
+it('takes a text over from a tab that is closed while this one stays open', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  const [open, closing] = [createComposerDrafts(), createComposerDrafts()]
+  expect(open.draft('tea')).toBe('')
+  void closing.whileSending('tea', 'Hello', () => new Promise(() => {}))
+  page.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(open.draft('tea')).toBe('')
+  closing.reset()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(open.draft('tea')).toBe('Hello')
+})
+
 it('forgets a text once it is stored as a message', async () => {
   const page = createComposerDrafts()
   const sent = page.whileSending('tea', 'Hello', async () => {})

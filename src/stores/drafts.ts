@@ -58,9 +58,17 @@ export function createComposerDrafts() {
     entries.set(chat, read)
     const since = Number(chat && readLocalStorage(restoredKey(chat)))
     if (since) restored.set(chat, since)
-    if (chat) inFlight.onAbandoned(chat, (abandoned) => restore(chat, abandoned))
+    takeAbandoned(chat)
     return read
   }
+
+  function takeAbandoned(chat: string): void {
+    if (chat) inFlight.onAbandoned(chat, (abandoned) => restore(chat, abandoned))
+  }
+  // The user may come from a tab that was closed while it was sending.
+  globalThis.addEventListener?.('focus', () => {
+    for (const chat of entries.keys()) takeAbandoned(chat)
+  })
 
   function restore(chat: string, { since, texts }: TextsInFlight): void {
     setDraft(chat, [...texts, draft(chat)].filter((text) => text.trim()).join('\n'))

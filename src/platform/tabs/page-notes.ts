@@ -2,7 +2,7 @@
 // takes that over. A lock on each note tells other tabs that its page is still open.
 
 import { readLocalStorageJson, writeLocalStorage } from '../local-storage'
-import { acquireTabLock, tryTabLock } from './tab-locks'
+import { acquireTabLock, type ReleaseLock, tryTabLock } from './tab-locks'
 
 /** Writes a note. Returns a function that replaces it, or removes it if called without a new one. */
 export function keepPageNote(key: string, first: unknown): (note?: unknown) => void {
@@ -21,7 +21,14 @@ export function keepPageNote(key: string, first: unknown): (note?: unknown) => v
  */
 export async function takePageNote(key: string): Promise<unknown> {
   const release = await tryTabLock(key)
-  if (!release) return undefined
+  return release && takeLocked(key, release)
+}
+
+/** Like `takePageNote`, but waits until the page has closed or has removed its note. */
+export const awaitPageNote = async (key: string): Promise<unknown> =>
+  takeLocked(key, await acquireTabLock(key))
+
+function takeLocked(key: string, release: ReleaseLock): unknown {
   const note = readLocalStorageJson(key)
   writeLocalStorage(key, undefined)
   release()
