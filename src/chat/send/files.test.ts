@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { invite, join } from '@test/support/chat/joining'
@@ -10,6 +10,7 @@ import {
   twoMembers,
   untilRow,
 } from '@test/support/files/file-members'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import type { FilesToSend } from '@/client/contract/commands'
@@ -22,8 +23,10 @@ import {
   withFullFileInfoRef,
 } from '@/protocol/events/file-info'
 import { DEFAULT_PASSWORD } from '@/platform/deployment'
+import { localStorageKeys } from '@/platform/local-storage'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { DiskFullError, isDiskFullMessage } from '@/storage/chunk-store'
+import { UNFINISHED_BATCH_PREFIX } from './files'
 
 const contractOf = (client: ChatClient) =>
   new LocalClient(contractDeps(client.service, () => client.avatar))
@@ -103,6 +106,24 @@ test('the messages of two batches keep their order, although the second is ready
     )
     expect(texts).toEqual(['first', 'second'])
   })
+})
+
+test('a page that closes during a batch leaves none of its files with the others', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { anna, boris, chat } = await twoMembers()
+  const sendFile = filesOf(anna).sendFile.bind(filesOf(anna))
+  vi.spyOn(filesOf(anna), 'sendFile').mockImplementation((...args) =>
+    args[1].name === 'slow' ? new Promise(() => {}) : sendFile(...args),
+  )
+  const files = ['quick', 'slow'].map((name) => attachment(randomFile(10, name)))
+  const [quick = ''] = await send(anna, { chat, attachments: files })
+  await untilRow(boris, quick)
+  // The lock of the page that wrote the note is only released when a real page closes.
+  const [key = ''] = localStorageKeys(UNFINISHED_BATCH_PREFIX)
+  localStorage.setItem(`${key}-closed`, localStorage.getItem(key)!)
+  await anna.restart()
+  await untilRow(boris, quick, { isDeleted: true })
 })
 
 test('a batch links its parts, and a later member gets them and the edited tags from a holder', async () => {

@@ -6,6 +6,7 @@ import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
 import { type HotKeyAccess, HotKeyLockedError } from '@/keys/identity/key-access'
+import { keepPageNote } from '@/platform/tabs/page-notes'
 import type { InfoReference } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
@@ -44,6 +45,9 @@ interface BatchEntry {
  * large file must not hold back a photo any longer.
  */
 const ORDER_WAIT_MS = 10_000
+
+/** Begins the key of the note that names a batch's files until its message follows. */
+export const UNFINISHED_BATCH_PREFIX = 'kiv-unfinished-batch:'
 
 /** The batch that was last accepted in each chat. */
 const lastBatches = perOwner(() => new Map<string, Promise<void>>())
@@ -86,11 +90,16 @@ async function runFileSend(
 ): Promise<void> {
   const { chatId, text = '', voice } = request
   await whenKeysOpen(context, chatId)
+  const ids = entries.map(({ id }) => id)
+  const endNote = keepPageNote(UNFINISHED_BATCH_PREFIX + ids[0], { chatId, ids })
   const sent = await sendEach(context, service, request, entries)
   await describeBatchParts(service, chatId, sent)
   const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
+  if (fileIds.length && earlier)
+    await Promise.race([Promise.allSettled([earlier]), sleep(ORDER_WAIT_MS)])
+  // Before the message, because the files that it names must not be deleted.
+  endNote()
   if (!fileIds.length) return
-  if (earlier) await Promise.race([Promise.allSettled([earlier]), sleep(ORDER_WAIT_MS)])
   try {
     // The user can lose their seat during a long upload, and nobody would get the message.
     const speaker = await context.identities.findSpeaker(chatId)
@@ -104,7 +113,7 @@ async function runFileSend(
 }
 
 /** Files wait like texts until the user has entered the password of the keys. */
-async function whenKeysOpen(
+export async function whenKeysOpen(
   { identities, keys }: Pick<ChatContext, 'identities' | 'keys'>,
   chatId: string,
 ): Promise<void> {

@@ -9,6 +9,7 @@ import { isPublicChannel } from '../membership/is-public-channel'
 import { ACCEPTED } from '../membership/membership-context'
 import { readPackChat } from '../membership/pack-chat'
 import { BLOB_HIGH_WATER, sendFileEnvelope } from '../send/publish'
+import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 import { chooseSpaceSource } from '../space/choose-space-source'
 import { ChatSpace } from '../space/space'
 
@@ -39,6 +40,9 @@ export function startFiles(context: ChatContext, deviceId: string): void {
     }),
   )
   service.sweepUnsentChunks().catch(logError('[ChatService] Unsent chunks were not dropped:'))
+  deleteUnfinishedBatches(context).catch(
+    logError('[ChatService] Files of a batch that was not finished were not deleted:'),
+  )
 }
 
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
