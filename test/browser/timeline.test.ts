@@ -226,6 +226,21 @@ describe('unread messages', () => {
     await until(() => expect(chat.seen()).toContain(201))
   })
 
+  it('stay unread while only their upper edge shows at the end of the timeline', async () => {
+    const chat = await openTimelinePage({ messages: 100, read: 99 })
+    hasFocus.mockReturnValue(false)
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(100))
+    await chat.wheel(-79)
+    hasFocus.mockReturnValue(true)
+    window.dispatchEvent(new Event('focus'))
+    await sleep(1000)
+    expect(chat.touched()).toContain(100)
+    expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(99))
+    await chat.wheel(79)
+    await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(100)))
+  })
+
   it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

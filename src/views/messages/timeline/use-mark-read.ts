@@ -4,10 +4,11 @@ import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visi
 import { orderKeyOf } from '@/storage/messages/order'
 import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
+import { rowVisibleShare, SEEN_SHARE } from '../rules/visibility'
 import { NEAR_BOTTOM, type ScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
 import type { useInitialScroll } from './scrolling/use-initial-scroll'
-import { findSlot, isInView, topRowPosition } from './row-elements'
+import { findRow, topRowPosition } from './row-elements'
 import { useOnScreen } from './use-on-screen'
 
 /** Debounce delay after the last scroll event. */
@@ -45,9 +46,15 @@ export function useMarkRead(
     chatViewLanes.releaseLane(lane)
   })
 
+  /** Near the bottom, all but the newest row's upper edge can still be hidden. */
   function isLastRowInView(): boolean {
-    const last = findSlot(content.value, rows.value.at(-1)?.id ?? '')
-    return Boolean(last && scroller.value && isInView(scroller.value, last))
+    const last = findRow(content.value, rows.value.at(-1)?.id ?? '')
+    if (!last || !scroller.value) return false
+    const viewport = scroller.value.getBoundingClientRect()
+    const { top, bottom, height: elementHeight } = last.getBoundingClientRect()
+    const intersectionHeight = Math.min(bottom, viewport.bottom) - Math.max(top, viewport.top)
+    const heights = { elementHeight, rootHeight: viewport.height, intersectionHeight }
+    return rowVisibleShare(heights) >= SEEN_SHARE
   }
 
   /** Returns why the newest row can't be marked as read (for the log), or undefined if it can. */
