@@ -204,6 +204,15 @@ it('counts the same chats in a folder badge, the editor and the list', async () 
   expect(list.onMuteChat.mock.calls).toEqual([['dev:0:x', 'day']])
 })
 
+it('does not say in an empty folder that the user has no chats yet', async () => {
+  await page.viewport(1280, 800)
+  await useFolderStore().createFolder({ name: 'To read' })
+  await page.getByTitle('To read', { exact: true }).click()
+  await expect.element(page.getByText('No chats available')).toBeVisible()
+  list.chats = []
+  await expect.element(page.getByText('No chats yet')).toBeVisible()
+})
+
 it('shows all chats again when the last chat leaves the chosen trash folder', async () => {
   await page.viewport(1280, 800)
   setLocalUser({ id: 'user', settings: {} } as LocalUserRow)
