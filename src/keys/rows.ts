@@ -107,6 +107,8 @@ export interface SeatRow {
   leftAt?: Date
   leftReason?: 'left' | 'removed'
   removedBy?: string
+  /** When the member last left. Set while they are invited again, until they have joined again. */
+  awaitedSince?: Date
   language?: string
   languageAt?: Date
   /** When the member's mute ends, in milliseconds. */

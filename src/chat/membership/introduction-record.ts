@@ -4,6 +4,7 @@ import type { Seat } from './seats'
 const TIMES = [
   'introducedAt',
   'leftAt',
+  'awaitedSince',
   'rolesAt',
   'hotKeyAt',
   'languageAt',

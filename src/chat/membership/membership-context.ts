@@ -131,7 +131,8 @@ export function notifySeatUpdated({ callbacks }: MembershipContext, seat: Seat):
   callbacks.onParticipantInvited?.(seat.chatId, {
     participantDid: seat.avatarDid,
     invitedAt: seat.introducedAt,
-    participantPublicKey: seat.hotPublicKey,
+    // Somebody who is invited again still has their old key, but has not joined yet.
+    participantPublicKey: seat.awaitedSince ? '' : seat.hotPublicKey,
     isCreator: Boolean(roles?.includes('creator')),
     avatarId,
     ...omitNullish({

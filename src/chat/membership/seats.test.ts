@@ -67,6 +67,19 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
       mutedUntil: 0,
     },
   ],
+  ['an invite after the leave', closed, { minute: 21 }, { isActive: true, awaitedSince: at(20) }],
+  [
+    'a join after that invite',
+    { awaitedSince: at(20) },
+    { minute: 22, hotPublicKey: 'first' },
+    { awaitedSince: undefined },
+  ],
+  [
+    'a late join from before the leave',
+    { awaitedSince: at(20) },
+    { minute: 19, hotPublicKey: 'first' },
+    { awaitedSince: at(20) },
+  ],
   [
     'an update from before the leave',
     closed,

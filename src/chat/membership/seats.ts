@@ -89,7 +89,7 @@ export interface FoldedEntry {
 export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOptions): FoldedEntry {
   const returning = !seat.isActive && reopens(seat, entry)
   const stale = !seat.isActive && !returning
-  const { coldPublicKey, mailboxPublicKey, inviterDid, mutedUntil } = entry
+  const { coldPublicKey, hotPublicKey, mailboxPublicKey, inviterDid, mutedUntil } = entry
   // A former member can backdate a join at will, to show her messages under another name.
   const isFrozen = stale && seat.avatarName && seat.hotPublicKey
   const known: SeatPatch = {
@@ -105,6 +105,10 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
     ...omitNullish({ inviterDid }),
     isActive: true,
     ...(entry.bound && { periodBound: true }),
+    // Only a join has a hot key. One from before the exit may arrive late.
+    ...(seat.awaitedSince &&
+      hotPublicKey &&
+      entry.at > seat.awaitedSince && { awaitedSince: undefined }),
   }
   if (!returning) return { patch: seated, stale, returning }
 
@@ -114,6 +118,7 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
     leftReason: undefined,
     removedBy: undefined,
     mutedUntil: mutedUntil ?? 0,
+    awaitedSince: hotPublicKey ? undefined : seat.leftAt,
   }
   return { patch: { ...seated, ...newStay }, stale, returning }
 }

@@ -170,6 +170,8 @@ function mergeEntry(known: RosterMember, entry: RosterEntry): RosterMember {
   if (known.isActive) return seated
   return {
     ...seated,
+    // Whoever was only invited again has not joined yet.
+    hotPublicKey: entry.hotPublicKey ?? '',
     joinedAt: entry.joinedAt,
     isActive: true,
     leftAt: undefined,
@@ -204,6 +206,7 @@ const entryOfSeat = (seat: Seat, held: readonly Seat[]): RosterEntry => ({
   did: seat.avatarDid,
   name: seat.avatarName,
   joinedAt: seat.introducedAt,
+  ...(seat.awaitedSince && { hotPublicKey: '' }),
   isCreator: held.some(({ roles }) => roles?.includes('creator')),
 })
 

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -189,6 +189,31 @@ it('counts what a co-author posted without the right as unsent, until the right 
   await giveRole('admin')
   await until(async () => expect(await statusOf(after)).toBe('sent'))
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+})
+
+it('counts a removed member who is invited again as a member only once he has joined again', async () => {
+  const creation = { encryptionMode: 'basic', inviteMode: 'closed' } as const
+  const { chat, people: all } = await people(['anna', 'boris'], creation)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const hasJoined = async ({ db, service }: ChatClient) => {
+    const member = service.state.membershipCache.get(chat)?.get(boris.did)
+    const isSeated = Boolean(await db.getJoinedIntroduction(chat, '', boris.did))
+    return [isSeated, Boolean(member?.isActive && member.hotPublicKey)]
+  }
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+
+  const invitation = await invite(anna.service, anna.avatar, chat, boris.did)
+  expect(await hasJoined(anna)).toEqual([false, false])
+  await openInvitation(boris.service, boris.avatar, invitation)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  expect(await hasJoined(boris)).toEqual([false, false])
+  await boris.service.ensureIntroduced(boris.avatar, chat)
+  for (const client of [anna, boris])
+    await until(async () => expect(await hasJoined(client)).toEqual([true, true]))
+  // Anna's join, and both of Boris.
+  const joins = anna.db.messagesView.where({ chatId: chat, type: 'avatar_introduction' })
+  await until(async () => expect(await joins.count()).toBe(3))
 })
 
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {

@@ -144,7 +144,11 @@ export const getJoinedIntroduction = async (
   did?: string,
 ): Promise<SeatRow | undefined> =>
   (await (did ? seatsOf(db, chatId, did) : getActiveIntroductions(db, chatId))).find(
-    (seat) => seat.isActive && !!seat.hotPublicKey && (did || seat.avatarId === avatarId),
+    (seat) =>
+      seat.isActive &&
+      !!seat.hotPublicKey &&
+      !seat.awaitedSince &&
+      (did || seat.avatarId === avatarId),
   )
 
 /**
