@@ -69,7 +69,7 @@ export class Outbox {
         ? `[Outbox] Starting, recovering ${left} pending items...`
         : '[Outbox] Started (no pending items)',
     )
-    await this.#recover()
+    await this.recover()
   }
 
   stop(): void {
@@ -135,7 +135,8 @@ export class Outbox {
     this.#running.clear()
   }
 
-  async #recover(): Promise<void> {
+  /** Persists the items that closed pages have left. */
+  async recover(): Promise<void> {
     if (!this.#persist) return
     countWork('outbox.scan')
     const items = this.getPendingItems()

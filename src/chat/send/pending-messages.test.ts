@@ -108,6 +108,24 @@ test('confirms or resends a closed tab’s pending messages from the remaining t
   await until(async () => expect(await statusOf(unsent)).toBe('sent'))
 })
 
+test('sends what a closed tab has left when the user comes to the remaining tab', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const relay = await testRelay()
+  const anna = await ChatClient.named('anna', relay)
+  const chat = await anna.create()
+  const tab = await anna.tab('tab', relay)
+  tab.service.subscribeAndSyncChats([chat])
+  anna.service.disconnect()
+  const left = await anna.say(chat, 'Tea?')
+  await until(async () => expect((await anna.db.messagesView.get(left))?.status).toBe('pending'))
+  anna.service.state.localOps.destroy()
+
+  page.dispatchEvent(new Event('focus'))
+  await until(async () => expect((await anna.db.messagesView.get(left))?.status).toBe('sent'))
+})
+
 test('counts an edit and a deletion as unsent until a relay accepts them, even after a reload', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())

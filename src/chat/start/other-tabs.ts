@@ -3,10 +3,12 @@ import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
+import { resendPendingForPool } from '../send/blocked-chats'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
- * envelope, but only the first to log it applies it. Returns an unsubscribe function.
+ * envelope, but only the first to log it applies it. When the user comes to this tab, it also sends what a
+ * closed one has left. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -30,7 +32,22 @@ export function watchOtherTabs(context: ChatContext): () => void {
       if (seatIds) note(seatIds).catch(warnReadFailed)
       else invalidateAll(context)
     }),
+    onFocus(() => {
+      if (db.isOpen()) sendLeftMessages(context).catch(warnReadFailed)
+    }),
   )
+}
+
+function onFocus(listener: () => void): () => void {
+  // Absent outside a browser.
+  globalThis.addEventListener?.('focus', listener)
+  return () => globalThis.removeEventListener?.('focus', listener)
+}
+
+async function sendLeftMessages(context: ChatContext): Promise<void> {
+  await context.outbox.recover()
+  for (const poolId of context.wsAdapter.getPoolRouter().getReadyPoolIds())
+    await resendPendingForPool(context, poolId)
 }
 
 /** Subscribes to a chat that another tab joined, once it is assembled. */
