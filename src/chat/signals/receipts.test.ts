@@ -9,6 +9,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { MAX_RECEIPT_MEMBERS } from './caches'
 import { READ_ON_SCREEN } from './cursors'
+import { updateUnreadAfterHistory } from './unread-after-history'
 
 const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()
 
@@ -115,5 +116,12 @@ test('counts a message as unread that nobody was there to receive, although late
   await readCursors.advanceCursor(chat, own!.pos!, READ_ON_SCREEN + own!.pos)
   await anna.restart()
   await until(async () => expect((await reader.db.chats.get(chat))?.unreadCount).toBe(1))
-  expect(readCursors.lateMessages(chat)?.from).toBeLessThan(own!.pos!)
+  const { from, readAt } = readCursors.lateMessages(chat)!
+  expect(from).toBeLessThan(own!.pos!)
+
+  // Read before the jobs that follow the history have run.
+  await readCursors.advanceCursor(chat, readAt, READ_ON_SCREEN + readAt)
+  const received = (await reader.db.rawEvents.get(late))!
+  await updateUnreadAfterHistory(reader.service, chat, [received], [])
+  expect(readCursors.lateMessages(chat)).toBeUndefined()
 })

@@ -22,8 +22,8 @@ export async function updateUnreadAfterHistory(
 const receiptsOf = perOwner<ChatContext, Map<string, readonly IncomingReceipt[]>>(() => new Map())
 
 /**
- * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An imported account file only knows what was
- * read before it was exported.
+ * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An
+ * imported account file only knows what was read before it was exported.
  */
 async function followOwnReceipts(
   context: ChatContext,
@@ -61,8 +61,10 @@ async function countLateMessages(
   const cursor = await readCursors.loadCursor(chatId)
   // If the user has read on another device, that one may have had the messages.
   if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return
+  // What was here before the cursor moved may have been read with the others.
   const earlier = [...received].filter(
-    ({ envelopeType, timestamp }) => envelopeType === 'M' && timestamp <= cursor.lastReadTs,
+    ({ envelopeType, timestamp, syncedAt }) =>
+      envelopeType === 'M' && timestamp <= cursor.lastReadTs && Number(syncedAt) > cursor.updatedAt,
   )
   if (!earlier.length) return
   const first = await db.rawEvents
