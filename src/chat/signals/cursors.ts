@@ -98,12 +98,13 @@ export class ReadCursorManager {
   position = (chatId: string): number => this.getCursor(chatId)?.lastReadTs ?? 0
 
   /**
-   * Returns where the late messages of a chat begin, and the position that marks them as read. Late are
-   * those that arrived after later ones had been read.
+   * Returns the order keys of a chat's first and last late message, and the position that marks them all
+   * as read. Late are those that arrived after later ones had been read.
    */
-  lateMessages(chatId: string): { from: number; readAt: number } | undefined {
+  lateMessages(chatId: string): { from: number; to: number; readAt: number } | undefined {
     const { late, lastReadTs = 0 } = this.getCursor(chatId) ?? {}
-    return late && { from: Math.min(...late.map(({ pos }) => pos)), readAt: lastReadTs + 1 }
+    const keys = late?.map(({ pos }) => pos)
+    return keys && { from: Math.min(...keys), to: Math.max(...keys), readAt: lastReadTs + 1 }
   }
 
   /** Subscribes to cursor moves made on this device. Returns a function that unsubscribes. */

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { sleep } from '@/base/sleep'
 import type { CommandAnswer } from '@/client/contract/types'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { ReadMarks } from './read-marks'
+import { ReadMarks, type ReadMarksDeps } from './read-marks'
 import { RECEIPT_FLUSH_MS, ReceiptQueue } from './receipt-queue'
 
 const refused = (code: 'timeout' | 'not-ready' | 'denied'): CommandAnswer<never> => ({
@@ -25,7 +25,8 @@ const flushed = () => vi.advanceTimersByTimeAsync(0)
 
 describe('read marks', () => {
   function reader() {
-    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0 }
+    const late = undefined as ReturnType<ReadMarksDeps['cursors']['lateMessages']>
+    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0, late }
     const asked: number[] = []
     const answer = vi.fn(async (until: number): Promise<CommandAnswer<{ readAt: number }>> => ({
       ok: true,
@@ -35,7 +36,7 @@ describe('read marks', () => {
       lanes: { isOnScreen: () => view.onScreen, isCovered: () => view.covered },
       cursors: {
         position: () => view.cursor,
-        lateMessages: () => undefined,
+        lateMessages: () => view.late,
         getOpenedAt: () => view.openedAt,
       },
       listedMark: () => undefined,
@@ -88,6 +89,17 @@ describe('read marks', () => {
     see(100)
     await flushed()
     expect(asked).toEqual([100])
+  })
+
+  it('moves on once the last message that came late was seen, although later ones are read', async () => {
+    const { view, asked, marks, see } = reader()
+    Object.assign(view, { cursor: 100, late: { from: 40, to: 60, readAt: 101 } })
+    expect(marks.markFor('tea')).toBe(39)
+    see(40)
+    expect(asked).toEqual([])
+    see(60)
+    await flushed()
+    expect([asked, marks.markFor('tea')]).toEqual([[101], 101])
   })
 
   it('retries a refused mark on the next flush', async () => {

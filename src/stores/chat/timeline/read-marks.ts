@@ -49,7 +49,9 @@ export class ReadMarks {
     if (obstacle) return this.#hold(chatId, obstacle)
     // A mark in the future would count messages that arrive before then as read.
     const mark = markTs! > latestOrderKey(chatId) ? orderKeyNow(chatId) : markTs!
-    this.#raise(chatId, mark, source)
+    // The position is past the late messages already, so it moves on once the last of them was seen.
+    const late = this.options.cursors.lateMessages(chatId)
+    this.#raise(chatId, late && mark >= late.to ? Math.max(mark, late.readAt) : mark, source)
   }
 
   /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */

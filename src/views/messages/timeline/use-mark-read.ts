@@ -85,9 +85,7 @@ export function useMarkRead(
     if (!reason) {
       logged.clear()
       // Use `list` rather than `rows`, so that hidden rows are marked as read too.
-      const newest = orderKeyOf(list.value.at(-1)!)
-      const late = readCursors.lateMessages(chatId)?.readAt ?? 0
-      return store.markReadUpTo(chatId, Math.max(newest, late), 'низ ленты')
+      return store.markReadUpTo(chatId, orderKeyOf(list.value.at(-1)!), 'низ ленты')
     }
     const key = `${reason}, ${present}`
     if (logged.has(key)) return
