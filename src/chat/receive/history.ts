@@ -37,6 +37,7 @@ import {
   isShownInTimeline,
   isJoinMessage,
   isMembershipMessage,
+  isPastExit,
   processMembershipMessage,
   type ApplyOutcome,
 } from './apply/apply-message'
@@ -410,9 +411,10 @@ async function prepareSyncEvent(
     console.warn(`[ChatService] Конверт не превратился в сообщение: тип=${metadata.T}`)
   if (!message) return applyLoggedEvent(context, event, row, 'history', message)
   if (isMembershipMessage(message)) {
-    const { accepted, retryable } = await processMembershipMessage(context, message, 'history')
+    const verdict = await processMembershipMessage(context, message, 'history')
+    const { accepted, retryable } = verdict
     if (!accepted && retryable) return 'waiting'
-    if (!accepted) {
+    if (!accepted && !isPastExit(message, verdict)) {
       side.done.push(row.id)
       return 'refused'
     }

@@ -61,3 +61,40 @@ it('keeps a member removed when the removal arrives before their earlier rejoin'
   )
   await members(gleb, 2)
 })
+
+it.each(['live', 'history'])(
+  'tells of a removal and a return that arrive newest first (%s)',
+  async (road) => {
+    const relay = await testRelay()
+    const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
+    const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
+    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    const members = async (of: ChatClient, count: number) =>
+      until(async () => expect(await of.members(chat)).toHaveLength(count))
+    await anna.admit(gleb, chat)
+    await members(gleb, 2)
+    relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+    await anna.admit(boris, chat)
+    await members(anna, 3)
+    await anna.service.removeParticipant(chat, boris.did)
+    await anna.admit(boris, chat)
+    await members(anna, 3)
+
+    const events = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+    const [rotation, ...missed] = ['CK', 'J', 'R', 'J'].map((type) => {
+      const at = events.findLastIndex(({ envelopeType }) => envelopeType === type)
+      return events.splice(at, 1)[0]!
+    })
+    for (const { isOwn: _, ...row } of [rotation!, ...missed]) {
+      const received = { ...row, materialized: false, syncedAt: new Date() }
+      if (road === 'live')
+        await gleb.service.ingestTransport(JSON.parse(row.envelope) as TransportEnvelope, 'live')
+      else
+        await gleb.service.handleSyncedEvents(chat, await gleb.db.logRawEventsIfAbsent([received]))
+    }
+    const linesOf = async ({ db }: ChatClient) =>
+      (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+    await until(async () => expect(await linesOf(gleb)).toEqual(await linesOf(anna)))
+    await members(gleb, 3)
+  },
+)

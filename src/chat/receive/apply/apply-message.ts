@@ -147,7 +147,7 @@ async function applyMembership(
   const { id, chatId } = message
   const { db, state } = context
   const verdict = await processMembershipMessage(context, message, arrival)
-  if (!verdict.accepted) return settleEvent(context, id, verdict)
+  if (!verdict.accepted && !isPastExit(message, verdict)) return settleEvent(context, id, verdict)
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
@@ -188,6 +188,13 @@ export const isJoinMessage = ({ type }: MessageView): boolean => type === 'avata
 
 const isExitMessage = ({ type }: MessageView): boolean =>
   type === 'leave' || type === 'participant_removed'
+
+/**
+ * Whether a member's exit was refused because they had returned by the time it arrived. It changes no
+ * seat, but the timeline tells of it.
+ */
+export const isPastExit = (message: MessageView, { reason }: MembershipVerdict): boolean =>
+  reason === 'stale' && isExitMessage(message) && message.technicalData?.bound === true
 
 const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
   technicalData?.avatarDid || senderAvatarId
