@@ -79,3 +79,20 @@ test('somebody who has left the only shared group can still be written to', asyn
     .first()
     .waitFor()
 })
+
+test('a chat whose request the relay refuses waits for the invite link to be opened', async ({
+  visitor,
+  relay,
+}) => {
+  relay.set({ knocks: 'knock_disabled' })
+  const { anna } = await setUpTwoUserChat(visitor)
+  await anna.see('chat-menu').click()
+  await anna.see('chat-menu-view-participants').click()
+  await anna.page
+    .getByTestId(/^participant-row-/)
+    .filter({ hasText: 'Boris' })
+    .click()
+  await anna.see('person-write').click()
+  const awaiting = anna.see('activity-awaiting-peer')
+  await awaiting.getByText('Waiting for Boris to open your invite link').waitFor()
+})

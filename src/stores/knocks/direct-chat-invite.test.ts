@@ -12,6 +12,7 @@ import {
   sendLeftRequests,
   writeByCard,
 } from './direct-chat-invite'
+import { isInvitedByLink } from './request-notes'
 
 const BORIS = 'did:kiv:avatar-boris'
 const CHAT = 'dev:boris:1'
@@ -139,9 +140,11 @@ describe('with a request that nobody answers', () => {
     expect(localStorage).toHaveLength(1)
     await vi.advanceTimersByTimeAsync(TEN_MINUTES)
     expect(localStorage).toHaveLength(0)
-    contract.refuse('knock.send', 'knock_disabled')
+    contract.refuse('knock.send', 'knock_disabled', 1)
     await createAndDeliverDirectChat(order)
-    expect(localStorage).toHaveLength(0)
+    expect([localStorage.getItem(NOTE), isInvitedByLink(CHAT)]).toEqual([null, true])
+    await createAndDeliverDirectChat(order)
+    expect(isInvitedByLink(CHAT)).toBe(false)
   })
 
   it('sends it again every ten minutes, for less than a day', async () => {

@@ -21,7 +21,7 @@ import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
-import { REQUEST_NOTE_PREFIX } from './request-notes'
+import { noteInvitedByLink, REQUEST_NOTE_PREFIX } from './request-notes'
 
 export interface DirectInviteOutcome {
   chatId: string
@@ -185,6 +185,8 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
   try {
     const outcome = await send()
     isRepeated = outcome.delivered || PASSING_REFUSALS.includes(outcome.refusal?.code)
+    // There is no link for the owner of a card.
+    noteInvitedByLink(knock.chat, !isRepeated && !knock.card)
     return outcome
   } finally {
     if (isRepeated)
