@@ -71,6 +71,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     lanes: chatViewLanes,
     cursors: readCursors,
     listedMark: (chatId) => rowOf(chatId)?.readAt,
+    unreadCount: (chatId) => rowOf(chatId)?.unreadCount,
     read: (params, options) => contract.command('chat.read', params, options),
   })
   const receipts = new ReceiptQueue((params) =>

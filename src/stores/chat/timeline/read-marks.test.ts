@@ -26,7 +26,7 @@ const flushed = () => vi.advanceTimersByTimeAsync(0)
 describe('read marks', () => {
   function reader() {
     const late = undefined as ReturnType<ReadMarksDeps['cursors']['lateMessages']>
-    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0, late }
+    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0, late, unread: 1 }
     const asked: number[] = []
     const answer = vi.fn(async (until: number): Promise<CommandAnswer<{ readAt: number }>> => ({
       ok: true,
@@ -40,6 +40,7 @@ describe('read marks', () => {
         getOpenedAt: () => view.openedAt,
       },
       listedMark: () => undefined,
+      unreadCount: () => view.unread,
       read({ until }) {
         asked.push(until)
         return answer(until)
@@ -95,6 +96,9 @@ describe('read marks', () => {
     const { view, asked, marks, see } = reader()
     Object.assign(view, { cursor: 100, late: { from: 40, to: 60, readAt: 101 } })
     expect(marks.markFor('tea')).toBe(39)
+    // The late messages have been deleted.
+    view.unread = 0
+    expect(marks.markFor('tea')).toBe(100)
     see(40)
     expect(asked).toEqual([])
     see(60)

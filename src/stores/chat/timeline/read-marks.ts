@@ -7,6 +7,8 @@ export interface ReadMarksDeps {
   cursors: Pick<ChatState['readCursors'], 'position' | 'lateMessages' | 'getOpenedAt'>
   /** Returns the read position from the chat list, which only a local node provides. */
   listedMark: (chatId: string) => number | undefined
+  /** Returns the unread count from the chat list. */
+  unreadCount: (chatId: string) => number | undefined
   /** Runs the "chat.read" command. */
   read(
     params: { chat: string; until: number },
@@ -38,7 +40,9 @@ export class ReadMarks {
   markFor(chatId: string): number {
     const wished = Math.max(this.#pending.get(chatId) ?? 0, this.#settled.get(chatId) ?? 0)
     const mark = Math.max(this.#confirmedFor(chatId), wished)
-    const late = this.options.cursors.lateMessages(chatId)
+    const { cursors, unreadCount } = this.options
+    // The late messages may have been deleted since.
+    const late = unreadCount(chatId) === 0 ? undefined : cursors.lateMessages(chatId)
     return late && mark < late.readAt ? late.from - 1 : mark
   }
 
