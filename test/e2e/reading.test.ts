@@ -136,3 +136,23 @@ test('a message written offline is announced although later ones have been read'
   await boris.see('new-messages-divider').waitFor()
   await boris.page.locator('[data-testid^=chat-unread-]').waitFor({ state: 'detached' })
 })
+
+test('whoever returns to the window is shown a message that came late, far above the newest', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await anna.context.setOffline(true)
+  await anna.say('the valve leaks')
+  await boris.sendNumbers(1, 60)
+  // Only the newest rows are loaded then.
+  await boris.page.reload()
+  await boris.message('60').waitFor()
+  await boris.page.locator('[data-testid=messages-scroll-wrapper][aria-busy=false]').waitFor()
+  await boris.focus(false)
+  await anna.context.setOffline(false)
+  const badge = boris.page.locator('[data-testid^=chat-unread-]')
+  await badge.waitFor()
+  await boris.focus(true)
+  await boris.message('the valve leaks').waitFor()
+  await badge.waitFor({ state: 'detached' })
+})

@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
+import { requestTimeJump } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
 import { rowVisibleShare, SEEN_SHARE } from '../rules/visibility'
@@ -23,7 +24,7 @@ export function useMarkRead(
   opening: ReturnType<typeof useInitialScroll>,
 ) {
   const { chatId, inputs, store, scroller, content, list, rows, ownIds } = timeline
-  const { hasNewer, dividerIndex, placementDone } = timeline
+  const { hasOlder, hasNewer, dividerIndex, placementDone } = timeline
   const { isNearBottom } = anchor
   const { chatViewLanes, readCursors } = screenState()
   const isOnScreen = useOnScreen(timeline)
@@ -95,6 +96,13 @@ export function useMarkRead(
     )
   }
 
+  /** Returns the order key of the first unread message that came late, if its row is not loaded. */
+  function lateAboveRows(mark: number): number | undefined {
+    const [oldest] = rows.value
+    const { from = 0 } = readCursors.lateMessages(chatId) ?? {}
+    return oldest && hasOlder.value && mark < from && from < orderKeyOf(oldest) ? from : undefined
+  }
+
   /**
    * Called when the user returns. Scrolls to unread messages above the view, or else marks the
    * newest row as read.
@@ -103,11 +111,13 @@ export function useMarkRead(
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     const top = topRowPosition(scroller.value, content.value)
     const topIndex = timeline.indexOf(top?.messageId)
-    if (!unreadAboveView(rows.value, store.readMarkFor(chatId), topIndex, ownIds.value))
-      return markNewest()
+    const mark = store.readMarkFor(chatId)
+    const late = lateAboveRows(mark)
+    if (!late && !unreadAboveView(rows.value, mark, topIndex, ownIds.value)) return markNewest()
     // Until the view has scrolled up, the newest row is still in it.
     anchor.leaveBottom()
     store.reopenChat(chatId)
+    if (late) return void requestTimeJump(chatId, late)
     await nextTick()
     if (dividerIndex.value >= 0) await opening.toDivider()
   }
