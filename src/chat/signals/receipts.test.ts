@@ -124,4 +124,10 @@ test('counts a message as unread that nobody was there to receive, although late
   const received = (await reader.db.rawEvents.get(late))!
   await updateUnreadAfterHistory(reader.service, chat, [received], [])
   expect(readCursors.lateMessages(chat)).toBeUndefined()
+
+  // Erased by a retention rule, and fetched again after its end.
+  await reader.db.chats.update(chat, { retentionErasedUntilMs: Date.now() })
+  const fetched = { ...received, syncedAt: new Date(Date.now() + 1000) }
+  await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
+  expect(readCursors.lateMessages(chat)).toBeUndefined()
 })

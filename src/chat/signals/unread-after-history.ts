@@ -67,12 +67,19 @@ async function countLateMessages(
       envelopeType === 'M' && timestamp <= cursor.lastReadTs && Number(syncedAt) > cursor.updatedAt,
   )
   if (!earlier.length) return
-  const first = await db.rawEvents
-    .where('[chatId+timestamp]')
-    .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
-    .first()
-  // What was written before the chat was on this device is old history.
-  const heldSince = Number((!first?.isOwn && first?.syncedAt) || first?.wallClockTime)
+  const [chat, first] = await Promise.all([
+    db.chats.get(chatId),
+    db.rawEvents
+      .where('[chatId+timestamp]')
+      .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
+      .first(),
+  ])
+  // Old history is what was written before the chat was on this device, and what comes back after a
+  // retention rule has ended.
+  const heldSince = Math.max(
+    Number((!first?.isOwn && first?.syncedAt) || first?.wallClockTime),
+    chat?.retentionErasedUntilMs ?? 0,
+  )
   const ids = earlier.flatMap(({ id, wallClockTime }) =>
     Number(wallClockTime) > heldSince ? id : [],
   )
