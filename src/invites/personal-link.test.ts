@@ -109,6 +109,7 @@ it.each(['basic', 'enhanced'] as const)(
     await untilAllRead(chat, [anna, boris], ['Tea?'])
     await boris.say(chat, 'Yes!')
     await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes!'])
+    await untilJoined(chat, all)
   },
 )
 

@@ -13,10 +13,13 @@ export async function returnByNewerLink(context: ChatContext, chat: ChatRow): Pr
   if (!link || chatIsLeft(chat)) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))
-  if (!seat || seat.isActive) return
+  // Whoever was invited again since the removal has a seat, but has not joined it yet.
+  if (!seat || (seat.isActive && !seat.awaitedSince)) return
   // A link serves one return. If the members refuse it, trying again would not help.
   await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
   const { inviteToken, inviterDid, at } = link
-  if (seat.leftReason === 'removed' && at > Number(seat.leftAt))
+  const { isActive, awaitedSince, leftReason, leftAt } = seat
+  const goneSince = isActive ? awaitedSince : leftReason === 'removed' && leftAt
+  if (goneSince && at > Number(goneSince))
     await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
 }
