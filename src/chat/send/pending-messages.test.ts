@@ -35,6 +35,21 @@ test('sends held direct messages when the peer joins, except those deleted meanw
   expect(await db.eventsOfTypes(chat, ['D'])).toEqual([])
 })
 
+test('sends files with a held direct message that the peer can open', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.service.sendFile(randomFile(1000), { chatId: chat })
+  await anna.admit(boris, chat)
+  const filesOf = ({ db }: ChatClient) => db.fileMetadata.where({ chatId: chat }).primaryKeys()
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  await until(async () => expect(await filesOf(boris)).toEqual(await filesOf(anna)))
+  expect(await anna.db.eventsOfTypes(chat, ['FA'])).toHaveLength(2)
+})
+
 test('never sends the text of a message that was deleted before the connection came back', async () => {
   const relay = await testRelay()
   const [anna, boris] = [

@@ -42,7 +42,7 @@ export async function signAgain(
   for (const { id, envelope } of [...events, ...records]) {
     const transport = parseTransport(envelope)
     if (!transport || transport.ts < since) continue
-    const event = await open(context, transport)
+    const event = await openOwn(context, transport)
     if (event?.metadata.S !== did) continue
     // Before they accepted a change that was signed again, the members refused what followed it.
     const { level } = await verifier.verify(event.metadata, transport)
@@ -97,7 +97,7 @@ async function replace(
   wsAdapter.sendTransportEnvelopeNoAck(transport)
 }
 
-async function open(
+export async function openOwn(
   context: ChatContext,
   transport: TransportEnvelope,
 ): Promise<SplitEvent | undefined> {
@@ -119,7 +119,7 @@ async function open(
 const SEALING_FIELDS = ['sig', 'csg', 'ph', 'cb', 'tb', 'ib', 'k'] as const
 
 /** Returns the event without what sealing has added to it. */
-function unsealed(event: ProtocolEvent): ProtocolEvent {
+export function unsealed(event: ProtocolEvent): ProtocolEvent {
   const plain = { ...event }
   for (const field of SEALING_FIELDS) delete plain[field]
   return plain

@@ -2,6 +2,7 @@ import type { MessageView } from '@/protocol/types'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
+import { announceFilesAgain } from './announce-files-again'
 import { buildTransportAndRawEvent, loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { didOrAvatarId } from '../own-identities'
@@ -19,6 +20,7 @@ export async function sendUnsent(
   const message = localOps.getUnsent(id)
   if (!message) return true
   const own = built ?? (await buildTransportAndRawEvent(context, message))
+  if (own && message.fileRefs?.length) await announceFilesAgain(context, message.chatId)
   if (own) queueEnvelope(context, own.transport)
   else localOps.setEnvelopeState(id, 'unbuilt')
   return Boolean(own)
