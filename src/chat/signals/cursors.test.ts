@@ -6,7 +6,7 @@ import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { SelectedIdentity } from '@test/support/fakes/chat-ports'
-import { ReadCursorManager } from './cursors'
+import { READ_ON_SCREEN, ReadCursorManager } from './cursors'
 import { ReadPositionService } from './read-position'
 
 const CHAT = 'dev:tea:1'
@@ -136,9 +136,11 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
 
 test('a message that arrives after later ones were read is unread until the chat is read again', async () => {
   cursors.init(db, ME_NOW)
-  await read(10)
   const late = message(5)
   await db.persistMessages([{ message: late }, { message: message(8) }])
+  await read(9, 'remote')
+  expect(await cursors.handleLateMessage(late)).toBe(false)
+  await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)
   expect(await cursors.handleLateMessage(message(6, { senderAvatarId: ME }))).toBe(false)
   expect(await cursors.handleLateMessage(message(11))).toBe(false)
   expect(await cursors.handleLateMessage(late)).toBe(true)

@@ -183,6 +183,9 @@ export class ReadCursorManager {
     const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
     if (!reader || !UNREAD_TYPES.has(type) || [reader.did, reader.avatarId].includes(sender))
       return false
+    // If the user has read on another device, that one may have had the message. A relay may repeat it.
+    const cursor = await this.loadCursor(chatId)
+    if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return false
     const late = { id, pos: rowOrderKey(message) }
     if (!(await reader.db.addLateMessage(chatId, reader.did, late))) return false
     await this.loadCursor(chatId)
