@@ -2,7 +2,7 @@ import type { CollectionIntake } from '@/collections/service/intake'
 import { recordPoolEvent } from '@/relay/pool-audit'
 import { secureId } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
-import { readCursorId } from '@/storage/messages/read-cursors'
+import { READ_ON_SCREEN, readCursorId } from '@/storage/messages/read-cursors'
 import type { AvatarRow, PoolConfig, TableName } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { restoredChatRow } from '../restored-chat'
@@ -181,14 +181,15 @@ async function addChats(
     }),
   )
   await db.readCursors.bulkPut(
-    chats.flatMap(({ chatId, readTs = 0, readMsgId: lastReadMsgId = '' }, at) =>
+    chats.flatMap(({ chatId, readTs = 0, readMsgId = '' }, at) =>
       readTs > (cursors[at]?.lastReadTs ?? 0)
         ? {
             id: cursorIds[at]!,
             chatId,
             avatarDid,
             lastReadTs: readTs,
-            lastReadMsgId,
+            // It was read on the screen of another device.
+            lastReadMsgId: readMsgId.startsWith(READ_ON_SCREEN) ? '' : readMsgId,
             updatedAt: Date.now(),
           }
         : [],

@@ -4,6 +4,7 @@ import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { ChatDatabase } from '@/storage/database'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import {
   accountFileFixture,
   ANNAS_FILE_PASSWORD,
@@ -73,6 +74,12 @@ test('restores the account, with its private keys sealed', async () => {
   const cold = createLocalColdKeySigner(db, new KeyStore())
   const sealed = await cold.deriveVaultKeys(primary.id)
   expect(sealed.publicKey).toBeTruthy()
+})
+
+test('does not take what was read on another screen for read on this one', async () => {
+  const chats = [{ ...file.chats[0]!, readMsgId: `${READ_ON_SCREEN}5` }]
+  await importHere({ ...whole, chats })
+  expect(await db.readCursors.toArray()).toMatchObject([{ lastReadMsgId: '' }])
 })
 
 test('restores a public channel, which has no keys', async () => {

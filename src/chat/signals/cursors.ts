@@ -6,6 +6,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { applyClockOffset } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { ReadCursorRow } from '@/storage/schema'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 import { KeyedQueue } from '@/base/keyed-queue'
@@ -17,9 +18,6 @@ export type ReadCursor = ReadCursorRow
 
 /** The message types that count as unread, apart from calls. */
 export const UNREAD_TYPES = OWN_MESSAGE_TYPES
-
-/** Begins a cursor's message id if the user has read on this device. */
-export const READ_ON_SCREEN = 'viewport-'
 
 interface JoinOptions {
   /** Order key of the invite. */

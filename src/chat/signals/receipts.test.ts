@@ -7,8 +7,8 @@ import { SharedAccount } from '@test/support/fakes/account'
 import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { MAX_RECEIPT_MEMBERS } from './caches'
-import { READ_ON_SCREEN } from './cursors'
 import { updateUnreadAfterHistory } from './unread-after-history'
 
 const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()

@@ -2,10 +2,10 @@ import { Dexie } from 'dexie'
 import { perOwner } from '@/base/per-owner'
 import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { IncomingReceipt } from './receipts'
-import { READ_ON_SCREEN } from './cursors'
 
 /** Updates what counts as unread in a chat after a part of its history has been applied. */
 export async function updateUnreadAfterHistory(

@@ -2,6 +2,9 @@ import { Listeners } from '@/base/listeners'
 import type { LateMessage, ReadCursorRow } from '../schema'
 import type { ChatTables } from '../db/tables'
 
+/** Begins a cursor's message id if the user has read on this device. */
+export const READ_ON_SCREEN = 'viewport-'
+
 export const readCursorId = (chatId: string, avatarDid: string): string => `${chatId}:${avatarDid}`
 
 export const getReadCursor = (

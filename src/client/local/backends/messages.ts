@@ -1,6 +1,6 @@
 import type { ChatService } from '@/chat/chat-service'
 import { ACTIVITY_KINDS } from '@/chat/signals/activity'
-import { READ_ON_SCREEN } from '@/chat/signals/cursors'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { CommandParams } from '../../contract/types'
 import { CommandError } from '../refusals'
 import { forwardMessage } from './forward-message'
