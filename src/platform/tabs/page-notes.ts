@@ -1,8 +1,12 @@
 // What a page was doing ends when it is closed. A note of it stays in localStorage, and the next page
 // takes that over. A lock on each note tells other tabs that its page is still open.
 
+import { sleep } from '@/base/sleep'
 import { readLocalStorageJson, writeLocalStorage } from '../local-storage'
 import { acquireTabLock, type ReleaseLock, tryTabLock } from './tab-locks'
+
+/** A tab may see that a note was removed only some 20 ms after it could get the note's lock. */
+const REMOVAL_DELAY_MS = 500
 
 /** Writes a note. Returns a function that replaces it, or removes it if called without a new one. */
 export function keepPageNote(key: string, first: unknown): (note?: unknown) => void {
@@ -25,8 +29,11 @@ export async function takePageNote(key: string): Promise<unknown> {
 }
 
 /** Like `takePageNote`, but waits until the page has closed or has removed its note. */
-export const awaitPageNote = async (key: string): Promise<unknown> =>
-  takeLocked(key, await acquireTabLock(key))
+export async function awaitPageNote(key: string): Promise<unknown> {
+  const release = await acquireTabLock(key)
+  await sleep(REMOVAL_DELAY_MS)
+  return takeLocked(key, release)
+}
 
 function takeLocked(key: string, release: ReleaseLock): unknown {
   const note = readLocalStorageJson(key)
