@@ -108,7 +108,10 @@ test('the messages of two batches keep their order, although the second is ready
   })
 })
 
-test('a page that closes during a batch leaves none of its files with the others', async () => {
+test.each([
+  ['the next page starts', false],
+  ['the user comes to another tab', true],
+])('deletes the files of a batch during which the page was closed once %s', async (_, isOpen) => {
   vi.stubGlobal('localStorage', new MemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())
   const { anna, boris, chat } = await twoMembers()
@@ -121,8 +124,13 @@ test('a page that closes during a batch leaves none of its files with the others
   await untilRow(boris, quick)
   // The lock of the page that wrote the note is only released when a real page closes.
   const [key = ''] = localStorageKeys(UNFINISHED_BATCH_PREFIX)
-  localStorage.setItem(`${key}-closed`, localStorage.getItem(key)!)
+  const close = () => localStorage.setItem(`${key}-closed`, localStorage.getItem(key)!)
+  const other = new EventTarget()
+  vi.stubGlobal('addEventListener', other.addEventListener.bind(other))
+  if (!isOpen) close()
   await anna.restart()
+  if (isOpen) close()
+  other.dispatchEvent(new Event('focus'))
   await untilRow(boris, quick, { isDeleted: true })
 })
 

@@ -4,11 +4,13 @@ import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
 import { resendPendingForPool } from '../send/blocked-chats'
+import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
  * envelope, but only the first to log it applies it. When the user comes to this tab, it also sends what a
- * closed one has left. Returns an unsubscribe function.
+ * closed one has left, and deletes the files of a batch that it did not finish. Returns an unsubscribe
+ * function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -33,7 +35,9 @@ export function watchOtherTabs(context: ChatContext): () => void {
       else invalidateAll(context)
     }),
     onFocus(() => {
-      if (db.isOpen()) sendLeftMessages(context).catch(warnReadFailed)
+      if (!db.isOpen()) return
+      sendLeftMessages(context).catch(warnReadFailed)
+      deleteUnfinishedBatches(context).catch(warnReadFailed)
     }),
   )
 }
