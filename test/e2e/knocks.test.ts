@@ -56,6 +56,19 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await anna.see('chat-menu-leave-chat').click()
   await anna.page.getByRole('button', { name: 'Leave', exact: true }).click()
   await until(async () => expect(await boris.see('chat-call').isDisabled()).toBe(true))
+
+  // Her chat stays left until she accepts another request.
+  await boris.see('sidebar-create-chat').click()
+  await boris.see('chat-type-selector').getByText('Direct').click()
+  await boris.see('dm-did-input').locator('input').fill(avatar!.did)
+  await boris.see('create-chat-submit').click()
+  const accept = anna
+    .see('knock-requests-section')
+    .getByRole('button', { name: 'Accept', exact: true })
+  await accept.waitFor()
+  expect(await anna.page.locator('[data-testid^=chat-row-]').count()).toBe(1)
+  await accept.click()
+  await until(async () => expect(await boris.see('chat-call').isEnabled()).toBe(true))
   expect([...anna.complaints, ...boris.complaints, ...tab.complaints]).toEqual([])
 })
 

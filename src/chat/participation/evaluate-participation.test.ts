@@ -125,6 +125,17 @@ describe('after leaving a chat', () => {
     await until(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
   })
 
+  it('a new invite does not restore membership, but we can still return', async () => {
+    await leave()
+    await evaluate()
+    await device.chatKeys.generateDualKeys(chatId)
+    await device.take(await anna.invite(chatId, 20, boris))
+    expect(await device.seat(chatId, boris)).toMatchObject({ isActive: true })
+    expect(await evaluate()).toBe('leaving')
+    const identity = { did: boris.did, hotPublicKey: boris.hot.publicKey }
+    expect(await returnCheck(context, chatId, identity)).toBeUndefined()
+  })
+
   it('rebuilds the membership history when our rejoin arrives after the messages were erased', async () => {
     await leave()
     await evaluate()

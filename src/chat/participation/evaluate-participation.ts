@@ -5,7 +5,7 @@ import {
   getReadCursor,
 } from '@/storage/messages/read-cursors'
 import type { ChatRow } from '@/storage/schema'
-import { seatsInAllChats } from '@/storage/user/identities'
+import { hasJoined, seatsInAllChats } from '@/storage/user/identities'
 import {
   nextParticipation,
   type OwnSeat,
@@ -151,7 +151,7 @@ async function ownSeat(
   if (!seat) return logged
 
   const { isActive, leftReason, leftAt, introducedAt } = seat
-  const joins = [logged?.joinedAt, isActive ? introducedAt.getTime() : undefined]
+  const joins = [logged?.joinedAt, hasJoined(seat) ? introducedAt.getTime() : undefined]
   const joinedAt = Math.max(...joins.filter((at) => at !== undefined))
   return {
     leftByOwnLeave: !isActive && leftReason === 'left',

@@ -17,8 +17,11 @@ export async function returnCheck(
   const chat = await db.chats.get(chatId)
   if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
   const seat = await anySeatOf(context, chatId, did)
-  if (seat?.isActive !== false || seat.leftReason !== 'left' || !seat.leftAt) return 'not-left'
-  if (Number(chat?.keyEpochAt) > seat.leftAt.getTime()) return 'key-rotated'
+  const leftByChoice = seat?.leftReason === 'left' ? seat.leftAt : undefined
+  // An invite opens the seat again before the identity has joined.
+  const leftAt = seat?.isActive ? seat.awaitedSince : leftByChoice
+  if (!leftAt) return 'not-left'
+  if (Number(chat?.keyEpochAt) > leftAt.getTime()) return 'key-rotated'
   if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'
 
   const inviteToken = chat?.inviteToken ?? (await membership.ownJoinToken(chatId, did))

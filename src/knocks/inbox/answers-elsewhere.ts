@@ -3,6 +3,7 @@ import { CHATS_COLLECTION, chatRecordKey, isDeclinedChatRecord } from '@/chat/de
 import { valueId } from '@/collections/rules/records'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
+import { hasJoined } from '@/storage/user/identities'
 import { KNOCK_ANSWERED_TTL_MS } from './knock-rows'
 import { offeredChat } from './knock-subjects'
 
@@ -50,10 +51,7 @@ async function enteredChats(
     .where('chatId')
     .anyOf([...chatIds])
     .toArray()
-  // An invited person's seat has no key until they join.
-  const joined = seats.filter(
-    ({ avatarDid, isActive, hotPublicKey }) => isActive && hotPublicKey && dids.includes(avatarDid),
-  )
+  const joined = seats.filter((seat) => hasJoined(seat) && dids.includes(seat.avatarDid))
   return new Set(joined.map(({ chatId }) => chatId))
 }
 

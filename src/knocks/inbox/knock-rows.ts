@@ -35,8 +35,11 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
 async function areBothIn(db: ChatDatabase, chatId: string, peerDid: string): Promise<boolean> {
   if (!(await db.chats.where({ id: chatId }).count())) return false
   const own = await db.avatars.toArray()
-  for (const did of [peerDid, ...own.map((avatar) => avatar.did)])
-    if ((await db.getIntroductionByDid(chatId, did))?.isActive === false) return false
+  for (const did of [peerDid, ...own.map((avatar) => avatar.did)]) {
+    const seat = await db.getIntroductionByDid(chatId, did)
+    // The offer itself invites us again.
+    if (seat?.isActive === false || seat?.awaitedSince) return false
+  }
   return true
 }
 

@@ -134,9 +134,13 @@ export async function getIntroductionByDid(
 }
 
 /**
- * Returns the member's active seat, but only if it has a hot public key, meaning that they have
- * joined.
+ * Whether the seat's owner has joined. An invited person's seat has no key until then, unless they have
+ * been a member before.
  */
+export const hasJoined = ({ isActive, hotPublicKey, awaitedSince }: SeatRow): boolean =>
+  isActive && Boolean(hotPublicKey) && !awaitedSince
+
+/** Returns the member's active seat, but only if they have joined. */
 export const getJoinedIntroduction = async (
   db: ChatTables,
   chatId: string,
@@ -144,11 +148,7 @@ export const getJoinedIntroduction = async (
   did?: string,
 ): Promise<SeatRow | undefined> =>
   (await (did ? seatsOf(db, chatId, did) : getActiveIntroductions(db, chatId))).find(
-    (seat) =>
-      seat.isActive &&
-      !!seat.hotPublicKey &&
-      !seat.awaitedSince &&
-      (did || seat.avatarId === avatarId),
+    (seat) => hasJoined(seat) && (did || seat.avatarId === avatarId),
   )
 
 /**
