@@ -113,7 +113,8 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
 
   // The settings can arrive before the exchange that brought them has ended.
   await until(() => expect(laptop.account.isCaughtUp()).toBe(true))
-  // A device that finds no other one online.
+  // A device that finds no other one online. Otherwise, another exchange could end after this.
+  await disconnect(relay, 'phone', phone)
   await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '' })
   const mode = () => presenceMode({ account: laptop.account, identity: identityWith({}) })
   await until(() => expect(mode()).toBe('hidden'))
