@@ -95,6 +95,25 @@ it('invites to an existing chat again until the person has joined it', async () 
   expect(asked()).toHaveLength(3)
 })
 
+it('finds the chat in which both people are, if they have several', async () => {
+  const chat = { type: 'direct', peer: BORIS } as ChatRow
+  const rows = [
+    { ...chat, id: 'left', leftAt: new Date() },
+    { ...chat, id: 'his' },
+    { ...chat, id: CHAT },
+  ]
+  const member = { did: BORIS, coldPublicKey: 'cold' } as MemberEntry
+  contract.push('members', ({ chat: chatId }) => {
+    const active = chatId === CHAT ? [member] : []
+    return { chatId, active, former: [], loaded: true }
+  })
+  contract.push('chats', rows)
+  const there = { chatId: CHAT, delivered: false, alreadyExisted: true }
+  expect(await createAndDeliverDirectChat(order)).toEqual(there)
+  contract.push('chats', rows.slice(0, 1))
+  expect(await createAndDeliverDirectChat(order)).toMatchObject({ chatId: 'left' })
+})
+
 it('sends the request of a page that was closed too early, unless the person has joined', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())

@@ -95,7 +95,11 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 
 async function findDirectChat(did: string): Promise<string | undefined> {
   const chats = await once(chatContract(), 'chats', {})
-  return chats.find(({ peer, type }) => type === 'direct' && peer === did)?.id
+  const direct = chats.filter(({ peer, type }) => type === 'direct' && peer === did)
+  const open = direct.filter(({ leftAt }) => !leftAt)
+  // Whoever has lost a device may have started another chat, and one of the two has left the first.
+  if (open.length > 1) for (const { id } of open) if (await peerIsActiveMember(id, did)) return id
+  return (open[0] ?? direct[0])?.id
 }
 
 /**
