@@ -73,6 +73,9 @@ export async function handleChunkResponse(
   const isChained = !isCovered && (await requestNewer(context, chatId, response, answered))
   const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
   if (hasBroughtHours || (response.more && !isChained)) context.followUps.set(chatId, response.S)
+  // If the requested messages arrived live in the meantime, the answer brings nothing new.
+  if (request && !context.hasUnansweredRequests(chatId))
+    context.options.onMissingHistory?.(chatId, null)
   await context.requestRemaining(chatId)
 }
 

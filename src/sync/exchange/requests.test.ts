@@ -50,6 +50,17 @@ it('requests only membership events before the retention horizon, and reports th
   expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
 })
 
+it('reports no missing day once its messages have arrived live before the answer', async () => {
+  const onMissingHistory = vi.fn()
+  const anna = await room.join('anna', { onMissingHistory })
+  await anna.receive(announce)
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-04-30')
+  await anna.log(...boris.storage.events.values())
+  await room.settle()
+  expect(anna.applied).toEqual([])
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
+})
+
 it('restricts a request to the given streams', async () => {
   const anna = await room.join('anna')
   await anna.receive(announce)
