@@ -15,6 +15,8 @@ export async function sendCallStreamEvent(
     const { metadata, content } = splitEnvelope(event)
     const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
     if (line) await context.db.saveMessage(line)
+    // A call that the user joins stops being unread.
+    context.state.readCursors.queueRecount(chatId)
     return ACCEPTED
   })
 }

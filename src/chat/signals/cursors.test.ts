@@ -128,6 +128,10 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   expect(await arrive(16, callRow)).toBe(true)
   expect(await arrive(17, callRow)).toBe(false)
   expect(await unread()).toBe(2)
+  // The user joins the call on another device.
+  const joined = { ...callRow, type: 'call_participation', senderAvatarId: ME } as const
+  expect(await arrive(18, joined)).toBe(false)
+  await expect.poll(unread).toBe(1)
 
   // After a reload the stored cursor still applies.
   cursors = new ReadCursorManager()

@@ -157,7 +157,12 @@ export class ReadCursorManager {
     clockOffset?: number,
   ): Promise<boolean> {
     const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
-    if (!reader || [reader.did, reader.avatarId].includes(senderAvatarId)) return false
+    if (!reader) return false
+    if ([reader.did, reader.avatarId].includes(senderAvatarId)) {
+      // A call that the user joins on another device stops being unread here.
+      if (type === 'call' || type === 'call_participation') this.#recounts.soon(chatId)
+      return false
+    }
     if (type === 'call') {
       const chat = await reader.db.chats.get(chatId)
       return (await this.recountChat(chatId)) > (chat?.unreadCount ?? 0)
