@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
-import { setUpTwoUserChat, test, type Visitor } from './support/screens'
+import { DESKTOP, setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 const TUNE = [...mediaFixture('tune.opus')]
 
@@ -68,4 +68,29 @@ test('members keep a playlist together, and the player follows its order', async
   await anna.see('confirm-dialog-modal').getByRole('button', { name: 'Delete' }).click()
   await boris.see('playlist-view-not-found').waitFor()
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('a press on a collection’s message tells that its author deleted it', async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await anna.say('Green')
+  await anna.openMessageMenu('Green')
+  await anna.see('context-menu-more').click()
+  await anna.see('context-menu-add-to-list').click()
+  await anna.see('collection-pick').getByRole('button', { name: 'New collection' }).click()
+  const dialog = anna.see('confirm-dialog-modal')
+  await dialog.getByRole('textbox').fill('Kinds')
+  await dialog.getByRole('button', { name: 'OK' }).click()
+  await anna.see('collection-right-m').click()
+  await anna.page.getByText('Added').waitFor()
+  await anna.useMessageMenu('Green', 'delete')
+
+  await anna.see('chat-menu').click()
+  await anna.see('chat-menu-view-media').click()
+  await anna.see('media-drawer-tab-lists').click()
+  await anna.page.locator('[data-testid^=collection-list-]').click()
+  await anna.page.locator('[data-testid^=collection-item-open-]').click()
+  await anna.page.getByText('Deleted message').waitFor()
 })
