@@ -14,6 +14,7 @@ import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
 import { loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
+import { directPeerOf } from './recipients'
 import { trySendMessage } from './try-send-message'
 
 // A chat whose messages cannot be sent yet is recorded as blocked, with a fingerprint of the state
@@ -112,7 +113,7 @@ async function chatSendability(context: ChatContext, chatId: string): Promise<st
   // Bypass the cache, so that the live query also observes our identities.
   const sender = identities.pickSender(await readLocalAvatars(db), chat?.participantAvatarId)
   // Sending needs the sender's seat and, in a direct chat, the peer's key.
-  const needed = [sender && didOrAvatarId(sender), chat?.targetDid].filter(
+  const needed = [sender && didOrAvatarId(sender), directPeerOf(chat, sender?.did)].filter(
     (did) => did !== undefined,
   )
   const [keyCount, seatCount, ...seats] = await Promise.all([

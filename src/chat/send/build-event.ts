@@ -60,7 +60,7 @@ async function build(
   const recipients = isEncryptedPerRecipient(event, mode)
     ? await enhancedRecipients(context, chatId, sender, event.T)
     : undefined
-  const peer = recipients && directPeerWithoutWrapKey(chat, recipients)
+  const peer = recipients && directPeerWithoutWrapKey(chat, sender.did, recipients)
   if (peer && !(await mayMissEvent(context, chatId, peer, event))) {
     console.log(
       `[ChatService] Отправка ждёт состава: у второй стороны ${peer} ещё нет ключа заворота`,

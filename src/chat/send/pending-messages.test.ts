@@ -50,6 +50,31 @@ test('sends files with a held direct message that the peer can open', async () =
   expect(await anna.db.eventsOfTypes(chat, ['FA'])).toHaveLength(2)
 })
 
+test('holds what is written to the founder of a direct chat who has left, until they are back', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.admit(boris, chat)
+  await boris.service.sendFile(randomFile(1000), { chatId: chat })
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+
+  await anna.service.leaveChat(chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  await boris.service.sendFile(randomFile(1000), { chatId: chat })
+  await boris.say(chat, 'Are you there?')
+  expect(await boris.db.pendingSends()).toHaveLength(2)
+
+  await anna.service.returnToChat(chat)
+  const filesOf = ({ db }: ChatClient) => db.fileMetadata.where({ chatId: chat }).primaryKeys()
+  await until(async () => {
+    expect(await anna.messages(chat)).toMatchObject([{}, {}, { text: 'Are you there?' }])
+    expect(await filesOf(anna)).toEqual(await filesOf(boris))
+  })
+})
+
 test('never sends the text of a message that was deleted before the connection came back', async () => {
   const relay = await testRelay()
   const [anna, boris] = [

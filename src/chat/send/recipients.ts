@@ -72,11 +72,21 @@ async function withoutKeepers(
   )
 }
 
-/** Returns the DID of a direct chat's peer if we have no key to encrypt for them yet. */
-export const directPeerWithoutWrapKey = (
-  { targetDid }: Partial<ChatRow> = {},
+/** Returns the DID of the person to whom `ownDid` writes in a direct chat. */
+export const directPeerOf = (
+  { targetDid, creatorDid }: Partial<ChatRow> = {},
+  ownDid: string | undefined,
+): string | undefined => (targetDid && targetDid === ownDid ? creatorDid : targetDid)
+
+/** Returns the DID of a direct chat's peer if we have no key to encrypt for them now. */
+export function directPeerWithoutWrapKey(
+  chat: Partial<ChatRow> | undefined,
+  ownDid: string | undefined,
   recipients: readonly string[],
-): string | undefined => (targetDid && !recipients.includes(targetDid) ? targetDid : undefined)
+): string | undefined {
+  const peer = directPeerOf(chat, ownDid)
+  return peer && !recipients.includes(peer) ? peer : undefined
+}
 
 type Seats = Map<string, RecipientSeat>
 
