@@ -17,6 +17,7 @@ import { until } from '../support/until'
 const linkTo = (chat: string) =>
   `https://kiv.example/invite/${chat}?key=${'%22kty%22%3A'.repeat(165)}`
 
+const BORIS = 'did:kiv:boris'
 const tea = {
   chatId: 'tea',
   chatName: 'Чай',
@@ -27,14 +28,20 @@ const tea = {
 }
 const dialog = reactive({ isOpen: false, ...tea, onDismiss: () => void (dialog.isOpen = false) })
 let app: App
+const ordered = vi.fn<(order: object) => void>()
 
 beforeEach(async () => {
   setKeySharingPolicy(() => false)
   const contract = {
-    command: async (_: string, { chat }: { chat: string }) => ({
-      ok: true,
-      value: { url: linkTo(chat) },
-    }),
+    command: async (_: string, order: { chat: string }) => {
+      ordered(order)
+      return { ok: true, value: { url: linkTo(order.chat) } }
+    },
+    watch(view: string, _: object, deliver: (value: object) => void) {
+      const members = { loaded: true, active: [], former: [] }
+      queueMicrotask(() => deliver(view === 'chats' ? [{ id: 'tea', peer: BORIS }] : members))
+      return () => {}
+    },
     supportsOption: () => true,
   }
   chatStorePorts.fill({ contract: contract as unknown as ContractClient })
@@ -120,4 +127,14 @@ it('forgets whom to invite when another kind is chosen, and the kind when it clo
   await expect.element(generate).not.toBeInTheDocument()
   dialog.isOpen = true
   await expect.element(generate).toBeEnabled()
+})
+
+it('names the person of a direct chat only to the user, who may have given them a nickname', async () => {
+  const chat = { chatType: 'direct', encryptionMode: 'enhanced', inviteMode: 'closed' }
+  Object.assign(dialog, { ...chat, isOpen: true, chatName: 'Granny', peer: BORIS })
+  await generate.click()
+  await expect.element(link).toBeVisible()
+  // In the form, and beside the link.
+  expect(page.getByText('Inviting: Granny').elements()).toHaveLength(2)
+  expect(ordered).toHaveBeenLastCalledWith({ chat: 'tea', personalFor: BORIS, confirmed: true })
 })

@@ -7,7 +7,10 @@ import type { InviteKind } from './invite-kinds'
 
 export interface Recipient {
   did: string
+  /** The name that the chat's members get. */
   name?: string | undefined
+  /** The name on the user's own screens, which may be a nickname. */
+  label?: string | undefined
 }
 
 /** What the user asked for in the invite dialog. */
