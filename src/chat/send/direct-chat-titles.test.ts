@@ -23,6 +23,7 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
     chat('nicknamed', { creatorDid: 'anna', targetDid: 'gleb' }),
     chat('not joined', { creatorDid: 'anna', targetDid: 'vera' }),
     chat('unknown', { creatorDid: 'anna', targetDid: 'nobody' }),
+    chat('left', { creatorDid: 'dima', targetDid: 'anna' }),
   ])
   await db.chatIntroductions.bulkPut([
     seat('mine', 'anna', 'Anna'),
@@ -32,8 +33,9 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
     seat('not joined', 'anna', 'Anna'),
     seat('not joined', 'vera', abbreviateDid('vera')),
     seat('other', 'nobody', 'Gone', false),
+    seat('left', 'dima', 'Dima', false),
   ])
-  const ids = ['mine', 'theirs', 'nicknamed', 'not joined', 'unknown']
+  const ids = ['mine', 'theirs', 'nicknamed', 'not joined', 'unknown', 'left']
   const nicknames = new Map([['gleb', 'Uncle']])
   expect(await resolveDirectChatTitles(service, ids, 'anna', nicknames)).toEqual(
     new Map([
@@ -41,6 +43,7 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
       ['theirs', 'Vera'],
       ['nicknamed', 'Uncle'],
       ['not joined', 'Vera'],
+      ['left', 'Dima'],
     ]),
   )
 })

@@ -19,17 +19,21 @@ export async function resolveDirectChatTitles(
     db.chatIntroductions.where('chatId').anyOf(chatIds).toArray(),
     db.chats.bulkGet([...chatIds]),
   ])
-  const isOther = ({ isActive, avatarDid }: SeatRow) => isActive && avatarDid !== ownDid
+  const isOther = ({ avatarDid }: SeatRow) => avatarDid !== ownDid
   const others = groupBy(seats.filter(isOther), ({ chatId }) => chatId)
   const peers = chats.flatMap((chat) => {
     if (!chat || isForeignDirectChat(chat, ownDid)) return []
     const expected = peerDidOf(chat, ownDid)
-    const members = others.get(chat.id) ?? []
+    const everybody = others.get(chat.id) ?? []
+    const members = everybody.filter(({ isActive }) => isActive)
     const seat =
       members.find(({ avatarDid }) => avatarDid === expected) ??
       members.find(({ roles }) => roles?.includes('creator'))
     const did = seat?.avatarDid ?? expected
-    return did ? [{ chatId: chat.id, did, name: seat && nameInSeat(seat) }] : []
+    if (!did) return []
+    const former = everybody.find(({ avatarDid }) => avatarDid === did)
+    const formerName = former && nameInSeat(former)
+    return [{ chatId: chat.id, did, name: seat && nameInSeat(seat), formerName }]
   })
 
   // A peer who has not joined yet may have a name in another chat.
@@ -39,8 +43,8 @@ export async function resolveDirectChatTitles(
     nameless.map(({ did }) => did),
   )
   return new Map(
-    peers.flatMap(({ chatId, did, name }): [string, string][] => {
-      const title = nicknames.get(did) || name || elsewhere.get(did)
+    peers.flatMap(({ chatId, did, name, formerName }): [string, string][] => {
+      const title = nicknames.get(did) || name || elsewhere.get(did) || formerName
       return title ? [[chatId, title]] : []
     }),
   )
