@@ -339,15 +339,18 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
-it('names somebody who is still in the call once the caller has left it', async () => {
+it.each([
+  ['left it', () => anna!.service.leaveCall(), 6000],
+  ['vanished', async () => room.cut(anna!), 21_000],
+])('names somebody who is still in the call once the caller has %s', async (_, go, ms) => {
   const [clara, dora] = [room.device('clara'), room.device('dora')]
   await call()
   await clara.service.acceptCall('chat')
   await room.pass(100)
   const caller = () => dora.service.viewFor('chat').caller?.did
   expect(caller()).toBe('anna')
-  await anna!.service.leaveCall()
-  await room.pass(6000)
+  await go()
+  await room.pass(ms)
   expect(['boris', 'clara']).toContain(caller())
   await dora.service.acceptCall('chat')
   const { participants } = dora.service.viewFor('chat')

@@ -112,11 +112,20 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
   if (known?.cid === cid) {
     // Only our own tab or device can tell that we are still in the call there.
     if (known.own) return
-    known.lastSeen = Date.now()
-    if (known.live && !known.hasCallerLeft) return
+    known.lastSeen = now
+    if (known.from === from) known.callerSeen = now
+    // A caller who closes the app or loses the connection does not say so.
+    const isCallerGone = known.hasCallerLeft || now - known.callerSeen > PARTICIPANT_EXPIRY_MS
+    if (known.live && !isCallerGone) return
     const fromName = state.deps.getParticipantName(chatId, from)
-    const caller = { from, fromDevice: event.device, fromName, hasCallerLeft: false }
-    const call = state.updateObserved(known, { live: true, ...(known.hasCallerLeft && caller) })
+    const caller = {
+      from,
+      fromDevice: event.device,
+      fromName,
+      hasCallerLeft: false,
+      callerSeen: now,
+    }
+    const call = state.updateObserved(known, { live: true, ...(isCallerGone && caller) })
     state.notify()
     if (!known.live) confirm(state, call)
     return

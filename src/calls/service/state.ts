@@ -225,8 +225,9 @@ export class CallState {
   }
 
   /** Keeps a call that this page is not in, in place of any other in the chat. */
-  observe(call: Omit<ObservedCall, 'seq' | 'lastSeen'>): ObservedCall {
-    const record = { ...call, lastSeen: Date.now(), seq: ++this.#observedCount }
+  observe(call: Omit<ObservedCall, 'seq' | 'lastSeen' | 'callerSeen'>): ObservedCall {
+    const now = Date.now()
+    const record = { ...call, lastSeen: now, callerSeen: now, seq: ++this.#observedCount }
     if (this.#observed.get(call.chatId)?.cid !== call.cid)
       console.log(`[CallService] Вызов: чат=${call.chatId.slice(-12)} звонок=${call.cid.slice(-6)}`)
     this.unavailable.delete(call.chatId)

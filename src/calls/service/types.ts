@@ -100,6 +100,8 @@ export interface ObservedCall {
   readonly at: number
   /** The time of the last sign of it. Changes in place, without a notice. */
   lastSeen: number
+  /** The time of the last sign of the caller. Changes in place, too. */
+  callerSeen: number
   /** Rises with each record, so that the newest can be found. */
   readonly seq: number
   readonly live?: boolean | undefined
