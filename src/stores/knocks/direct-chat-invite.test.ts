@@ -35,9 +35,16 @@ beforeEach(() => {
 })
 afterEach(resetKeySharingAsker)
 
+const KEYS = {
+  joined: { coldPublicKey: 'cold', hotPublicKey: 'hot' },
+  'invited again': { coldPublicKey: 'cold', hotPublicKey: '' },
+  invited: {},
+  none: {},
+}
+
 /** Lists the direct chat, in which Boris has joined, was only invited, or has no seat. */
-function showChat(seat: 'joined' | 'invited' | 'none', row: Partial<ChatRow> = {}): void {
-  const member = { did: BORIS, ...(seat === 'joined' && { coldPublicKey: 'cold' }) } as MemberEntry
+function showChat(seat: keyof typeof KEYS, row: Partial<ChatRow> = {}): void {
+  const member = { did: BORIS, ...KEYS[seat] } as MemberEntry
   contract.push('chats', [{ id: CHAT, type: 'direct', peer: BORIS, ...row } as ChatRow])
   const active = seat === 'none' ? [] : [member]
   contract.push('members', { chatId: CHAT, active, former: [], loaded: true })
@@ -102,7 +109,7 @@ it('finds the chat in which both people are, if they have several', async () => 
     { ...chat, id: 'his' },
     { ...chat, id: CHAT },
   ]
-  const member = { did: BORIS, coldPublicKey: 'cold' } as MemberEntry
+  const member = { did: BORIS, ...KEYS.joined } as MemberEntry
   contract.push('members', ({ chat: chatId }) => {
     const active = chatId === CHAT ? [member] : []
     return { chatId, active, former: [], loaded: true }
@@ -238,6 +245,7 @@ describe('with a request that nobody answers', () => {
 
 it.each([
   ['invited', {}, false],
+  ['invited again', {}, false],
   ['none', {}, false],
   ['joined', {}, true],
   ['none', { createdBy: BORIS }, true],

@@ -310,9 +310,12 @@ async function peerIsActiveMember(chatId: string, did: string): Promise<boolean>
   }
 }
 
-/** An invited person has a seat before they join, but proves their cold key only by joining. */
+/**
+ * An invited person has a seat before they join, but proves their cold key only by joining. If they had left
+ * and were invited again, that key is known, but they have no hot key until they return.
+ */
 const hasJoined = ({ active }: MembersValue, did: string): boolean =>
-  active.some((member) => member.did === did && Boolean(member.coldPublicKey))
+  active.some((member) => member.did === did && member.coldPublicKey && member.hotPublicKey)
 
 async function confirmSharing(chatId: string): Promise<void> {
   const purpose = 'direct-knock'
