@@ -207,6 +207,14 @@ describe('unread messages', () => {
     expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
   })
 
+  it('get no read receipt while their sender is blocked, because they are blurred', async () => {
+    const chat = await openTimelinePage({ messages: 100, read: 94, blocked: ['did:kiv:boris-0'] })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(97))
+    await until(() => expect(chat.seen()).toContain(95))
+    expect(chat.seen().filter((number) => number > 95)).toEqual([])
+  })
+
   it('stay unread while they are hidden below the jump button', async () => {
     const chat = await openTimelinePage({ messages: 200 })
     await chat.open()

@@ -22,8 +22,10 @@ export async function openTimelinePage(options: {
   height?: number
   minutesApart?: number
   materialize?: TimelinesOptions['materialize']
+  blocked?: TimelinesOptions['blocked']
 }) {
   const { messages, read = messages, height = 600, materialize = async () => 0 } = options
+  const { blocked = [] } = options
   const gap = (options.minutesApart ?? 1) * 60_000
   const db = new ChatDatabase(`timeline-${Math.random()}`)
   const me = await makeIdentity(db, 'Anna')
@@ -58,7 +60,15 @@ export async function openTimelinePage(options: {
   if (read) await db.advanceReadCursor(CHAT, me.did!, orderKeyOf(message(read)), `m${read}`)
 
   const seen = vi.fn<(ids: readonly string[]) => void>()
-  const page = await openTimelines({ db, me, width: 390, height, onSeen: seen, materialize })
+  const page = await openTimelines({
+    db,
+    me,
+    width: 390,
+    height,
+    onSeen: seen,
+    materialize,
+    blocked,
+  })
   onTestFinished(() => page.close())
   const { state, store, scroller } = page
   await state.readCursors.recountChat(CHAT)

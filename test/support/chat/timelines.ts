@@ -6,6 +6,7 @@ import { disposePinia } from 'pinia'
 import { createApp, h, nextTick, shallowReactive, shallowRef } from 'vue'
 import { currentIdentity, setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
+import { personBlockKey } from '@/chat/devices/blocks'
 import { LocalClient } from '@/client/local/local-client'
 import type { CommandBackends } from '@/client/local/backends/command-backends'
 import type { AvatarRow } from '@/keys/rows'
@@ -24,11 +25,13 @@ export interface TimelinesOptions {
   onSeen?: (messageIds: readonly string[]) => void
   /** Turns stored history before a message into rows, and returns how many were added. */
   materialize?: (before: string) => Promise<number>
+  /** The DIDs of the people whom the user has blocked. */
+  blocked?: readonly string[]
 }
 
 /** Creates the page's stores over the chats of a database, without any network. */
 export async function createStoresOver(options: Omit<TimelinesOptions, 'width' | 'height'>) {
-  const { db, me, onSeen, materialize } = options
+  const { db, me, onSeen, materialize, blocked = [] } = options
   setCurrentIdentity(me)
   const state = chatState()
   state.readCursors.init(db, { current: currentIdentity })
@@ -50,6 +53,10 @@ export async function createStoresOver(options: Omit<TimelinesOptions, 'width' |
     timeline: { db },
     receipts: { db },
     reactions: { db },
+    blocked: {
+      values: async () => blocked.map((did) => ({ key: personBlockKey(did), state: { t: 1 } })),
+      onChanged: () => () => {},
+    },
     commands,
   })
   const { pinia, store } = createStores(client, {

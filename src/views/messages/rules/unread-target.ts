@@ -1,11 +1,16 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
+import { isPersonBlocked } from '../../people/blocked-list'
 import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
 
-/** Whether we send a read receipt for a row: it is somebody else's message, and not deleted. */
+/**
+ * Whether we send a read receipt for a row: it is somebody else's message, and not deleted. Those of
+ * blocked people are blurred, so the user has not read them.
+ */
 export const takesReceipt = (row: MessageRow, ownIds: OwnIds): boolean =>
   !ownIds.has(row.senderAvatarId) &&
+  !isPersonBlocked(row.senderAvatarId) &&
   !row.isDeleted &&
   !row.undecrypted &&
   messageKindOf(row.type) === 'chat'
