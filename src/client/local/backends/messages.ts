@@ -1,4 +1,5 @@
 import type { ChatService } from '@/chat/chat-service'
+import { whenKeysOpen } from '@/chat/send/files'
 import { ACTIVITY_KINDS } from '@/chat/signals/activity'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { CommandParams } from '../../contract/types'
@@ -59,6 +60,8 @@ export function messageCommands(chats: ChatService) {
       const { kind, mayPost } = await standingIn(chats, chat)
       // Nobody accepts a receipt without a seat, and in a public channel it would name the reader.
       if (kind !== 'member' && !mayPost) return
+      // A receipt that cannot be signed is lost, and the author would take the messages for unread.
+      await whenKeysOpen(chats, chat)
       await chats.readReceiptService.sendSeen(messages, chat)
     },
   }
