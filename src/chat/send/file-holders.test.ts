@@ -62,6 +62,14 @@ test('a download waits for its sender only while that is a member', async () => 
   await untilStalled('waiting-holder')
 })
 
+test('a download of a file that the user has sent and cleared does not wait for the sender', async () => {
+  const { boris, chat } = await twoMembers()
+  const id = await filesOf(boris).sendFile(chat, randomFile(1_000))
+  await new MediaStorageUsage(boris.db).clearChatCache(chat)
+  const reason = 'waiting-holder'
+  await until(() => expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ reason }))
+})
+
 test('a file arrives intact although chunks are damaged, dropped and doubled', async () => {
   const { relay, boris, chat, file, id } = await twoHolders()
   for (const mishap of [{ damage: 'b' }, 'drop', 'twice'] as const)

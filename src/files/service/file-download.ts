@@ -205,8 +205,10 @@ export class FileDownload {
     // Records that these chunks may be served in this chat too. That is decided by whether the sender is
     // still a member of the chat that they came from, so it cannot wait until somebody requests them.
     if (held) await passableChunks(this.deps, row, chunks)
-    // A former member cannot answer any more, so the download must not claim to wait for one.
-    const canAnswer = await this.deps.mayRead(senderDid, chatId)
+    // We do not answer ourselves, and neither does a former member any more. The download must not claim to
+    // wait for either.
+    const isOwn = senderDid === (await this.deps.getMyDid(chatId))
+    const canAnswer = !isOwn && (await this.deps.mayRead(senderDid, chatId))
     const { signal } = this.#abort
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {
