@@ -170,7 +170,7 @@ function mergeEntry(known: RosterMember, entry: RosterEntry): RosterMember {
   if (known.isActive) return seated
   return {
     ...seated,
-    // Whoever was only invited again has not joined yet.
+    // An invite reopens the seat, but without a key the member does not count as joined yet.
     hotPublicKey: entry.hotPublicKey ?? '',
     joinedAt: entry.joinedAt,
     isActive: true,

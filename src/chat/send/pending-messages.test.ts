@@ -6,13 +6,17 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 
-test('sends held direct messages when the peer joins, except those deleted meanwhile', async () => {
+/** Creates two people and a direct chat that only Anna has joined. */
+async function startDirectChat() {
   const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
+  const anna = await ChatClient.named('anna', relay)
+  const boris = await ChatClient.named('boris', relay)
   const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  return { relay, anna, boris, chat }
+}
+
+test('sends held direct messages when the peer joins, except those deleted meanwhile', async () => {
+  const { anna, boris, chat } = await startDirectChat()
   await anna.say(chat, 'Are you there?')
   const unsent = await anna.say(chat, 'oops')
   await anna.service.deleteMessage(unsent)
@@ -36,12 +40,7 @@ test('sends held direct messages when the peer joins, except those deleted meanw
 })
 
 test('sends files with a held direct message that the peer can open', async () => {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const { anna, boris, chat } = await startDirectChat()
   await anna.service.sendFile(randomFile(1000), { chatId: chat })
   await anna.admit(boris, chat)
   const filesOf = ({ db }: ChatClient) => db.fileMetadata.where({ chatId: chat }).primaryKeys()
@@ -51,12 +50,7 @@ test('sends files with a held direct message that the peer can open', async () =
 })
 
 test('holds what is written to the founder of a direct chat who has left, until they are back', async () => {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const { anna, boris, chat } = await startDirectChat()
   await anna.admit(boris, chat)
   await boris.service.sendFile(randomFile(1000), { chatId: chat })
   await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
@@ -101,12 +95,7 @@ test('never sends the text of a message that was deleted before the connection c
 })
 
 test('sends held messages with the edits and deletions made in another tab', async () => {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  const { relay, anna, boris, chat } = await startDirectChat()
   const [draft, oops] = [await anna.say(chat, 'draft'), await anna.say(chat, 'oops')]
   await until(async () => expect(await anna.db.pendingSends()).toHaveLength(2))
   const tab = await anna.tab('anna, once more', relay)

@@ -169,8 +169,8 @@ export class FileDownload {
       const bytes = await this.#check(row)
       const isRecorded = await this.#write({ ...NO_DOWNLOAD, ...completeState(row) }).catch(
         (error: unknown) => {
-          // After a `DiskFullError`, some chunks are deleted to make room for the record of the failure. If
-          // none had to be fetched, they may belong to another complete file, so they must be kept.
+          // The caller handles a `DiskFullError` by deleting some of the file's chunks, so that the failure
+          // can be recorded. Chunks that were here before may belong to another complete file.
           const isFull = hasFetched && isQuotaError(error)
           throw isFull ? new DiskFullError(row.chunks.at(-1)!, { cause: error }) : error
         },

@@ -97,7 +97,7 @@ async function findDirectChat(did: string): Promise<string | undefined> {
   const chats = await once(chatContract(), 'chats', {})
   const direct = chats.filter(({ peer, type }) => type === 'direct' && peer === did)
   const open = direct.filter(({ leftAt }) => !leftAt)
-  // Whoever has lost a device may have started another chat, and one of the two has left the first.
+  // There are several if the person lost a device and created another chat. Choose one that they are in.
   if (open.length > 1) for (const { id } of open) if (await peerIsActiveMember(id, did)) return id
   return (open[0] ?? direct[0])?.id
 }

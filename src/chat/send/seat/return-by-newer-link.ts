@@ -13,7 +13,7 @@ export async function returnByNewerLink(context: ChatContext, chat: ChatRow): Pr
   if (!link || chatIsLeft(chat)) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))
-  // Whoever was invited again since the removal has a seat, but has not joined it yet.
+  // A new invite reopens the seat before the user has joined again.
   if (!seat || (seat.isActive && !seat.awaitedSince)) return
   // A link serves one return. If the members refuse it, trying again would not help.
   await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
