@@ -120,20 +120,21 @@ describe('knocks', () => {
   const owner = mailbox()
   const sealed = createHash('sha256').update('sealed').digest('hex')
 
-  function solve(epoch: number): { epoch: number; nonce: string } {
+  /** Returns the first nonce that pays for a knock, or the first that does not. */
+  function solve(epoch: number, pays = true): { epoch: number; nonce: string } {
     for (let nonce = 0; ; nonce++) {
       const work = `kiv-knock-v1:${owner.chat}:${epoch}:${sealed}:${nonce}`
-      if (createHash('sha256').update(work).digest('hex').startsWith('00'))
+      if (createHash('sha256').update(work).digest('hex').startsWith('00') === pays)
         return { epoch, nonce: String(nonce) }
     }
   }
 
   test.each<[string, (epoch: number) => object | undefined, string, string]>([
-    ['with valid proof of work', solve, '', 'ack'],
+    ['with valid proof of work', (epoch) => solve(epoch), '', 'ack'],
     ['with work for a recent epoch', (epoch) => solve(epoch - 5), '', 'ack'],
     ['with expired work', (epoch) => solve(epoch - 7), '', 'knock_underpaid'],
     ['without work', () => undefined, '', 'knock_underpaid'],
-    ['with a wrong nonce', (epoch) => ({ ...solve(epoch), nonce: 'x' }), '', 'knock_underpaid'],
+    ['with a wrong nonce', (epoch) => solve(epoch, false), '', 'knock_underpaid'],
     ['while knocks are disabled', solve, 'knock_disabled', 'knock_disabled'],
   ])('acknowledges or rejects a knock: %s', async (_, pay, knocks, answer) => {
     relay.set({ difficulty: 8, knocks })
