@@ -69,7 +69,7 @@ test('holds what is written to the founder of a direct chat who has left, until 
   })
 })
 
-test('never sends the text of a message that was deleted before the connection came back', async () => {
+test('never sends the text of messages that were deleted before the connection came back', async () => {
   const relay = await testRelay()
   const [anna, boris] = [
     await ChatClient.named('anna', relay),
@@ -78,16 +78,24 @@ test('never sends the text of a message that was deleted before the connection c
   const chat = await anna.create()
   await anna.admit(boris, chat)
   await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  const tab = await anna.tab('tab', relay)
+  tab.service.subscribeAndSyncChats([chat])
 
   relay.client('anna').cut({ outMs: 60_000 })
-  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
-  const oops = await anna.say(chat, 'oops')
-  await until(async () => expect(await anna.db.rawEvents.get(oops)).toBeDefined())
+  relay.client('tab').cut({ outMs: 60_000 })
+  for (const { service } of [anna, tab])
+    await until(() => expect(service.wsAdapter.isConnected()).toBe(false))
+  const [oops, ouch] = [await anna.say(chat, 'oops'), await anna.say(chat, 'ouch')]
+  for (const id of [oops, ouch])
+    await until(async () => expect(await anna.db.rawEvents.get(id)).toBeDefined())
   await anna.service.deleteMessage(oops)
+  await tab.service.deleteMessage(ouch)
   await anna.say(chat, 'Tea?')
   relay.client('anna').cut({ outMs: 0 })
+  relay.client('tab').cut({ outMs: 0 })
   await until(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }]))
-  expect(relay.frames.filter(({ dir, id }) => dir === 'in' && id === oops)).toEqual([])
+  const deleted = [oops, ouch]
+  expect(relay.frames.filter(({ dir, id }) => dir === 'in' && deleted.includes(id!))).toEqual([])
   await until(async () => {
     expect(await anna.db.pendingSends()).toEqual([])
     expect(anna.service.state.unsentChanges.has(oops)).toBe(false)

@@ -3,14 +3,15 @@ import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
+import { markMessageSent } from '../receive/apply/mark-sent'
 import { resendPendingForPool } from '../send/blocked-chats'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
- * envelope, but only the first to log it applies it. When the user comes to this tab, it also sends what a
- * closed one has left, and deletes the files of a batch that it did not finish. Returns an unsubscribe
- * function.
+ * envelope, but only the first to log it applies it. Also withdraws messages that another tab deletes before
+ * this one could send them. When the user comes to this tab, it also sends what a closed one has left, and
+ * deletes the files of a batch that it did not finish. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -34,6 +35,9 @@ export function watchOtherTabs(context: ChatContext): () => void {
       if (seatIds) note(seatIds).catch(warnReadFailed)
       else invalidateAll(context)
     }),
+    watchTable('messagesView', (messageIds) => {
+      withdrawDeleted(context, messageIds).catch(warnReadFailed)
+    }),
     onFocus(() => {
       if (!db.isOpen()) return
       sendLeftMessages(context).catch(warnReadFailed)
@@ -52,6 +56,18 @@ async function sendLeftMessages(context: ChatContext): Promise<void> {
   await context.outbox.recover()
   for (const poolId of context.wsAdapter.getPoolRouter().getReadyPoolIds())
     await resendPendingForPool(context, poolId)
+}
+
+/** Keeps the others from reading, for a moment, what was deleted while this tab had no connection. */
+async function withdrawDeleted(context: ChatContext, messageIds?: string[]): Promise<void> {
+  const { db, state, wsAdapter } = context
+  const { localOps } = state
+  const changed = messageIds ?? localOps.getPending().map(({ message }) => message.id)
+  const queued = changed.filter((id) => localOps.getEnvelopeState(id) === 'queued')
+  if (!queued.length || !db.isOpen()) return
+  for (const stored of await db.messagesView.bulkGet(queued))
+    if (stored?.isDeleted && wsAdapter.withdrawEnvelope(stored.id))
+      markMessageSent(context, stored.chatId, stored.id)
 }
 
 /** Subscribes to a chat that another tab joined, once it is assembled. */
