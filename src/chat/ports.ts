@@ -33,7 +33,7 @@ export interface CallEventArrival {
 export interface CallsPort {
   /**
    * Handles a call event. Its sender has been verified; its other fields have not. From history sync
-   * come only exits and ends.
+   * come only offers, exits and ends.
    */
   handleEvent(chatId: string, event: ProtocolEvent, arrival: CallEventArrival): void
   /** Asks the members whether a call is running. */

@@ -357,6 +357,27 @@ it.each([
   expect(participants.map(({ did }) => did)).not.toContain('anna')
 })
 
+it.each([
+  ['of the caller, once the history tells who that is', false, 'anna'],
+  ['of somebody in it, if the caller is no longer heard', true, 'boris'],
+])('rings for whoever comes online during a call in the name %s', async (_, isGone, name) => {
+  const cid = await call()
+  const clara = room.device('clara')
+  const at = Date.now()
+  clara.service.handleEvent('chat', buildCallJoinEnvelope('boris', cid, at, {}), {
+    arrival: 'live',
+  })
+  const caller = () => clara.service.viewFor('chat').caller?.did
+  expect(caller()).toBe('boris')
+  const offer = buildCallOfferEnvelope('anna', cid, 'video', 'anna-phone')
+  clara.service.handleEvent('chat', offer, { arrival: 'history' })
+  expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', media: 'video' })
+  expect(caller()).toBe('anna')
+  if (isGone) room.cut(anna!)
+  await room.pass(14_000)
+  expect(caller()).toBe(name)
+})
+
 it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
   anna!.promptMs = 5000
   const starting = anna!.service.call('chat')

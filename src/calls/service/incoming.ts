@@ -34,6 +34,7 @@ export function handleCallEvent(
   followLeftCall(state, chatId, event)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
+    if (event.kind === 'offer') nameCaller(state, chatId, event)
     return
   }
   followDeclinedCall(state, chatId, event)
@@ -133,6 +134,23 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
   if (state.session && state.session.chatId !== chatId) return
   const call = notice(state, chatId, event, { at, media: 'audio', live: true })
   if (call) confirm(state, call)
+}
+
+/**
+ * Names the caller of a ringing call that is known only from its first heartbeat. That can come from
+ * anybody who is in it, and the offer reaches whoever has just come online only with the history.
+ */
+function nameCaller(state: CallState, chatId: string, event: EventOf<'offer'>): void {
+  const { cid, from, device: fromDevice, media } = event
+  const known = state.observed.get(chatId)
+  if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return
+  if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, known.at)
+  const fromName = state.deps.getParticipantName(chatId, from)
+  // Unless the caller is heard soon, the next heartbeat names somebody who is still there.
+  const callerSeen = Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS
+  const caller = { from, fromDevice, fromName, hasCallerLeft: false, callerSeen }
+  state.updateObserved(known, { ...caller, media })
+  state.notify()
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>

@@ -344,8 +344,9 @@ async function verifyAndPrepare(
     if (why) return { row, why, isUnverified }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
-    // A hang-up may reach us only this way, while a call that was cut off is still redialled.
-    if (outcome === 'applied' && (metadata.T === 'CX' || metadata.T === 'CE'))
+    // A hang-up may reach us only this way, while a call that was cut off is still redialled. And the
+    // heartbeats of a call that rings do not tell who has offered it.
+    if (outcome === 'applied' && ['CO', 'CX', 'CE'].includes(metadata.T))
       context.ports.calls?.handleEvent(row.chatId, mergeEnvelope(metadata, event.content), {
         arrival: 'history',
       })
