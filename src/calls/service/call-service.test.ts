@@ -173,19 +173,26 @@ describe('a call of two', () => {
   })
 
   it.each([
-    ['before the next one, if nobody else is there', true, ['CE', 'CO']],
-    ['later, if somebody may be restoring it', false, ['CO']],
-  ])('logs the end of a call left by closing the app %s', async (_, isAlone, expected) => {
+    ['before the next one, if everybody else who was still in it is gone', true, 100, ['CE', 'CO']],
+    ['later, if somebody may be restoring it', false, 100, ['CO']],
+    ['before the next one, if nobody has restored it', false, 120_000, ['CE', 'CO']],
+  ])('logs the end of a call left by closing the app %s', async (_, isAlone, ms, expected) => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
+    const clara = room.device('clara')
     const cid = await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(100)
+    await clara.service.leaveCall()
+    await room.pass(100)
+    anna!.service.setMuted(true)
     const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
     for (const device of [anna!, boris!]) device.service.reset()
     localStorage.setItem(`kiv-unfinished-call:${cid}`, note)
     room.offline.add(anna!)
     if (isAlone) room.offline.add(boris!)
     const reopened = room.device('anna', 'anna-phone')
-    await room.pass(100)
+    await room.pass(ms)
     room.sent.length = 0
     await reopened.service.startCall('chat')
     expect(room.types().filter((type) => ['CE', 'CO'].includes(type))).toEqual(expected)

@@ -3,7 +3,7 @@ import { isRecord } from '@/protocol/encoding'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
-import { RECONNECT_WINDOW_MS } from './call-timing'
+import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { secondsBetween } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -15,8 +15,9 @@ const PREFIX = 'kiv-unfinished-call:'
 
 /** Notes that we are in the call at this moment. */
 export function noteCall(session: CallSession): void {
-  const { chatId, cid, did, startedAt, everyone } = session
-  const note = { chatId, did, startedAt, people: [...everyone], at: Date.now() }
+  const { chatId, cid, did, startedAt, everyone, others } = session
+  const present = others.filter(({ isSelf }) => !isSelf).map((person) => person.did)
+  const note = { chatId, did, startedAt, people: [...everyone], present, at: Date.now() }
   if (session.writeNote) session.writeNote(note)
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }
@@ -46,15 +47,20 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
   }
 }
 
+/** By then, whoever wants a call back that was cut off is calling again, and is heard. */
+const REDIALLED_AFTER_MS = 2 * PEER_RECOVERY_MS
+
 /**
  * Ends the call that a closed page has left in this chat, because the user calls anew. Otherwise whoever
- * misses the new call would take it for an attempt to restore that one. Others who are online may really
- * be restoring it.
+ * misses the new call would take it for an attempt to restore that one. At first, others who were still in
+ * it and are online may really be restoring it.
  */
 export async function endCallBeforeNext({ deps }: CallState, chatId: string): Promise<void> {
   for (const key of localStorageKeys(PREFIX)) {
     const note = readNote(key)
-    if (note?.chatId !== chatId || note.others.some((did) => deps.isOnline(did))) continue
+    if (note?.chatId !== chatId) continue
+    const { at, present } = note
+    if (Date.now() - at < REDIALLED_AFTER_MS && present.some((did) => deps.isOnline(did))) continue
     if (!(await takePageNote(key))) continue
     deps.sendCallEvent(note.summary, chatId).catch(logError('[CallService] Summary not sent:'))
   }
@@ -67,11 +73,14 @@ function readNote(key: string) {
   const [startedAt, at] = [Number(note.startedAt), Number(note.at)]
   const people = Array.isArray(note.people) ? note.people.map(String) : [did]
   const others = people.filter((each) => each !== did)
+  // Notes of earlier versions do not tell who was still in the call.
+  const present = Array.isArray(note.present) ? note.present.map(String) : others
   const seconds = others.length ? secondsBetween(startedAt, at) : 0
   return {
     cid,
     chatId,
     others,
+    present,
     at,
     summary: buildCallEndEnvelope(did, cid, startedAt, seconds, people),
   }
