@@ -159,6 +159,18 @@ test('counts a file sent to a group again, or deleted elsewhere, like the copy t
   expect(await space.onlyHereByChat()).toEqual([])
 })
 
+test('reports a file forwarded to a second group as held elsewhere, and keeps it for that group', async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
+  await db.fileMetadata.update('f1', { senderDid: 'did:boris', eventId: 'e' })
+  await db.fileMetadata.add(
+    fileRow({ id: 'forward', chatId: 'album', chunks: ['a', 'b'], senderDid: 'did:me' }),
+  )
+  expect(await space.onlyHereByChat()).toEqual([])
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(150)
+  expect(await space.reclaim(150)).toMatchObject({ bytes: 0, short: 150 })
+})
+
 test("counts a public channel's files as only here for its author, not for its readers", async () => {
   const { space, db } = await spaceOf()
   await db.chats.update('direct', { encryptionMode: 'none' })

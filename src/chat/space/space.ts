@@ -60,6 +60,8 @@ interface ChunkOwner {
   isOwn: boolean
   /** Whether another member of the chat can be counted on to have the file. */
   isElsewhere: boolean
+  /** Whether another device has announced or fetched the file. */
+  wasSeenElsewhere: boolean
 }
 
 export interface SpaceReport {
@@ -225,7 +227,7 @@ export class ChatSpace {
     }
     const chunks = { bytes: 0, count: 0 }
     await visitInSteps(rows, (row) => {
-      for (const total of [chunks, byClass[chunkSpaceClass(row, policy)]]) {
+      for (const total of [chunks, byClass[shownClassOf(row, policy)]]) {
         total.bytes += row.size
         total.count++
       }
@@ -276,7 +278,8 @@ export class ChatSpace {
       const isOwn = isAnnouncedHere(row)
       // Readers come and go, so a public channel's author keeps its files.
       const isElsewhere = (!isOwn || Boolean(row.isHeldElsewhere)) && !publicChats.has(chat)
-      const owner = { file, chat, isOwn, isElsewhere }
+      const wasSeenElsewhere = isElsewhere && Boolean(row.isHeldElsewhere ?? row.eventId)
+      const owner = { file, chat, isOwn, isElsewhere, wasSeenElsewhere }
       for (const hash of hashes) {
         const known = owners.get(hash)
         if (known) known.push(owner)
@@ -291,7 +294,9 @@ export class ChatSpace {
       const isElsewhereIn = (chat: string) =>
         users.some((user) => user.chat === chat && user.isElsewhere)
       const isUnfetched = users.some(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
-      rows.push({ ...chunk, chats: [...new Set(users.map(({ chat }) => chat))], isUnfetched })
+      const chats = [...new Set(users.map(({ chat }) => chat))]
+      const wasSeenElsewhere = users.some((user) => user.wasSeenElsewhere)
+      rows.push({ ...chunk, chats, isUnfetched, wasSeenElsewhere })
     })
     return { readAt, rows, policy: (chat) => policies.get(chat), owners }
   }
@@ -335,9 +340,16 @@ const filesWith = (chunks: readonly { hash: string }[], owners: SpaceFacts['owne
 const sizeOf = (chunks: readonly { size: number }[]): number =>
   chunks.reduce((bytes, { size }) => bytes + size, 0)
 
+/**
+ * Returns the class under which a chunk is reported. A file that was forwarded between groups exists
+ * elsewhere even if only this device can supply it to the second group, for which eviction keeps it.
+ */
+const shownClassOf = (row: ChunkInChats, policy: ChatPolicyLookup): ChatClass =>
+  chunkSpaceClass(row.wasSeenElsewhere ? { chats: row.chats } : row, policy)
+
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
-  chunkSpaceClass(row, policy) === CHAT_CLASS_GROUP ? undefined : row.chats[0]
+  shownClassOf(row, policy) === CHAT_CLASS_GROUP ? undefined : row.chats[0]
 
 /** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
 async function sharesOf(
