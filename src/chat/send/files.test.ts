@@ -372,3 +372,24 @@ test('a download fails for lack of space if only the record of its end does not 
   await filesOf(boris).ensureFile(fileId, chat)
   await untilRow(boris, fileId, { downloadStatus: 'complete', downloadError: undefined })
 })
+
+test('a download still reports its failure if the disk is too full to record it', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const fileId = await filesOf(anna).sendFile(chat, randomFile(100))
+  await untilRow(boris, fileId)
+  vi.spyOn(boris.db.fileChunks, 'put').mockRejectedValueOnce(new DiskFullError('h'))
+  const refuse = (changes: object) => {
+    if (Reflect.get(changes, 'downloadError'))
+      throw new DOMException('No room', 'QuotaExceededError')
+  }
+  boris.db.fileMetadata.hook('updating', refuse)
+
+  await expect(filesOf(boris).ensureFile(fileId, chat)).rejects.toThrow(DiskFullError)
+  await untilRow(boris, fileId, { downloadStatus: 'partial' })
+  expect(filesOf(boris).unrecordedEndOf(fileId)).toMatchObject({
+    downloadStatus: 'none',
+    downloadError: new DiskFullError('h').message,
+  })
+  await filesOf(boris).ensureFile(fileId, chat)
+  expect(filesOf(boris).unrecordedEndOf(fileId)).toBeUndefined()
+})

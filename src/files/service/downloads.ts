@@ -11,7 +11,7 @@ import {
   type FileDownloadDeps,
   type OnProgress,
 } from './file-download'
-import { changeRow, findLiveRow, isInterrupted, NO_DOWNLOAD } from './file-rows'
+import { changeRow, findLiveRow, isInterrupted, NO_DOWNLOAD, type RowChanges } from './file-rows'
 import { assembleAndDecrypt } from './stored-chunks'
 
 export interface DownloadOptions {
@@ -24,11 +24,18 @@ export class Downloads {
   readonly #running = new Map<string, FileDownload>()
   /** The files whose rows show a stall, with the kind of download to restart. */
   readonly #stalled = new Map<string, { chatId: string; kind: DownloadKind }>()
+  /** How downloads have ended whose rows could not be changed, because the disk is full. */
+  readonly #unrecordedEnds = new Map<string, RowChanges>()
 
   constructor(private readonly deps: FileDownloadDeps) {}
 
   running(fileId: string): FileDownload | undefined {
     return this.#running.get(fileId)
+  }
+
+  /** Returns what the file's row should say about its last download, if that could not be written. */
+  unrecordedEndOf(fileId: string): RowChanges | undefined {
+    return this.#unrecordedEnds.get(fileId)
   }
 
   /** Fetches these chunks first if this tab is downloading the file. */
@@ -166,6 +173,7 @@ export class Downloads {
     const { fileId, chatId, kind } = request
     const download = new FileDownload(this.deps, request)
     this.#running.set(fileId, download)
+    this.#unrecordedEnds.delete(fileId)
     // These handlers come first, so every caller that awaits the result finds the download gone.
     download.result.then(
       () => {
@@ -176,6 +184,7 @@ export class Downloads {
       },
       (error: unknown) => {
         this.#running.delete(fileId)
+        if (download.unrecordedEnd) this.#unrecordedEnds.set(fileId, download.unrecordedEnd)
         if (!(error instanceof DownloadStalledError)) return
         this.#stalled.set(fileId, { chatId, kind })
         if (download.retriesAfterStall) this.wakeStalled(chatId, fileId)

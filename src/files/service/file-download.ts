@@ -75,6 +75,8 @@ export class FileDownload {
   isChecked = false
   /** Set if a holder may have appeared meanwhile, so that a stall is worth another attempt. */
   retriesAfterStall = false
+  /** How this download has failed, if the disk was too full to write that to the row. */
+  unrecordedEnd: RowChanges | undefined
 
   readonly #startedAt = Date.now()
   /** The row's `downloadCancelledAt` when this download began. A greater one ends it. */
@@ -259,14 +261,14 @@ export class FileDownload {
     else if (this.request.kind === 'file') console.error('[FileService] download failed:', error)
     else console.error('[FileService] Качание кусков прервано:', error)
     const { db } = this.deps
+    const end = {
+      downloadStatus: 'none',
+      downloadActive: undefined,
+      downloadStalled: reason,
+      downloadError: errorMessageOf(error) ?? 'Download failed',
+    } as const
     const record = async () =>
-      this.#write({
-        downloadStatus: 'none',
-        downloadedChunks: await countHeldChunks(db, row),
-        downloadActive: undefined,
-        downloadStalled: reason,
-        downloadError: errorMessageOf(error) ?? 'Download failed',
-      })
+      this.#write({ ...end, downloadedChunks: await countHeldChunks(db, row) })
     // Storage may be over its limit by more than one chunk.
     for (let dropped = 1; ; dropped *= 2) {
       try {
@@ -275,7 +277,10 @@ export class FileDownload {
       } catch (writeError) {
         const isFull = error instanceof DiskFullError && isQuotaError(writeError)
         const held = isFull ? await db.fileChunks.filterAvailable(row.chunks) : []
-        if (!held.length) throw writeError
+        if (!held.length) {
+          this.unrecordedEnd = end
+          throw writeError
+        }
         // The disk is too full even to update the row, which would show a running download forever.
         await db.fileChunks.delete(held.slice(-dropped))
       }

@@ -107,6 +107,7 @@ export class FileService {
   readonly getDownloadProgress = (fileId: string) =>
     this.#context.downloads.running(fileId)?.transfer.current?.getDownloadProgress(fileId) ??
     undefined
+  readonly unrecordedEndOf = (fileId: string) => this.#context.downloads.unrecordedEndOf(fileId)
   readonly liveStallOf = (chatId: string, fileId: string) =>
     this.#context.transfers.existing(chatId)?.liveStallOf(fileId)
 

@@ -79,5 +79,6 @@ function toRecord(row: FileMetadataRow): FileRecord {
     holders: files?.holdersOf(row.chatId, row.id),
     downloadStalled: row.downloadStalled ?? files?.liveStallOf(row.chatId, row.id),
     autoSkip: autoDownloadSkipReason(row, autoDownloadContextOf(settings())),
+    ...files?.unrecordedEndOf(row.id),
   }
 }
