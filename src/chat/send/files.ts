@@ -5,12 +5,12 @@ import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
-import { type HotKeyAccess, HotKeyLockedError } from '@/keys/identity/key-access'
 import { keepPageNote } from '@/platform/tabs/page-notes'
 import type { InfoReference } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sendMessageWithFiles } from './messages'
+import { whenKeysOpen } from './when-keys-open'
 
 /** Marks a file as a part of another: one earlier in the batch (`ofIndex`), or one already sent. */
 export interface BatchPart {
@@ -111,33 +111,6 @@ async function runFileSend(
     console.error('[ChatService] Сообщение с вложениями не ушло:', error)
   }
 }
-
-/** Files wait like texts until the user has entered the password of the keys. */
-export async function whenKeysOpen(
-  { identities, keys }: Pick<ChatContext, 'identities' | 'keys'>,
-  chatId: string,
-): Promise<void> {
-  const sender = await identities.findSpeaker(chatId)
-  if (!sender) return
-  let noteOpened = (): void => {}
-  const stop = keys.keyStore.onOpened(() => noteOpened())
-  try {
-    for (;;) {
-      // Before the check, or an unlocking right after it would be missed.
-      const opened = new Promise<void>((resolve) => (noteOpened = resolve))
-      if (!(await isLocked(keys.hotKeys, sender.id))) return
-      await opened
-    }
-  } finally {
-    stop()
-  }
-}
-
-const isLocked = (hotKeys: Pick<HotKeyAccess, 'signData'>, avatarId: string): Promise<boolean> =>
-  hotKeys.signData(avatarId, '').then(
-    () => false,
-    (error: unknown) => error instanceof HotKeyLockedError,
-  )
 
 /** Sends the files one after another, and returns those that were announced. */
 async function sendEach(

@@ -2,7 +2,8 @@ import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage
 import { awaitPageNote } from '@/platform/tabs/page-notes'
 import { isRecord } from '@/protocol/encoding'
 import type { ChatContext } from '../chat-context'
-import { UNFINISHED_BATCH_PREFIX, whenKeysOpen } from './files'
+import { UNFINISHED_BATCH_PREFIX } from './files'
+import { whenKeysOpen } from './when-keys-open'
 
 /**
  * Deletes the files that closed pages had announced, but not yet named in a message. The user is told

@@ -1,5 +1,5 @@
 import type { ChatService } from '@/chat/chat-service'
-import { whenKeysOpen } from '@/chat/send/files'
+import { whenKeysOpen } from '@/chat/send/when-keys-open'
 import { ACTIVITY_KINDS } from '@/chat/signals/activity'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { CommandParams } from '../../contract/types'
