@@ -169,17 +169,20 @@ describe('read receipts', () => {
     vi.stubGlobal('document', page)
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
-    const { sent, receipts } = queue(refused('not-ready'))
+    const { sent, receipts } = queue(refused('timeout'), refused('not-ready'))
+    // The keys stay locked for longer than a command may take.
+    receipts.add('work', 'locked')
+    await vi.advanceTimersByTimeAsync(RECEIPT_FLUSH_MS + 10)
     receipts.add('tea', 'a')
     await vi.advanceTimersByTimeAsync(RECEIPT_FLUSH_MS)
     receipts.add('tea', 'b')
     page.hidden = true
     page.dispatchEvent(new Event('visibilitychange'))
-    expect(sent).toEqual([['a']])
+    expect(sent).toEqual([['locked'], ['a']])
 
     const next = queue()
     next.receipts.retryHeld()
-    expect(next.sent).toEqual([['b', 'a']])
+    expect(next.sent).toEqual([['b', 'a'], ['locked']])
     expect(localStorage).toHaveLength(0)
   })
 })

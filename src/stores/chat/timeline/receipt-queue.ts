@@ -25,6 +25,11 @@ export class ReceiptQueue {
    */
   readonly #held = new Map<string, HeldReceipts>()
   readonly #inFlight = new Map<string, readonly string[]>()
+  /**
+   * Receipts that the command has not sent in time. It still waits, for example for the keys to be
+   * unlocked, but only as long as the page lives.
+   */
+  readonly #unanswered = new Map<string, Set<string>>()
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -57,8 +62,8 @@ export class ReceiptQueue {
   #saveUnsent(): void {
     const unsent: Record<string, string[]> = {}
     const held = [...this.#held].map(([chatId, { ids }]) => [chatId, ids] as const)
-    for (const [chatId, ids] of [...this.#queued, ...this.#inFlight, ...held])
-      (unsent[chatId] ??= []).push(...ids)
+    const waiting = [...this.#queued, ...this.#inFlight, ...held, ...this.#unanswered]
+    for (const [chatId, ids] of waiting) (unsent[chatId] ??= []).push(...ids)
     if (Object.keys(unsent).length) writeLocalStorage(UNSENT_KEY, JSON.stringify(unsent))
   }
 
@@ -86,6 +91,8 @@ export class ReceiptQueue {
     if (answer.ok) return void this.#held.delete(chat)
     if (answer.code === 'not-ready') return this.#hold(chat, messages, held)
     this.#held.delete(chat)
+    if (answer.code === 'timeout')
+      this.#unanswered.set(chat, new Set([...(this.#unanswered.get(chat) ?? []), ...messages]))
     console.warn(`[Прочитано] ${chat}: отметки не приняты (${answer.code}: ${answer.message})`)
   }
 
