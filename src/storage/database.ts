@@ -107,7 +107,7 @@ export class ChatDatabase extends ChatTables {
   readonly pendingSends = method(windows.pendingSends)
   readonly getReadCursor = method(readMarks.getReadCursor)
   readonly advanceReadCursor = method(readMarks.advanceReadCursor)
-  readonly addLateMessage = method(readMarks.addLateMessage)
+  readonly addLateMessages = method(readMarks.addLateMessages)
   readonly countUnread = method(countUnread)
 
   messageToView(message: MessageView): MessageView {

@@ -165,6 +165,15 @@ test('a message that arrives after later ones were read is unread until the chat
   expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
 })
 
+test('hundreds of messages that arrive after later ones were read are all unread', async () => {
+  cursors.init(db, ME_NOW)
+  await cursors.advanceCursor(CHAT, at(1000), READ_ON_SCREEN)
+  const missed = Array.from({ length: 300 }, (_, second) => message(second))
+  await db.persistMessages(missed.map((each) => ({ message: each })))
+  await cursors.handleLateMessages(CHAT, missed)
+  expect(await cursors.recountChat(CHAT)).toBe(300)
+})
+
 test('a message dated ahead of the clock counts when its time has come, or the clock is corrected', async () => {
   cursors.init(db, ME_NOW)
   await read(1)

@@ -181,16 +181,23 @@ export class ReadCursorManager {
    * Makes the chat unread for a message that arrived after later ones had been read. Returns false if
    * it is not such a message.
    */
-  async handleLateMessage(message: MessageView): Promise<boolean> {
-    const { id, chatId, senderAvatarId: sender, type } = message
+  handleLateMessage = (message: MessageView): Promise<boolean> =>
+    this.handleLateMessages(message.chatId, [message])
+
+  /** Like `handleLateMessage`, for several messages of one chat. */
+  async handleLateMessages(chatId: string, messages: readonly MessageView[]): Promise<boolean> {
     const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
-    if (!reader || !UNREAD_TYPES.has(type) || [reader.did, reader.avatarId].includes(sender))
-      return false
-    // If the user has read on another device, that one may have had the message. A relay may repeat it.
+    if (!reader) return false
+    const late = messages.flatMap((message) => {
+      const isOwn = [reader.did, reader.avatarId].includes(message.senderAvatarId)
+      const counts = UNREAD_TYPES.has(message.type) && !isOwn
+      return counts ? { id: message.id, pos: rowOrderKey(message) } : []
+    })
+    if (!late.length) return false
+    // If the user has read on another device, that one may have had the messages. A relay may repeat them.
     const cursor = await this.loadCursor(chatId)
     if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return false
-    const late = { id, pos: rowOrderKey(message) }
-    if (!(await reader.db.addLateMessage(chatId, reader.did, late))) return false
+    if (!(await reader.db.addLateMessages(chatId, reader.did, late))) return false
     await this.loadCursor(chatId)
     this.#recounts.soon(chatId)
     return true

@@ -87,6 +87,6 @@ async function countLateMessages(
     db.messagesView.bulkGet(ids),
     db.readReceiptsView.bulkGet(ids.map((id) => buildReadReceiptId(id, cursor.avatarDid))),
   ])
-  for (const [at, message] of messages.entries())
-    if (message && !ownReceipts[at]) await readCursors.handleLateMessage(message)
+  const unread = messages.flatMap((message, at) => (message && !ownReceipts[at] ? message : []))
+  await readCursors.handleLateMessages(chatId, unread)
 }

@@ -35,25 +35,27 @@ export const advanceReadCursor = (
     return true
   })
 
-/** With more late messages than this, the others count as read. */
-const MAX_LATE = 100
+/** With more late messages than this, the others count as read, so that the cursor stays small. */
+const MAX_LATE = 1000
 
 /**
- * Keeps a message unread that arrived after later ones had been read, because its sender was offline.
- * Returns false if the cursor is not past it.
+ * Keeps messages unread that arrived after later ones had been read, because their sender was offline.
+ * Returns false if the cursor is not past any of them.
  */
-export const addLateMessage = (
+export const addLateMessages = (
   db: ChatTables,
   chatId: string,
   avatarDid: string,
-  message: LateMessage,
+  messages: readonly LateMessage[],
 ): Promise<boolean> =>
   db.transaction('rw', db.readCursors, async () => {
     const cursor = await getReadCursor(db, chatId, avatarDid)
-    const late = cursor?.late ?? []
-    if (!cursor || message.pos > cursor.lastReadTs || late.length >= MAX_LATE) return false
-    if (late.every(({ id }) => id !== message.id))
-      await db.readCursors.put({ ...cursor, late: [...late, message] })
+    const added = messages.filter(({ pos }) => cursor && pos <= cursor.lastReadTs)
+    if (!cursor || !added.length) return false
+    const known = cursor.late ?? []
+    const late = [...new Map([...known, ...added].map((each) => [each.id, each])).values()]
+    if (late.length > known.length)
+      await db.readCursors.put({ ...cursor, late: late.slice(0, MAX_LATE) })
     return true
   })
 
