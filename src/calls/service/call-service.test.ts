@@ -187,7 +187,7 @@ describe('a call of two', () => {
     await room.pass(100)
     anna!.service.setMuted(true)
     const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
-    for (const device of [anna!, boris!]) device.service.reset()
+    for (const { service } of room.devices) service.reset()
     localStorage.setItem(`kiv-unfinished-call:${cid}`, note)
     room.offline.add(anna!)
     if (isAlone) room.offline.add(boris!)
