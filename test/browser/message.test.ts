@@ -1,6 +1,7 @@
 import '@ionic/vue/css/core.css'
 import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
+import { Dexie, RangeSet } from 'dexie'
 import { getActivePinia } from 'pinia'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -245,10 +246,11 @@ it('opens the menu on a long press, unless the finger moves or the message is re
   expect(touch('touchend').defaultPrevented).toBe(true)
 })
 
-it('fetches and shows a replied-to message that is not in the loaded list', async () => {
+it('fetches and shows a replied-to message that is not in the loaded list, until it is deleted', async () => {
+  let old = row('old', 'Tea?')
   contract.push('timeline', ({ chat, around }) => ({
     chatId: chat,
-    messages: around === 'old' ? [row('old', 'Tea?')] : [row('newest', 'Bye')],
+    messages: around === 'old' ? [old] : [row('newest', 'Bye')],
     hasOlder: false,
     hasNewer: false,
   }))
@@ -257,6 +259,10 @@ it('fetches and shows a replied-to message that is not in the loaded list', asyn
   await expect.element(message('no')).toHaveTextContent('Message unavailable')
   await page.getByTestId('reply-quote-jump').click()
   expect(emitted).toHaveBeenCalledWith('jump', 'old')
+
+  old = { ...old, isDeleted: true }
+  Dexie.on.storagemutated.fire({ 'idb://ChatDB/messagesView/': new RangeSet().addKey('old') })
+  await expect.element(message('yes')).toHaveTextContent('Deleted message')
 })
 
 it('renders only the start of a very long text until it is expanded', async () => {
