@@ -28,7 +28,10 @@ export function reportFailure(error: unknown, failureKey: string, duration = 200
 }
 
 export function failureText(error: unknown, failureKey: string): string {
-  if (error instanceof DownloadStalledError) return translate('file_message.stalled')
+  if (error instanceof DownloadStalledError)
+    return navigator.onLine
+      ? translate('file_message.stalled')
+      : failureWords(new RefusedError({ code: 'offline' }), translate, failureKey)
   const message = errorMessageOf(error)
   // If the disk was full before a download began, not even the file's row can say so.
   const isFull = isQuotaError(error) || isDiskFullMessage(message ?? '')

@@ -60,8 +60,9 @@ async function tryFetch(asked: FileRecord): Promise<FileRecord | undefined> {
     if (isComplete(file)) return file
     throw new Error(`File is not complete after its download: ${file.id}`)
   } catch (error) {
-    // A stalled download resumes by itself, and the file's card says what it waits for.
-    if (!(error instanceof DownloadStalledError)) reportFailure(error, 'chat_view.download_failed')
+    // A stalled download resumes by itself, and the file's card says what it waits for, except offline.
+    if (!(error instanceof DownloadStalledError && navigator.onLine))
+      reportFailure(error, 'chat_view.download_failed')
     return undefined
   }
 }

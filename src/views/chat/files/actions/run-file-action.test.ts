@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { DownloadStalledError } from '@/files/transfer/errors'
 import { isFileAsked } from '@/stores/files/asked-files'
 import { failureText, toast } from './file-toasts'
 import { runFileAction } from './run-file-action'
@@ -61,4 +62,13 @@ test('gives the reason if the disk was full before a download began', () => {
   const error = new DOMException('No room', 'QuotaExceededError')
   const text = 'Failed to download file: no space left on the device'
   expect(failureText(error, 'chat_view.download_failed')).toBe(text)
+})
+
+test('does not say that nobody has a file while this device is offline', () => {
+  const textIf = (onLine: boolean) => {
+    vi.stubGlobal('navigator', { onLine })
+    return failureText(new DownloadStalledError('photo', 'no-answer'), 'chat_view.save_failed')
+  }
+  expect(textIf(true)).toContain('Nobody online has this file')
+  expect(textIf(false)).toBe('Failed to save file: No connection')
 })
