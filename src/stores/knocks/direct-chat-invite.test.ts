@@ -102,6 +102,12 @@ it('invites to an existing chat again until the person has joined it', async () 
   expect(asked()).toHaveLength(3)
 })
 
+it('only asks the founder of the chat, who has left it, since the user may not invite there', async () => {
+  showChat('none', { createdBy: BORIS })
+  expect(await createAndDeliverDirectChat(order)).toEqual({ chatId: CHAT, delivered: true })
+  expect(asked()).toEqual(['knock.send'])
+})
+
 it('finds the chat in which both people are, if they have several', async () => {
   const chat = { type: 'direct', peer: BORIS } as ChatRow
   const rows = [

@@ -4,6 +4,7 @@ import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { once, watchUntil } from '@/client/contract/once'
 import type {
+  ChatRow,
   CommandParams,
   ContractClient,
   MembersValue,
@@ -145,7 +146,8 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
 
 /**
  * Invites the person to the direct chat: by a knock, and by a link in case the knock fails. The link
- * needs keys that the account knows, so there is none for the owner of a card.
+ * needs keys that the account knows, so there is none for the owner of a card. Nor is there one for the
+ * founder of the chat, who has left it: only they may issue invites.
  */
 export async function deliverDirectInvite({
   chatId,
@@ -168,8 +170,9 @@ export async function deliverDirectInvite({
   if (!confirmed) await confirmSharing(chatId)
   const knock = { to: targetDid, chat: chatId, name: targetName, note, ...(card && { card }) }
   return whileNoted(knock, async () => {
-    const link = card ? {} : { inviteUrl: await issueDirectInvite(chatId, targetDid, targetName) }
-    return { chatId, ...(await sendDirectKnock(knock)), ...link }
+    const hasLink = !card && !(existed && (await isTheirChat(chatId, targetDid)))
+    const inviteUrl = hasLink && (await issueDirectInvite(chatId, targetDid, targetName))
+    return { chatId, ...(await sendDirectKnock(knock)), ...(inviteUrl && { inviteUrl }) }
   })
 }
 
@@ -293,11 +296,23 @@ export async function directChatFull(
   const row = chats?.find(({ id }) => id === chatId)
   const members = client && row?.peer && (await waitForMembersLoaded(client, chatId))
   if (!members) return true
-  const isPeer = ({ did }: { did: string }) => did === row.peer
-  const isFounder = [...members.active, ...members.former].some(
-    (member) => isPeer(member) && member.isCreator,
-  )
-  return row.createdBy === row.peer || isFounder || hasJoined(members, row.peer!)
+  return isStartedBy(row.peer!, row, members) || hasJoined(members, row.peer!)
+}
+
+/** Only who has started a direct chat may issue invites to it. */
+const isStartedBy = (
+  did: string,
+  chat: ChatRow | undefined,
+  { active, former }: MembersValue,
+): boolean =>
+  chat?.createdBy === did ||
+  [...active, ...former].some((member) => member.did === did && member.isCreator)
+
+async function isTheirChat(chatId: string, did: string): Promise<boolean> {
+  const chats = await once(chatContract(), 'chats', {})
+  const members = await waitForMembersLoaded(chatContract(), chatId)
+  const row = chats.find(({ id }) => id === chatId)
+  return members !== null && isStartedBy(did, row, members)
 }
 
 async function peerIsActiveMember(chatId: string, did: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { errorCodeOf } from '@/base/errors'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { failureWords } from '@/locales/refusal-words'
+import { failureWords, refusalWords } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { showOutcome } from '@/shell/dialogs/toast'
@@ -32,9 +32,11 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     // Closed any earlier, it would uncover the chat behind it to somebody who is already typing.
     people.dialogs.card.close()
     void rememberPeer(identity.id, { avatarDid: targetDid, name: targetName, chatId: chat.chatId })
-    const outcome = await deliverDirectInvite({ ...order, ...chat })
-    if (outcome.inviteUrl && !outcome.delivered)
-      await shareOrCopyLink(outcome.inviteUrl, directInviteShareTexts(outcome.refusal))
+    const { inviteUrl, delivered, refusal } = await deliverDirectInvite({ ...order, ...chat })
+    if (inviteUrl && !delivered) await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
+    // The chat itself does not say that it waits for somebody who has started and left it.
+    else if (!inviteUrl && delivered) showOutcome('success', t('chat.create.dm_invite_sent'))
+    else if (refusal) showOutcome('danger', refusalWords(refusal, t, 'write_me.not_delivered'))
   }
 
   async function startDirectChat(person: Person): Promise<void> {
