@@ -12,7 +12,7 @@ import {
   sendLeftRequests,
   writeByCard,
 } from './direct-chat-invite'
-import { isInvitedByLink } from './request-notes'
+import { isInvitedByLink, isRequestRefused } from './request-notes'
 
 const BORIS = 'did:kiv:avatar-boris'
 const CHAT = 'dev:boris:1'
@@ -177,6 +177,19 @@ describe('with a request that nobody answers', () => {
     expect([localStorage.getItem(NOTE), isInvitedByLink(CHAT)]).toEqual([null, true])
     await createAndDeliverDirectChat(order)
     expect(isInvitedByLink(CHAT)).toBe(false)
+  })
+
+  it('no longer waits for a person who has refused it, until they are asked again', async () => {
+    const refusal = { id: '1', from: { id: BORIS, name: '' }, refusal: 'blocked' }
+    contract.push('knocks', { knocks: [{ ...refusal, at: new Date().toISOString() }] })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(isRequestRefused(CHAT)).toBe(true)
+    contract.push('knocks', { knocks: [] })
+    await createAndDeliverDirectChat(order)
+    expect(isRequestRefused(CHAT)).toBe(false)
+    contract.refuse('knock.send', 'knock_disabled', 1)
+    await writeByCard({ ...order, card })
+    expect([isInvitedByLink(CHAT), isRequestRefused(CHAT)]).toEqual([false, true])
   })
 
   it('sends it again every ten minutes, for less than a day', async () => {

@@ -22,7 +22,7 @@ import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
-import { noteInvitedByLink, REQUEST_NOTE_PREFIX } from './request-notes'
+import { noteInvitedByLink, noteRequestRefused, REQUEST_NOTE_PREFIX } from './request-notes'
 
 export interface DirectInviteOutcome {
   chatId: string
@@ -194,6 +194,7 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
     isRepeated = outcome.delivered || PASSING_REFUSALS.includes(outcome.refusal?.code)
     // There is no link for the owner of a card.
     noteInvitedByLink(knock.chat, !isRepeated && !knock.card)
+    noteRequestRefused(knock.chat, !isRepeated && Boolean(knock.card))
     return outcome
   } finally {
     if (isRepeated)
@@ -219,7 +220,8 @@ async function repeatUnlessRefused(
   // If the user has asked again meanwhile, that request is repeated instead.
   if (!isNotedKnock(note) || note.askedAt !== askedAt) return
   changeNote()
-  if (!refusal) await sendAgain(request)
+  if (refusal) noteRequestRefused(chat, true)
+  else await sendAgain(request)
 }
 
 /**

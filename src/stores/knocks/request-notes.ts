@@ -4,17 +4,27 @@ import { localStorageKeys, writeLocalStorage } from '@/platform/local-storage'
 /** Starts the localStorage key of the note of an own request that nobody has answered yet. */
 export const REQUEST_NOTE_PREFIX = 'kiv-sending-request:'
 
-const LINK_PREFIX = 'kiv-invited-by-link:'
-const invitedByLink = shallowRef(
-  new Set(localStorageKeys(LINK_PREFIX).map((key) => key.slice(LINK_PREFIX.length))),
-)
+const invitedByLink = notedChats('kiv-invited-by-link:')
+const refused = notedChats('kiv-refused-request:')
 
 /** Whether the other person of a direct chat can only come by the link, since the request was refused. */
-export const isInvitedByLink = (chatId: string): boolean => invitedByLink.value.has(chatId)
+export const isInvitedByLink = invitedByLink.has
+export const noteInvitedByLink = invitedByLink.note
 
-export function noteInvitedByLink(chatId: string, isSo: boolean): void {
-  writeLocalStorage(LINK_PREFIX + chatId, isSo ? '1' : undefined)
-  if (isSo) invitedByLink.value.add(chatId)
-  else invitedByLink.value.delete(chatId)
-  triggerRef(invitedByLink)
+/** Whether the request for a direct chat was refused, and the person has no link either. */
+export const isRequestRefused = refused.has
+export const noteRequestRefused = refused.note
+
+/** A set of chat ids in localStorage. */
+function notedChats(prefix: string) {
+  const ids = shallowRef(new Set(localStorageKeys(prefix).map((key) => key.slice(prefix.length))))
+  return {
+    has: (chatId: string): boolean => ids.value.has(chatId),
+    note: (chatId: string, isSo: boolean): void => {
+      writeLocalStorage(prefix + chatId, isSo ? '1' : undefined)
+      if (isSo) ids.value.add(chatId)
+      else ids.value.delete(chatId)
+      triggerRef(ids)
+    },
+  }
 }
