@@ -27,30 +27,46 @@ export async function getCommonChats(
   }
 }
 
-/** Updates the common chats and the last known names of all contacts from the seats in the user's chats. */
+/**
+ * Updates the common chats and the last known names of all contacts from the seats in the user's chats. With
+ * `changedChats`, only reads and updates which contacts share those with the user.
+ */
 export async function syncContactsWithSeats(
   db: Pick<ChatDatabase, 'contacts' | 'chatIntroductions'>,
   localUserId: string,
   ownDid: string,
+  changedChats?: readonly string[],
 ): Promise<void> {
   const contacts = await db.contacts.where({ localUserId }).toArray()
   if (!contacts.length) return
-  const own = await db.chatIntroductions.where({ avatarDid: ownDid }).toArray()
-  const chatIds = own.flatMap(({ isActive, chatId }) => (isActive ? chatId : []))
-  const seats = await db.chatIntroductions.where('chatId').anyOf(chatIds).toArray()
+  const activeIn = (seats: readonly SeatRow[], did: string) =>
+    seats.flatMap(({ isActive, avatarDid, chatId }) =>
+      isActive && avatarDid === did ? chatId : [],
+    )
+  const { chatIntroductions } = db
+  const chatIds =
+    changedChats ?? activeIn(await chatIntroductions.where({ avatarDid: ownDid }).toArray(), ownDid)
+  const seats = await chatIntroductions.where('chatId').anyOf(chatIds).toArray()
+  const ownChats = new Set(activeIn(seats, ownDid))
   const seatsOf = new Map(contacts.map(({ avatarDid }) => [avatarDid, [] as SeatRow[]]))
-  for (const seat of seats) if (seat.isActive) seatsOf.get(seat.avatarDid)?.push(seat)
+  for (const seat of seats)
+    if (seat.isActive && ownChats.has(seat.chatId)) seatsOf.get(seat.avatarDid)?.push(seat)
 
   const changes = contacts.flatMap((contact) => {
     const shared = seatsOf.get(contact.avatarDid) ?? []
-    const changed = { ...changedChats(contact, shared), ...changedName(contact, shared) }
+    const others = contact.commonChats.filter((chatId) => changedChats?.includes(chatId) === false)
+    const changed = {
+      ...newCommonChats(contact, [...others, ...shared.map(({ chatId }) => chatId)]),
+      // A single chat may still show an old name.
+      ...(!changedChats && changedName(contact, shared)),
+    }
     return Object.keys(changed).length ? [{ key: contact.id, changes: changed }] : []
   })
   if (changes.length) await db.contacts.bulkUpdate(changes)
 }
 
-function changedChats({ commonChats }: Contact, seats: readonly SeatRow[]): Partial<Contact> {
-  const shared = new Set(seats.map(({ chatId }) => chatId).filter(isCounted))
+function newCommonChats({ commonChats }: Contact, chatIds: readonly string[]): Partial<Contact> {
+  const shared = new Set(chatIds.filter(isCounted))
   const isSame = shared.size === commonChats.length && commonChats.every((it) => shared.has(it))
   return isSame ? {} : { commonChats: [...shared] }
 }

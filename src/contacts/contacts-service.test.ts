@@ -113,6 +113,19 @@ it('follows the names of contacts, and the chats that they share with the user',
   // The keys are known from the chats, and a personal invite needs them.
   expect(await contacts.getCurrentPublicKey(USER, BORIS)).toBe('hot')
   expect(await contacts.getCommonChats('me', BORIS)).toEqual(commonChats)
+
+  // Of these chats, only the changed ones are read.
+  await db.chatIntroductions.bulkPut([
+    { ...seat('a', BORIS, false), avatarName: 'Bo' },
+    seat('b', BORIS, false),
+    seat('new', BORIS),
+    seat('new', 'me'),
+  ])
+  await contacts.syncWithSeats(USER, 'me', ['a', 'new', 'other'])
+  expect(await contacts.getContact(USER, BORIS)).toMatchObject({
+    commonChats: ['b', 'new'],
+    lastKnownName,
+  })
 })
 
 it('records a key change, and returns to a known key without a new entry', async () => {

@@ -237,8 +237,12 @@ export class ContactsService {
     await this.#change(localUserId, did, () => ({ commonChats }))
   }
 
-  syncWithSeats = async (localUserId: string, ownDid: string): Promise<void> =>
-    (await loadCommonChats()).syncContactsWithSeats(this.db, localUserId, ownDid)
+  syncWithSeats = async (
+    localUserId: string,
+    ownDid: string,
+    changedChats?: readonly string[],
+  ): Promise<void> =>
+    (await loadCommonChats()).syncContactsWithSeats(this.db, localUserId, ownDid, changedChats)
 
   getCommonChats = async (didA: string, didB: string): Promise<string[]> =>
     (await loadCommonChats()).getCommonChats(this.db, didA, didB)

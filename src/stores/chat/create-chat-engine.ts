@@ -94,8 +94,8 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     },
     acceptOfferOf: async (did) =>
       (await import('@/knocks/accept-knock')).acceptLastOfferOf(chats, did),
-    async updateContacts({ id, did }) {
-      await getContactsService().syncWithSeats(id, did)
+    async updateContacts({ id, did }, changedChats) {
+      await getContactsService().syncWithSeats(id, did, changedChats)
       return true
     },
     switchAvatar: (avatarId) =>

@@ -186,10 +186,13 @@ export function setUpChatStore(parts: ChatStoreDeps) {
       const identity = currentIdentity()
       if (identity?.did) await (await engine()).announceProfile(identity.id, chatId)
     },
-    /** Updates the contacts from their seats. Returns false if the seats are unknown here. */
-    async updateContacts(): Promise<boolean> {
+    /**
+     * Updates the contacts from their seats, in all chats or only in those that changed. Returns false if the
+     * seats are unknown here.
+     */
+    async updateContacts(changedChats?: readonly string[]): Promise<boolean> {
       const identity = currentIdentity()
-      return identity !== null && (await engine()).updateContacts(identity)
+      return identity !== null && (await engine()).updateContacts(identity, changedChats)
     },
     releaseChatView,
     /**

@@ -41,7 +41,10 @@ export interface ChatEngine {
    * Updates the contacts' names and common chats from their seats. Returns false if the seats are
    * unknown here, as behind a local node.
    */
-  updateContacts(identity: Pick<AvatarRow, 'id' | 'did'>): Promise<boolean>
+  updateContacts(
+    identity: Pick<AvatarRow, 'id' | 'did'>,
+    changedChats?: readonly string[],
+  ): Promise<boolean>
   /** Restarts the services as another identity. */
   switchAvatar(avatarId: string): Promise<void>
   reissueJoinProof(chatIds: readonly string[]): Promise<ClassAuditReport | undefined>
