@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { orderKeyOf } from '@/storage/messages/order'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
@@ -312,6 +313,24 @@ describe('scroll position', () => {
     await sleep(300)
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(99))
     expect(chat.touched()).not.toContain(100)
+  })
+
+  it('leaves a message unread that arrives while the user is leaving the chat', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.position()).toBe(chat.keyOf(99)))
+    const drawn = new Promise<void>((resolve) => {
+      const observer = new MutationObserver(() => chat.numbers().includes(100) && resolve())
+      observer.observe(chat.scroller(), { childList: true, subtree: true })
+      onTestFinished(() => observer.disconnect())
+    })
+    await chat.arrive(1)
+    await drawn
+    // Everything that follows the update has run, but no frame has shown the row yet.
+    await nextTick()
+    await chat.leave()
+    await sleep(300)
+    expect(chat.position()).toBe(chat.keyOf(99))
   })
 
   it.each([

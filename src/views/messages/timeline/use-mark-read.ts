@@ -36,6 +36,7 @@ export function useMarkRead(
   /** The reasons for not marking as read that have already been logged. */
   const logged = new Set<string>()
   let rest: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
 
   watch(
     [anchor.isAtNewest, isOnScreen],
@@ -44,6 +45,7 @@ export function useMarkRead(
   )
   onScopeDispose(() => {
     clearTimeout(rest)
+    cancelAnimationFrame(frame)
     chatViewLanes.releaseLane(lane)
   })
 
@@ -96,6 +98,18 @@ export function useMarkRead(
     )
   }
 
+  /**
+   * Marks the newest row as read after the next frame, which is also when its receipt goes out. The user
+   * may leave the chat before they have seen it.
+   */
+  function markOncePainted(): void {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      clearTimeout(rest)
+      rest = setTimeout(markNewest)
+    })
+  }
+
   /** Returns the order key of the first unread message that came late, if its row is not loaded. */
   function lateAboveRows(mark: number): number | undefined {
     const [oldest] = rows.value
@@ -135,8 +149,7 @@ export function useMarkRead(
       ] as const,
     ([isShown], [wasShown]) => {
       if (isShown && !wasShown) void onUserReturned()
-      // After the whole update, because the scroll anchor can still move new rows out of view.
-      else void nextTick(markNewest)
+      else markOncePainted()
     },
     { flush: 'post' },
   )
