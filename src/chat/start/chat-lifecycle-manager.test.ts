@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { watch } from 'vue'
+import { sleep } from '@/base/sleep'
 import { FakeHistorySync } from '@test/support/fakes/sync'
 import { testClient } from '@test/support/relay/relay-client'
 import type { MessageView } from '@/protocol/types'
@@ -234,6 +235,22 @@ it('watches who invited us until the members of the chat are known', async () =>
     invitedAt: new Date(),
   })
   await until(() => expect(watched()).toEqual(['did:vera']))
+})
+
+it('watches the members of a chat whose pool is added later', async () => {
+  const { router, state } = await page()
+  const updates = vi.spyOn(state.presence, 'updateWatchList')
+  state.eventStore.emit('PARTICIPANT_INVITED', CHAT, {
+    participantDid: 'did:boris',
+    participantName: '',
+    participantPublicKey: '',
+    invitedAt: new Date(),
+  })
+  // By then, the change of the roster has been handled.
+  await sleep(300)
+  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
+  await router.addPool({ ...pool, poolKey: 'secret' })
+  await until(() => expect(updates.mock.lastCall?.[2]).toEqual(['did:boris']))
 })
 
 it('sends one presence watch list for a burst of roster changes', async () => {

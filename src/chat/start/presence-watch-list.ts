@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatState } from '../chat-state'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
@@ -19,7 +20,11 @@ export class PresenceWatchList {
   readonly #stopFollowing: () => void
 
   constructor(private readonly deps: WatchListDeps) {
-    this.#stopFollowing = deps.state.membershipCache.onChanged(() => this.refreshSoon())
+    this.#stopFollowing = combineStops(
+      deps.state.membershipCache.onChanged(() => this.refreshSoon()),
+      // Chats whose pool was missing have been left out so far.
+      deps.poolRouter.onPoolsChanged(() => this.refreshSoon()),
+    )
   }
 
   /** Watches the person who invited us to a chat for as long as we do not know its members. */
