@@ -171,6 +171,15 @@ test('reports a file forwarded to a second group as held elsewhere, and keeps it
   expect(await space.reclaim(150)).toMatchObject({ bytes: 0, short: 150 })
 })
 
+test('tells which chats have nothing to remove, because other chats use their files too', async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.add(fileRow({ id: 'forward', chatId: 'album', chunks: ['c'] }))
+  expect(await space.onlyHereByChat()).toEqual([
+    { chat: 'direct', bytes: 70, count: 2, isShared: true },
+  ])
+  expect(await space.dropOnlyHere('direct')).toBe(0)
+})
+
 test("counts a public channel's files as only here for its author, not for its readers", async () => {
   const { space, db } = await spaceOf()
   await db.chats.update('direct', { encryptionMode: 'none' })

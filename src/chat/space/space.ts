@@ -169,9 +169,7 @@ export class ChatSpace {
     const { rows, policy } = facts
     const dropped = rows.filter(
       (row) =>
-        onlyHereChatOf(row, policy) === chat &&
-        row.chats.length === 1 &&
-        !this.deps.pinned?.(row.hash),
+        onlyHereChatOf(row, policy) === chat && isInOneChat(row) && !this.deps.pinned?.(row.hash),
     )
     await this.#evict(dropped, facts)
     return sizeOf(dropped)
@@ -246,7 +244,10 @@ export class ChatSpace {
   /** Returns, by chat, the storage used by chunks that may have no copy elsewhere. */
   async onlyHereByChat(): Promise<ChatSpaceUsage[]> {
     const facts = await this.facts()
-    return sharesOf(facts, (row) => onlyHereChatOf(row, facts.policy))
+    const { rows, policy } = facts
+    const shares = await sharesOf(facts, (row) => onlyHereChatOf(row, policy))
+    const removable = new Set(rows.filter(isInOneChat).map((row) => onlyHereChatOf(row, policy)))
+    return shares.map((share) => (removable.has(share.chat) ? share : { ...share, isShared: true }))
   }
 
   /**
@@ -350,6 +351,8 @@ const shownClassOf = (row: ChunkInChats, policy: ChatPolicyLookup): ChatClass =>
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
   shownClassOf(row, policy) === CHAT_CLASS_GROUP ? undefined : row.chats[0]
+
+const isInOneChat = ({ chats }: ChunkInChats): boolean => chats.length === 1
 
 /** Sums chunk sizes by chat, largest first. Each chunk counts towards at most one chat. */
 async function sharesOf(

@@ -6,6 +6,8 @@ export interface ChatSpaceUsage {
   bytes: number
   /** The number of files, not chunks. */
   count: number
+  /** Set if other chats use all of it too, so that nothing can be removed for this chat alone. */
+  isShared?: boolean
 }
 
 /** How much disk space chat files take on this device. All figures are in bytes; null is unknown. */
