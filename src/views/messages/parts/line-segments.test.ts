@@ -25,6 +25,8 @@ it.each<[string, MessageRow['technicalData'], string]>([
   ['invite', { avatarDid: 'did:kiv:avatar-12345' }, '<did:kiv:avatar-12345> was invited'],
   ['invite', {}, '<Unknown> was invited'],
   ['invite', { avatarName: 'Boris', role: 'admin' }, '<Boris> is now a co-author'],
+  ['invite', { avatarName: 'Boris', role: 'member' }, '<Boris> was invited'],
+  ['invite', { role: 'member' }, '<Unknown> is no longer a co-author'],
   ['key_rotation', { reason: 'lost' }, '<Anna> rotated their encryption keys\nReason: lost'],
   ['genesis', { chatName: 'Tea' }, 'Chat created: <Tea>'],
   ['genesis', {}, 'Chat created'],

@@ -70,9 +70,10 @@ export function systemLineSegments(
       const { avatarDid = '', avatarName, role } = facts
       const name = nameOf(avatarDid, avatarName)
       if (role === 'admin') return [{ name }, ` ${t('chat.system.became_coauthor')}`]
-      // The same event gives a member the default role again.
+      // The same event gives a member the default role again, and then names nobody. The member may have left
+      // and come back since.
       const joinedAt = screenState().membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
-      const isRevoked = role !== undefined && joinedAt !== undefined && joinedAt < createdAt
+      const isRevoked = role !== undefined && (!avatarName || Number(joinedAt) < Number(createdAt))
       return [{ name }, ` ${t(`chat.system.${isRevoked ? 'ceased_coauthor' : 'was_invited'}`)}`]
     }
     case 'key_rotation': {
