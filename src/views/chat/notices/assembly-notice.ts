@@ -6,7 +6,7 @@ export const KEY_HELP_MS = 40_000
 export interface AssemblyFacts {
   /** What has not arrived yet, if anything: "genesis", "creator_join" or "messages". */
   missing: string | undefined
-  /** How long the chat has been on screen without it. */
+  /** How long the chat has been on screen without it, while no history was being applied. */
   waitedMs: number
   /** How long we have been hearing members use a key that we lack, if we do. */
   keylessMs: number | undefined
