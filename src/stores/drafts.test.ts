@@ -142,6 +142,29 @@ it('follows a draft that another tab changes and sends, unless something else wa
   expect(drafts.draft('tea')).toBe('')
 })
 
+it('follows a reply that another tab begins and sends, and the end of an edit', () => {
+  const tab = new EventTarget()
+  vi.stubGlobal('addEventListener', tab.addEventListener.bind(tab))
+  const edit = { messageId: 'm1', text: 'Tea!', original: 'Tea' }
+  kept.set('kiv-composer:work', JSON.stringify({ replyTo: null, editing: edit }))
+  const drafts = createComposerDrafts()
+  expect([drafts.replyTo('tea'), drafts.editing('work')]).toEqual([null, edit])
+  function change(chat: string, targets?: object): void {
+    const key = `kiv-composer:${chat}`
+    const oldValue = kept.get(key) ?? null
+    if (targets) kept.set(key, JSON.stringify(targets))
+    else kept.delete(key)
+    tab.dispatchEvent(Object.assign(new Event('storage'), { key, oldValue }))
+  }
+  change('tea', { replyTo: { id: 'm2' }, editing: null })
+  expect(drafts.replyTo('tea')).toEqual({ id: 'm2' })
+  change('tea')
+  change('work')
+  expect([drafts.replyTo('tea'), drafts.editing('work')]).toEqual([null, null])
+  change('work', { replyTo: null, editing: edit })
+  expect(drafts.editing('work')).toBeNull()
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

@@ -46,7 +46,16 @@ export function createComposerDrafts() {
   globalThis.addEventListener?.('storage', ({ key, oldValue, newValue }) => {
     const shown = key?.startsWith(DRAFT_KEY) && entries.get(key.slice(DRAFT_KEY.length))
     if (shown && shown.draft === (oldValue ?? '')) shown.draft = newValue ?? ''
+    if (key?.startsWith(COMPOSER_KEY)) followTargets(key, oldValue)
   })
+
+  /** Follows a reply together with its draft, and the end of an edit, but not the start of one. */
+  function followTargets(key: string, oldValue: string | null): void {
+    const shown = entries.get(key.slice(COMPOSER_KEY.length))
+    if (!shown || (targetsText(shown) ?? null) !== oldValue) return
+    const { replyTo, editing } = readTargets(readLocalStorageJson(key))
+    Object.assign(shown, { replyTo, editing: shown.editing && editing })
+  }
 
   function entry(chat: string): ComposerEntry {
     const known = entries.get(chat)
@@ -90,7 +99,7 @@ export function createComposerDrafts() {
   function keepTargets(chat: string): void {
     if (!chat) return
     const { replyTo, editing } = entry(chat)
-    const text = () => (replyTo || editing ? JSON.stringify({ replyTo, editing }) : undefined)
+    const text = () => targetsText({ replyTo, editing })
     writes.keep(composerKey(chat), editing?.text.length ?? 0, text)
   }
 
@@ -185,8 +194,12 @@ export function createComposerDrafts() {
 
 const DRAFT_KEY = 'kiv-draft:'
 const draftKey = (chat: string): string => DRAFT_KEY + chat
-const composerKey = (chat: string): string => `kiv-composer:${chat}`
+const COMPOSER_KEY = 'kiv-composer:'
+const composerKey = (chat: string): string => COMPOSER_KEY + chat
 const restoredKey = (chat: string): string => `kiv-restored:${chat}`
+
+const targetsText = ({ replyTo, editing }: Pick<ComposerEntry, 'replyTo' | 'editing'>) =>
+  replyTo || editing ? JSON.stringify({ replyTo, editing }) : undefined
 
 function readTargets(saved: unknown): Pick<ComposerEntry, 'replyTo' | 'editing'> {
   const { replyTo, editing } = (saved ?? {}) as { replyTo?: unknown; editing?: unknown }
