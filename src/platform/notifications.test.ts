@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { until } from '@test/support/until'
 import type { LocalNotificationsPlugin } from './native/bridge'
 import { nativePlatform } from './native/native-platform'
 import {
   closeCallNotification,
   closeChatNotifications,
+  setPushOff,
   showMessageNotification,
 } from './notifications'
 
@@ -44,6 +46,27 @@ it('leaves a notification to the push worker in a browser that refuses them to p
   expect(close).toHaveBeenCalledOnce()
   await closeChatNotifications(new Set(['tea']))
   expect(close).toHaveBeenCalledTimes(2)
+  vi.unstubAllGlobals()
+})
+
+it('shows nothing while notifications are turned off on this device', async () => {
+  const shown = vi.fn<(title: string) => void>()
+  class Shown {
+    static permission = 'granted'
+    constructor(title: string) {
+      shown(title)
+    }
+    close() {}
+  }
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  vi.stubGlobal('Notification', Shown)
+  vi.stubGlobal('document', { visibilityState: 'hidden', hasFocus: () => false })
+  for (const isOff of [true, false]) {
+    setPushOff(isOff)
+    const chatName = isOff ? 'Off' : 'On'
+    await showMessageNotification({ chatName, senderName: '', preview: 'Hello', chatId: 'tea' })
+  }
+  expect(shown.mock.calls).toEqual([['On']])
   vi.unstubAllGlobals()
 })
 

@@ -1,3 +1,4 @@
+import { readLocalStorage, writeLocalStorage } from './local-storage'
 import { personIsLooking, showWindow } from './window/window-visibility'
 import { nativePlatform } from './native/native-platform'
 
@@ -26,10 +27,17 @@ export function noticeAllowedForChat(settings: NoticeSettings, chatType?: string
 
 export const shouldNotify = (): boolean => !personIsLooking()
 
-/** Whether system notifications are available and permitted. */
+const OFF_KEY = 'kiv.push.off'
+
+/** Whether the user has turned notifications off in this browser, which keeps its permission regardless. */
+export const isPushOff = (): boolean => readLocalStorage(OFF_KEY) !== undefined
+export const setPushOff = (isOff: boolean): void =>
+  writeLocalStorage(OFF_KEY, isOff ? '1' : undefined)
+
+/** Whether system notifications are available, permitted and wanted. */
 export const mayShowNotifications = (): boolean =>
   Boolean(nativePlatform.notifications) ||
-  (typeof Notification !== 'undefined' && Notification.permission === 'granted')
+  (typeof Notification !== 'undefined' && Notification.permission === 'granted' && !isPushOff())
 
 export interface InAppNoticeFacts {
   personAllows: boolean

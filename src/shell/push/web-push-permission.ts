@@ -1,10 +1,8 @@
-import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { nativePlatform } from '@/platform/native/native-platform'
+import { setPushOff } from '@/platform/notifications'
 
 // This part belongs to the first load: browsers ask the user only in direct response to a press, so
 // nothing may be awaited before the question.
-
-const OFF_KEY = 'kiv.push.off'
 
 /** The user agent of the desktop shell contains this, even before its bridge is there. */
 const DESKTOP_SHELL_MARKER = 'KivDesktop'
@@ -30,8 +28,3 @@ export async function askPermission(): Promise<NotificationPermission | 'unsuppo
   if (permission === 'granted') setPushOff(false)
   return permission
 }
-
-/** Whether the user has turned push off. The browser keeps its permission regardless. */
-export const isPushOff = (): boolean => readLocalStorage(OFF_KEY) !== undefined
-export const setPushOff = (isOff: boolean): void =>
-  writeLocalStorage(OFF_KEY, isOff ? '1' : undefined)

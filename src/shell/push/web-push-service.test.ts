@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { PushBinding } from '@/chat/start/push-binding'
+import { isPushOff } from '@/platform/notifications'
 import { startupHealth } from '@/platform/startup-health'
 import { base64ToUint8Array, base64UrlToBase64 } from '@/protocol/encoding'
-import { isPushOff } from './web-push-permission'
 import { type WebPushBinding, WebPushService } from './web-push-service'
 
 const stored = new Map<string, string>()

@@ -3,6 +3,7 @@ import { waitWithin, WaitExpired } from '@/base/wait-within'
 import type { PushBinding } from '@/chat/start/push-binding'
 import { isPushBinding } from '@/collections/rules/checks'
 import { RefusedError } from '@/locales/refusal-words'
+import { isPushOff, setPushOff } from '@/platform/notifications'
 import { startupHealth } from '@/platform/startup-health'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import {
@@ -11,7 +12,7 @@ import {
   getCrypto,
   uint8ArrayToBase64Url,
 } from '@/protocol/encoding'
-import { askPermission, isPushOff, setPushOff, webPushSupported } from './web-push-permission'
+import { askPermission, webPushSupported } from './web-push-permission'
 
 const ANSWER_TIMEOUT_MS = 30_000
 
