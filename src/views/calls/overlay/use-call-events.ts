@@ -14,11 +14,13 @@ import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
+import { useDisplayName } from '../../people/display-name'
 import { isAnnounced, watchCallNotifications } from './ringing'
 
 /** Answers what happens to the page's calls with a sound, a notification or a toast. */
 export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
   const store = useChatStore()
+  const { displayName } = useDisplayName()
 
   function notify({ chatId, cid, from, fromName }: ObservedCall): void {
     const settings = localUser()?.settings
@@ -27,7 +29,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
     void showMessageNotification({
       chatId,
       chatName: titleOf(chatId) || translate('call.incoming'),
-      senderName: fromName || from.slice(-8),
+      senderName: displayName(from, chatId, fromName || from.slice(-8)),
       preview: translate('call.incoming'),
       messageId: cid,
       withSound: !isMuted && noticeSoundAllowed(settings),
