@@ -29,9 +29,14 @@ test('a key password is asked in every tab, and the backup made with it restores
     ])
     return backup
   }
+  const samePage = await anna.context.newPage()
+  await samePage.goto(anna.page.url())
+  await samePage.getByText('The key is here without a password of yours').waitFor()
   await anna.see('coldkey-password-button').click()
   await setPassword(FIRST_PASSWORD)
-  await anna.page.getByText('The key is here, locked with your password.').waitFor()
+  for (const tab of [anna.page, samePage])
+    await tab.getByText('The key is here, locked with your password.').waitFor()
+  await samePage.close()
   await anna.see('coldkey-password-button').click()
   await anna.see('confirm-dialog-input-current').fill(FIRST_PASSWORD)
   const backup = await setPassword(PASSWORD)
