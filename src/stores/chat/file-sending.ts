@@ -64,15 +64,17 @@ export function fileSendOutcome(
 ): Promise<FileSendOutcome> {
   // A node that does not tell how sending goes has taken the files.
   if (!contract.supports('sending'))
-    return Promise.resolve({ sentCount: fileIds.length, errors: [] })
+    return Promise.resolve({ sentCount: fileIds.length, errors: [], unsent: [] })
   let stop: StopWatch | undefined
   const outcome = new Promise<FileSendOutcome>((resolve) => {
     stop = contract.watch('sending', { chat }, ({ sending }) => {
       const rows = sending.filter(({ id }) => fileIds.includes(id))
       if (rows.some(({ phase }) => phase !== 'done' && phase !== 'failed')) return
       // A file without a row was sent: the rows of failed files are kept much longer.
-      const errors = rows.flatMap(({ phase, error = '' }) => (phase === 'failed' ? [error] : []))
-      resolve({ sentCount: fileIds.length - errors.length, errors })
+      const failed = rows.filter(({ phase }) => phase === 'failed')
+      const errors = failed.map(({ error = '' }) => error)
+      const unsent = failed.map(({ name }) => name)
+      resolve({ sentCount: fileIds.length - errors.length, errors, unsent })
     })
   })
   return outcome.finally(() => stop?.())

@@ -145,6 +145,8 @@ export interface FileSendOutcome {
   sentCount: number
   /** The error of each file that was not sent. */
   errors: string[]
+  /** The names of the same files. */
+  unsent: string[]
 }
 
 /** A recorded video note. Its `thumb` is a JPEG in base64. */

@@ -31,6 +31,7 @@ export async function sendBatch(
   const stopAsking = askBeforeLeaving()
   let refusal: RefusalInfo = {}
   let sentCount = 0
+  let unsent: string[] = []
   try {
     // A reload ends the upload, but must not lose what the user wrote.
     const names = files.map(({ name }) => name)
@@ -38,7 +39,7 @@ export async function sendBatch(
       const answer = await store.sendFilesTo(chat, files, caption, extras)
       if (answer.ok) {
         onTaken([])
-        ;({ sentCount } = await store.fileSendOutcome(chat, answer.value.fileIds))
+        ;({ sentCount, unsent } = await store.fileSendOutcome(chat, answer.value.fileIds))
       } else refusal = answer
     }
     await ComposerDrafts.whileSending(chat, caption ?? '', () =>
@@ -52,7 +53,9 @@ export async function sendBatch(
   if (sentCount === files.length) return true
 
   if (!sentCount && caption) restoreCaption(chat, caption)
-  const message = refusalWords(refusal, translate, 'chat_view.send_files_failed')
+  const message = sentCount
+    ? translate('share.send_failed', { files: unsent.join(', ') })
+    : refusalWords(refusal, translate, 'chat_view.send_files_failed')
   showOutcome('danger', message)
   return false
 }
