@@ -143,11 +143,13 @@ it('restores a rejected message and its reply target to the draft of the origina
   expect(ComposerDrafts.editing('work')).toBeTruthy()
 })
 
-it('no longer shows the text of a message that is deleted while the user replies to it', async () => {
+it('follows a message that is edited and deleted while the user replies to it', async () => {
   const original = message('m1', 'boris', 'Tea?')
   lists.getOrCreate('tea').insert(original)
   composer.listEvents('tea').reply(original)
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea?')
+  lists.getOrCreate('tea').update('m1', { content: 'Tea at **six**?', format: 'md' })
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisTea at six?')
   lists.getOrCreate('tea').update('m1', { isDeleted: true })
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('borisDeleted message')
 })

@@ -63,11 +63,12 @@ export function useComposer(
     const reply = drafts.replyTo(targetChat())
     if (!reply) return null
     const { id, senderAvatarId, content = '', type = 'text', quote } = reply
-    const isDeleted = loadedMessage(targetChat(), id)?.isDeleted ?? false
-    const { text } = replyText({ content, type, isDeleted }, quote, t)
+    // The message may be edited or deleted before the reply is sent.
+    const target = loadedMessage(targetChat(), id) ?? { content, type, isDeleted: false }
+    const { text } = replyText(target, quote, t)
     const senderName = screen.nameOf(composerChat.value, senderAvatarId)
     // A message without text has files.
-    const line = text || t('message.reply.file')
+    const line = cutText(text, REPLY_MAX_CHARS) || t('message.reply.file')
     return { messageId: id, senderId: senderAvatarId, senderName, text: line }
   })
 
