@@ -84,7 +84,10 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
   }
 }
 
-/** Returns the names of those who refused us and with whom we have a direct chat, by DID. */
+/**
+ * Returns the names of those who refused us and with whom we have a direct chat, by DID. Whoever has joined
+ * it since no longer refuses us.
+ */
 async function refusingPeers(
   db: ChatDatabase,
   knocks: readonly KnockRecord[],
@@ -96,9 +99,15 @@ async function refusingPeers(
   const peers = new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy, targetDid]))
   // A refusal carries no name, but we may know the person from another chat.
   const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
-  const nameOf = (did: string) =>
-    seats.find(({ avatarDid, hotPublicKey }) => avatarDid === did && hotPublicKey)?.avatarName
-  return new Map(dids.filter((did) => peers.has(did)).map((did) => [did, nameOf(did) ?? '']))
+  const joined = seats.filter(({ hotPublicKey }) => hotPublicKey)
+  const isRefusing = ({ senderDid: did, receivedAt }: KnockRecord) =>
+    peers.has(did) &&
+    !joined.some(
+      ({ avatarDid, chatId, introducedAt }) =>
+        avatarDid === did && introducedAt > receivedAt && chats.some(({ id }) => id === chatId),
+    )
+  const nameOf = (did: string) => joined.find(({ avatarDid }) => avatarDid === did)?.avatarName
+  return new Map(refusing.filter(isRefusing).map(({ senderDid: did }) => [did, nameOf(did) ?? '']))
 }
 
 /** Returns undefined for a knock that is neither a request nor a refusal by somebody we wrote to. */
