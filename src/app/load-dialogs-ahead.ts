@@ -15,6 +15,7 @@ const DIALOGS = [
   () => import('@/views/chat/list/ChatItemContextMenu.vue'),
   () => import('@/views/chat/info/ChatInfoModal.vue'),
   () => import('@/views/chat/create/CreateChatModal.vue'),
+  () => import('@/knocks/keepers/invite-keeper'),
   () => import('@/views/invites/InviteModal.vue'),
   () => import('qr'),
   // Without this code, a call during an outage could not say why it does not start.
