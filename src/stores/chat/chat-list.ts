@@ -44,7 +44,8 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
       writeLocalStorage(CHATS_SEEN_KEY, rows.length ? '1' : undefined)
     isSeen.value = true
     settle()
-    void updateBadgeCount(rows)
+    // The list no longer shows the chats that were left, so nobody would find what the badge counts.
+    void updateBadgeCount(rows.filter(({ leftAt }) => !leftAt))
     // Read here or on another device, or deleted by their authors.
     const settled = before.filter(({ id, unreadCount }) => unreadCount && !rowOf(id)?.unreadCount)
     if (settled.length) void closeChatNotifications(new Set(settled.map(({ id }) => id)))

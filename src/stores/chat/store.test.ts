@@ -82,6 +82,15 @@ describe('chat list', () => {
     expect(titles()).toEqual(['Mine', 'work'])
   })
 
+  it("counts unread chats on the app's icon, but not those that were left", () => {
+    const setBadge = vi.fn<(count: number) => void>()
+    vi.stubGlobal('dock', { setBadge })
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const left = chatRow(WORK, { unreadCount: 2, leftAt: new Date() })
+    openStore([chatRow(TEA, { unreadCount: 3 }), left])
+    expect(setBadge.mock.calls).toEqual([[1]])
+  })
+
   it('names the chat of a sticker pack like the pack', () => {
     const { store } = openStore([chatRow(TEA, { title: 'SP: Cats', isStickerPack: true })])
     expect(store.allChats[0]!.title).toBe('Cats')
