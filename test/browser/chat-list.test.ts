@@ -16,6 +16,7 @@ import { useFolderStore } from '@/stores/folders'
 import { useChatFilter } from '@/stores/use-chat-filter'
 import CreateChatModal from '@/views/chat/create/CreateChatModal.vue'
 import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
+import { useBlockedList } from '@/views/people/blocked-list'
 import { fakeStores } from '../support/fakes/stores'
 
 const { activityService, chatViewLanes } = chatState()
@@ -136,6 +137,17 @@ it('re-renders only the chat row that changed, without moving any row', async ()
   await expect.element(rowOf(2)).toHaveTextContent('Boris typing…')
   expect(drawn).toEqual([second.id, first.id, third.id])
   expect(tops()).toEqual(before)
+})
+
+it('does not tell that a blocked person is typing', async () => {
+  await page.viewport(1280, 800)
+  useBlockedList()
+  contract.push('blocked', { blocked: [{ did: 'did:mallory', ts: 1 }] })
+  activityService.init({ getCurrentDid: () => 'did:anna' })
+  for (const name of ['Mallory', 'Boris'])
+    activityService.handleIncoming('dev:1:x', `did:${name.toLowerCase()}`, name, 'typing', true)
+  await expect.element(rowOf(1)).toHaveTextContent('Boris typing…')
+  expect(rowOf(1).element().textContent).not.toContain('Mallory')
 })
 
 it('filters chats by title, and refocuses the search field when it is cleared', async () => {
