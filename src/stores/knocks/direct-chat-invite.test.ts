@@ -8,6 +8,7 @@ import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
 import {
   createAndDeliverDirectChat,
+  createOrFindDirectChat,
   directChatFull,
   sendLeftRequests,
   writeByCard,
@@ -74,6 +75,14 @@ it('joins the chat that the person has offered, and sends the note there', async
     { name: 'knock.send', params: { chat: 'theirs', to: BORIS } },
     { name: 'send', params: { chat: 'theirs', text: 'Tea?' } },
   ])
+})
+
+it('accepts the request to come back to a chat that the user has left', async () => {
+  fakeStores(contract, { ...fakeEngine(), acceptOfferOf: async () => CHAT })
+  showChat('joined', { leftAt: new Date() })
+  expect(await createOrFindDirectChat(order)).toMatchObject({ chatId: CHAT, isTheirs: true })
+  showChat('joined')
+  expect(await createOrFindDirectChat(order)).toEqual({ chatId: CHAT, existed: true })
 })
 
 it('leaves the link if the knock is refused, and nothing if the user declines', async () => {

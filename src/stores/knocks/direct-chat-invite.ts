@@ -86,21 +86,23 @@ const creations = new SingleFlight<object, DirectChat>()
 export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   return creations.share(creations, order.targetDid, async () => {
     const found = await findDirectChat(order.targetDid)
-    if (found) return { chatId: found, existed: true }
+    if (found && !found.leftAt) return { chatId: found.id, existed: true }
     const offered = await acceptOffer(order)
     if (offered) return { chatId: offered, existed: true, isTheirs: true }
+    if (found) return { chatId: found.id, existed: true }
     if (!order.card) await requireRecipient(order.targetDid)
     return createDirectChat(order)
   })
 }
 
-async function findDirectChat(did: string): Promise<string | undefined> {
+async function findDirectChat(did: string): Promise<ChatRow | undefined> {
   const chats = await once(chatContract(), 'chats', {})
   const direct = chats.filter(({ peer, type }) => type === 'direct' && peer === did)
   const open = direct.filter(({ leftAt }) => !leftAt)
   // There are several if the person lost a device and created another chat. Choose one that they are in.
-  if (open.length > 1) for (const { id } of open) if (await peerIsActiveMember(id, did)) return id
-  return (open[0] ?? direct[0])?.id
+  if (open.length > 1)
+    for (const chat of open) if (await peerIsActiveMember(chat.id, did)) return chat
+  return open[0] ?? direct[0]
 }
 
 /**
