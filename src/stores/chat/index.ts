@@ -5,6 +5,7 @@ import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
+import { useNodeAway } from '../node/use-node-away'
 import { visibleChats } from '../panes'
 import { useParticipantsStore } from '../participants'
 import type { AvatarRow } from '@/storage/schema'
@@ -108,6 +109,16 @@ export function setUpChatStore(parts: ChatStoreDeps) {
   onScopeDispose(() => windows.keepOnly([]))
 
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
+  const isNodeAway = useNodeAway()
+  /** What the local node last said of its relays holds no longer once it is out of reach. */
+  const connectionSnapshot = computed((): ConnectionValue => {
+    if (!isNodeAway.value) return connection.value
+    const relays = connection.value.relays.map((relay) => ({
+      ...relay,
+      state: 'connecting' as const,
+    }))
+    return { online: false, relays }
+  })
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
   /** Frees the cached data of a chat that is no longer displayed. */
@@ -142,7 +153,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     /** The underlying client, for commands and views that the store does not wrap. */
     // A reactive proxy would break the client's private fields and the identity of unchanged rows.
     facade: markRaw(contract),
-    connectionSnapshot: computed(() => connection.value),
+    connectionSnapshot,
     isConnected: computed(() => connection.value.online),
     poolsSnapshot: computed(() => pools.value),
     /** All pools but the one that holds the account's mailbox and storage chat. */

@@ -7,6 +7,8 @@ import { until } from '@test/support/until'
 import { setCurrentIdentity } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
+import { setCurrentNode } from '@/client/node/current-node'
+import { NodeGate } from '@/client/node/session/gate'
 import { loadLocale } from '@/locales'
 import { db } from '@/storage/database'
 import { newChatRow } from '@/storage/new-chat-row'
@@ -114,6 +116,25 @@ describe('chat list', () => {
     contract.push('chats', [chatRow(TEA)])
     expect(store.currentChat).toBeNull()
   })
+})
+
+it('shows no relay as connected while the local node is out of reach', () => {
+  vi.useFakeTimers()
+  const gate = new NodeGate()
+  gate.set({ kind: 'open' })
+  setCurrentNode(null, null, gate)
+  onTestFinished(() => setCurrentNode(null, null))
+  const { store, contract } = openStore()
+  const relay = { url: 'wss://relay', state: 'online' as const, pools: ['dev'] }
+  contract.push('connection', { online: true, relays: [relay] })
+  const stateOfRelay = () => store.connectionSnapshot.relays[0]?.state
+  gate.set({ kind: 'connecting' })
+  vi.advanceTimersByTime(4000)
+  expect(stateOfRelay()).toBe('online')
+  vi.advanceTimersByTime(1000)
+  expect(stateOfRelay()).toBe('connecting')
+  gate.set({ kind: 'open' })
+  expect(stateOfRelay()).toBe('online')
 })
 
 describe('leaving', () => {
