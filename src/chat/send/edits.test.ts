@@ -101,13 +101,16 @@ test('forwards a message with its original source', async () => {
   const once = await service.sendForwardedMessage(original, chat, source)
   const copy = service.state.messageListRegistry.findMessage(once)!
   await service.sendForwardedMessage(copy, chat, { senderName: 'Boris' })
+  // Its author's clock was a minute fast.
+  await service.sendForwardedMessage({ ...original, clockOffset: 60e6 }, chat)
 
-  const [, first, second] = await Promise.all(relay.sent.map((each) => anna.opened(each)))
+  const [, first, second, third] = await Promise.all(relay.sent.map((each) => anna.opened(each)))
   expect(first).toMatchObject({
     m: 'look',
     fw: { mid: id, sn: 'Anna', cid: 'dev:other:1', cn: 'Other', ts: +original.createdAt * 1000 },
   })
   expect(second).toMatchObject({ fw: first!.fw })
+  expect(third).toMatchObject({ fw: { ts: +original.createdAt * 1000 - 60e6 } })
 
   await expect(service.sendForwardedMessage(original, 'dev:new:1')).rejects.toThrow(
     'class is unknown',

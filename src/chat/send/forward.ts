@@ -1,5 +1,6 @@
 import { omitNullish } from '@/base/values'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
+import { sentAtOf } from '@/storage/messages/order'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { requireFileService } from './files'
@@ -58,7 +59,7 @@ const buildForwardOrigin = (message: MessageView, { senderName, sourceChat }: Fo
     originalMessageId: message.id,
     originalSenderId: message.senderAvatarId,
     originalSenderName: senderName,
-    originalTimestamp: message.createdAt,
+    originalTimestamp: sentAtOf(message),
     originalChatId: sourceChat?.chatId,
     originalChatName: sourceChat?.chatName,
     originalContentSig: message.csg,
