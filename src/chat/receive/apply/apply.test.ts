@@ -266,3 +266,13 @@ it.each([1e300, -1e300, Infinity, 4e9])(
     expect(readAt.getTime()).toBeLessThanOrEqual(Date.now())
   },
 )
+
+it('dates a read receipt by the relay’s clock, as messages are', () => {
+  const event = {
+    transport: { id: 'RR1', c: 'tea', ts: 1 },
+    metadata: { o: -3 * 3600e6 },
+    content: { rat: Date.UTC(2026, 0, 5, 9) / 1000 },
+  }
+  const { readAt } = toReadReceipt(event as unknown as VerifiedEvent)
+  expect(readAt).toEqual(new Date(Date.UTC(2026, 0, 5, 12)))
+})

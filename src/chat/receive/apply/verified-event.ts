@@ -1,11 +1,12 @@
 import { asNonEmptyString, isNonEmptyString } from '@/base/values'
 import { isDeclaringChatMetadata, isMessageEnvelope } from '@/protocol/codes'
-import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
+import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import { isOverlongId } from '@/protocol/events/event-id'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { IncomingReceipt } from '../../signals/receipts'
 
 /** A decrypted event that has passed verification. */
@@ -89,7 +90,7 @@ export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): 
         .filter((id) => !isOverlongId(id))
     : []
   const claimed = typeof rat === 'number' ? rat * 1_000_000 : ts
-  // A fast clock, or a lie, must not show a message as read in the future.
-  const readAt = microsToDate(Math.min(claimed, Date.now() * 1000))
+  // Messages show their times on the relay's clock. A lie must not show one as read in the future.
+  const readAt = microsToDate(Math.min(relayTimeOf(metadata, claimed), orderKeyNow(chatId)))
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
