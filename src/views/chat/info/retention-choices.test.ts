@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   historyChoicesFor,
   historyDaysOf,
+  historyHintOf,
   retentionChoiceOf,
   retentionParams,
   retentionRuleOf,
@@ -28,4 +29,9 @@ it('keeps the other half of a retention rule, and clears the rule when nothing i
   expect(retentionParams(retentionRuleOf('default'), 30)).toEqual({ horizonDays: 30 })
   expect(retentionParams({ days: 365, horizonDays: 400 }, 0)).toEqual({ days: 365 })
   expect(retentionParams({ horizonDays: 30 }, 0)).toEqual({ clear: true })
+})
+
+it('does not say that old history is erased if the files are kept forever, which keeps all of it', () => {
+  expect(historyHintOf({ horizonDays: 30 })).toBe('days30')
+  expect(historyHintOf({ horizonDays: 30, forever: true })).toBe('all')
 })

@@ -37,6 +37,10 @@ export function historyChoiceOf(horizonDays = 0): HistoryChoice {
   return HISTORY_PRESETS.find((choice) => HISTORY_DAYS[choice] === horizonDays) ?? 'exact'
 }
 
+/** Returns the choice that describes what a rule does. Files that are kept forever keep all history. */
+export const historyHintOf = ({ forever, horizonDays }: RetentionRule): HistoryChoice =>
+  forever ? 'all' : historyChoiceOf(horizonDays)
+
 export const historyChoicesFor = (horizonDays?: number): HistoryChoice[] =>
   historyChoiceOf(horizonDays) === 'exact'
     ? ['all', 'exact', ...HISTORY_PRESETS]
