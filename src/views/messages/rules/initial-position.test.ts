@@ -58,7 +58,10 @@ test('places the unread divider above the first unread message from someone else
   const callOf = (...participants: string[]) =>
     ({ ...unread, type: 'call', call: { participants } }) as MessageRow
   expect(unreadDividerIndex([read, callOf('boris', 'did:me')], 1, me)).toBe(-1)
-  expect(unreadDividerIndex([read, callOf('boris', 'vera')], 1, me)).toBe(1)
+  const call = callOf('boris', 'vera')
+  expect(unreadDividerIndex([read, call], 1, me)).toBe(1)
+  call.call!.rejectedBy = ['did:me']
+  expect(unreadDividerIndex([read, call], 1, me)).toBe(-1)
 })
 
 test('unreadAboveView is true only for unread messages above the viewport', () => {

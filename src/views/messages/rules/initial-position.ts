@@ -48,12 +48,12 @@ const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: Own
 
 /**
  * False for what never counts as unread: system lines, such as "Anna joined the chat", and calls that
- * the user was in, although the last to leave sends their end.
+ * the user was in or has declined, although the last to leave sends their end.
  */
 const isMessageOfOthers = ({ senderAvatarId, type, call }: MessageRow, ownIds: OwnIds): boolean =>
   !ownIds.has(senderAvatarId) &&
   messageKindOf(type) === 'chat' &&
-  !call?.participants.some((did) => ownIds.has(did))
+  ![...(call?.participants ?? []), ...(call?.rejectedBy ?? [])].some((did) => ownIds.has(did))
 
 /**
  * Derives a read position from an unread count: just before the last `unreadCount` messages from
