@@ -318,6 +318,21 @@ it('does not tell of missed calls those who were not called', async () => {
   await expect.element(message('later')).toHaveTextContent(/^Unanswered call/)
 })
 
+it('names the day on which a call began if it ended on another', async () => {
+  const call = (id: string, startedAt: Date, createdAt: Date) => {
+    const facts = { cid: id, chatId: 'tea', media: 'audio' as const, initiator: 'boris' }
+    const people = { participants: ['boris', 'anna'] }
+    const record = { ...facts, ...people, startedAt: Number(startedAt), durationSec: 120 }
+    return row(id, '', { type: 'call', call: record, createdAt })
+  }
+  await show(
+    call('late', new Date(2026, 4, 5, 23, 59), new Date(2026, 4, 6, 0, 1)),
+    call('early', new Date(2026, 4, 6, 0, 5), new Date(2026, 4, 6, 0, 7)),
+  )
+  await expect.element(message('late').getByRole('time')).toHaveTextContent(/^Tue 23:59$/)
+  await expect.element(message('early').getByRole('time')).toHaveTextContent(/^00:05$/)
+})
+
 it('does not tell a former member that a call goes on', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete('tea'))
@@ -325,7 +340,7 @@ it('does not tell a former member that a call goes on', async () => {
   membershipCache.showMembers('tea', [anna])
   const facts = { cid: 'call', chatId: 'tea', media: 'audio' as const, startedAt: Date.now() }
   const record = { ...facts, initiator: 'boris', participants: ['boris', 'anna'] }
-  await show(row('call', '', { type: 'call', call: record }))
+  await show(row('call', '', { type: 'call', call: record, createdAt: new Date(record.startedAt) }))
   await expect.element(message('call')).toHaveTextContent(/^Call in progress/)
   membershipCache.showMembers('tea', [{ ...anna, isFormer: true }])
   await expect.element(message('call')).toHaveTextContent(/^Call\d/)
