@@ -19,6 +19,7 @@ import { watchLostFiles } from '@/shell/files-in-flight'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
+  openQuestion,
   silentPrompt,
   unlockAnswered,
   withdrawablePrompt,
@@ -92,18 +93,15 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
 async function keepKeysUnlocked(avatarId: string): Promise<void> {
   const unlockBy = (prompt: UnlockPromptDeps) =>
     unlockKeys(currentIdentity()?.id ?? avatarId, prompt)
-  /** Withdraws the question while it is open. */
+  /** Withdraws the latest question, if it is still open. */
   let question: AbortController | undefined
-  async function ask(): Promise<void> {
-    if (question) return
+  const ask = (): Promise<void> =>
+    (openQuestion.value ??= askOnce().finally(() => (openQuestion.value = undefined)))
+  async function askOnce(): Promise<void> {
     question = new AbortController()
-    try {
-      const isUnlocked =
-        (await unlockBy(withdrawablePrompt(question.signal))) || (await unlockBy(silentPrompt))
-      askForPassword.value = isUnlocked ? undefined : () => void ask()
-    } finally {
-      question = undefined
-    }
+    const isUnlocked =
+      (await unlockBy(withdrawablePrompt(question.signal))) || (await unlockBy(silentPrompt))
+    askForPassword.value = isUnlocked ? undefined : ask
   }
   // Another tab may give the keys a password, and this one could no longer sign without it. Or it takes
   // the password away, and there is nothing to ask any more.

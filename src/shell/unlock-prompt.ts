@@ -29,5 +29,17 @@ export const silentPrompt: UnlockPromptDeps = {
 /** Is set once the user has answered the question for the password at the start, or needed none. */
 export const unlockAnswered = new ValueLatch<true>()
 
-/** Asks for the password again. Undefined unless the user has left the keys locked. */
-export const askForPassword = shallowRef<() => void>()
+/**
+ * Asks for the password again, and resolves once the question is closed. Undefined unless the user has
+ * left the keys locked.
+ */
+export const askForPassword = shallowRef<() => Promise<void>>()
+
+/** The question for the password that is open now. Resolves once it is closed. */
+export const openQuestion = shallowRef<Promise<void>>()
+
+/** Asks for the password if it is missing. Returns false if the keys stay locked. */
+export async function ensureUnlocked(): Promise<boolean> {
+  await (openQuestion.value ?? askForPassword.value?.())
+  return !askForPassword.value
+}

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { CallPhase } from '@/calls/service/types'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { askForPassword } from '@/shell/unlock-prompt'
 import { type Calls, callStorePorts } from '@/stores/calls'
 import { acceptOrSwitchCall } from './accept-or-switch-call'
 
@@ -29,4 +30,24 @@ test.each([
   confirmDialog.handleDismiss({ role: 'destructive', data: {} })
   expect(await answering).toBe(expected.length > 0)
   expect(done).toEqual(expected)
+})
+
+test.each([
+  ['answers once the keys are unlocked', true, 'ringing_in', ['tea']],
+  ['does not answer while the keys stay locked', false, 'ringing_in', []],
+  ['does not answer if the caller has hung up by then', true, 'idle', []],
+] as const)('%s', async (_, isUnlocked, phase, expected) => {
+  const accepted: string[] = []
+  const calls: Partial<Calls> = {
+    overview: () => ({ active: null }) as ReturnType<Calls['overview']>,
+    phaseOf: () => phase,
+    accept: async (chatId) => void accepted.push(chatId),
+  }
+  callStorePorts.fill({ calls: calls as Calls })
+  askForPassword.value = async () => {
+    if (isUnlocked) askForPassword.value = undefined
+  }
+  expect(await acceptOrSwitchCall('tea', (chatId) => chatId)).toBe(expected.length > 0)
+  expect(accepted).toEqual(expected)
+  askForPassword.value = undefined
 })

@@ -2,6 +2,7 @@ import { shallowRef, watch } from 'vue'
 import type { JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
+import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
@@ -11,7 +12,8 @@ export const isAnswering = shallowRef(false)
 
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
- * one. Returns false if the user would rather stay there, or if the caller hangs up meanwhile.
+ * one. Returns false if the user would rather stay there or leaves the keys locked, or if the caller hangs
+ * up meanwhile.
  */
 export async function acceptOrSwitchCall(
   chatId: string,
@@ -31,6 +33,9 @@ async function answer(
   titleOf: (chatId: string) => string | undefined,
   options?: JoinOptions,
 ): Promise<boolean> {
+  const isOver = () => calls().phaseOf(chatId) === 'idle'
+  // With locked keys, nobody would learn that the user has answered.
+  if (!(await ensureUnlocked()) || isOver()) return false
   const running = calls().overview().active
   if (!running || running.chatId === chatId) {
     await calls().accept(chatId, options)
@@ -38,7 +43,6 @@ async function answer(
   }
   const label = (id: string) =>
     escapeHtml(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
-  const isOver = () => calls().phaseOf(chatId) === 'idle'
   const withdrawal = new AbortController()
   const stopWatching = watch(isOver, () => withdrawal.abort())
   const isSure = await useConfirmDialog().confirmDestructive(

@@ -1,5 +1,6 @@
 import { translate } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
@@ -11,6 +12,8 @@ export async function startCall(chatId: string): Promise<void> {
   const isBusy = running !== null && running.chatId !== chatId
   const obstacle = isBusy ? 'call.switch.title' : blocks && reason
   if (obstacle) return showOutcome('warning', translate(obstacle))
+  // The button also joins a call, and with locked keys nobody in it would learn of that.
+  if (!(await ensureUnlocked())) return
   try {
     await calls().start(chatId)
   } catch (error) {
