@@ -47,7 +47,9 @@ export async function playListWithToast(
   tracks: readonly Track[],
   options: PlayListOptions,
 ): Promise<void> {
-  const { result, first } = await start(tracks, options)
+  const { result: outcome, first } = await start(tracks, options)
+  // Nothing comes while this device is offline.
+  const result = outcome === 'downloading' && !navigator.onLine ? 'unavailable' : outcome
   if (result !== 'downloading' && result !== 'unavailable') return
   const percent = (first && downloadPercent(first)) ?? 0
   const color = result === 'unavailable' ? { color: 'danger' } : {}
