@@ -164,6 +164,18 @@ test('marks a message older than its chat as untrusted, and converts a forwarded
   })
 })
 
+test('trusts the time of a message if only the uncorrected clock of its author was behind', async () => {
+  await db.messagesView.bulkPut([
+    message(5, { type: 'genesis' }),
+    message(1, { clockOffset: -10e6 }),
+  ])
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
+  await expectSoon((value) => {
+    expect(value?.messages).toHaveLength(2)
+    expect(value!.messages[1]).not.toHaveProperty('tsUntrusted')
+  })
+})
+
 test('marks the own join as unaccepted until its event has been applied', async () => {
   const join = { type: 'avatar_introduction', senderAvatarId: 'avatar-anna' } as const
   await db.messagesView.bulkPut([message(1, join), message(2, join)])

@@ -6,6 +6,7 @@ import {
 } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import { applyClockOffset } from '@/storage/messages/order'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
 import type { WindowSource } from '../deps'
@@ -18,8 +19,8 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
   const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
-  const readFoundingTime = foundingTimeReader(source.db, chat)
-  const read = () => timelineViewOf(source, params, readFoundingTime)
+  const readGenesis = genesisReader(source.db, chat)
+  const read = () => timelineViewOf(source, params, readGenesis)
   const follow = () =>
     watchQuery('timeline', read, deliver, { ...windowReadPause(source, chat), onHurry })
   let stop = follow()
@@ -46,12 +47,12 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 async function timelineViewOf(
   { db, stays }: WindowSource,
   params: ViewParams['timeline'],
-  readFoundingTime: () => Promise<number>,
+  readGenesis: () => Promise<MessageView | undefined>,
 ): Promise<TimelineValue> {
   const { chat, win } = params
-  const [{ messages, hasOlder, hasNewer }, foundedAt] = await Promise.all([
+  const [{ messages, hasOlder, hasNewer }, genesis] = await Promise.all([
     rowsInWindow(db, params),
-    readFoundingTime(),
+    readGenesis(),
   ])
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
@@ -60,7 +61,7 @@ async function timelineViewOf(
   const repeated = repeatedJoins(accepted, hasEarlier ? await stays?.(chat) : undefined)
   return {
     chatId: chat,
-    messages: messages.map((row) => timelineRow(row, foundedAt, { unaccepted, repeated })),
+    messages: messages.map((row) => timelineRow(row, genesis, { unaccepted, repeated })),
     hasOlder,
     hasNewer,
     ...(olderEdge && { olderEdge }),
@@ -69,31 +70,38 @@ async function timelineViewOf(
 }
 
 /**
- * Returns a function that gives the chat's creation time in microseconds, or -Infinity if its genesis is
- * not known yet. Once found, it is not read again, because it cannot change.
+ * Returns a function that gives the chat's genesis row, or undefined if it is not known yet. Once found, it
+ * is not read again, because its time cannot change.
  */
-function foundingTimeReader(db: ChatDatabase, chat: string): () => Promise<number> {
-  let foundedAt: number | undefined
+function genesisReader(db: ChatDatabase, chat: string): () => Promise<MessageView | undefined> {
+  let genesis: MessageView | undefined
   return async () => {
-    if (foundedAt !== undefined) return foundedAt
+    if (genesis) return genesis
     const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
-    foundedAt = rows.find(({ ts }) => typeof ts === 'number')?.ts
-    return foundedAt ?? -Infinity
+    return (genesis = rows.find(({ ts }) => typeof ts === 'number'))
   }
 }
 
+/**
+ * Whether a message claims to be older than its chat. If the clocks of its author or of the chat's creator
+ * were wrong, but have been corrected by the relay's, it does not.
+ */
+const predates = ({ ts, clockOffset }: MessageView, genesis: MessageView): boolean =>
+  ts < genesis.ts &&
+  applyClockOffset(ts, clockOffset) < applyClockOffset(genesis.ts, genesis.clockOffset)
+
 function timelineRow(
   row: MessageView,
-  foundedAt: number,
+  genesis: MessageView | undefined,
   joins: { unaccepted: ReadonlySet<string>; repeated: ReadonlySet<string> },
 ): TimelineRow {
-  const { forwardedFrom, type, ts } = row
+  const { forwardedFrom, type } = row
   const sentAt = forwardedFrom?.originalTimestamp
   return {
     ...row,
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
-    ...(type !== 'genesis' && ts < foundedAt && { tsUntrusted: true }),
+    ...(type !== 'genesis' && genesis && predates(row, genesis) && { tsUntrusted: true }),
     ...(joins.unaccepted.has(row.id) && { unaccepted: true }),
     ...(joins.repeated.has(row.id) && { repeated: true }),
   }
