@@ -3,15 +3,21 @@ import { logError } from '@/base/errors'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { untilMembership } from '../membership/membership-changed'
 import { resendRotations } from './resend-rotations'
 
 const FIRST_WAIT_MS = 2000
 const WAIT_PER_MEMBER_MS = 200
 const MAX_WAIT_MS = 30_000
 const PAUSE_MS = 30_000
+const JOIN_WAIT_MS = 20_000
+const MAX_GUESTS = 20
 
 /** By chat and member: the timer of our help, or of the pause after it. */
 const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>>>(() => new Map())
+
+/** The guests, by chat and DID, whose joins are awaited. */
+const guestsOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
 /**
  * Helps a member who requests history under a chat key that has been replaced, because he cannot open
@@ -20,7 +26,7 @@ const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>
  */
 export async function helpOutdatedMember(
   context: ChatContext,
-  { c: chatId, e }: TransportEnvelope,
+  { c: chatId, e }: Pick<TransportEnvelope, 'c' | 'e'>,
   request: ProtocolEvent,
 ): Promise<void> {
   const { db, keys, permissions } = context
@@ -38,8 +44,13 @@ export async function helpOutdatedMember(
     return
   }
   const members = await db.getActiveIntroductions(chatId)
-  const isMember = members.some(({ avatarDid }) => avatarDid === did)
-  if (!isMember || typeof since !== 'number' || timers.has(key)) return
+  if (typeof since !== 'number' || timers.has(key)) return
+  if (!members.some(({ avatarDid }) => avatarDid === did)) {
+    // A guest may request history before his join has arrived, and only once.
+    if (await joinsSoon(context, chatId, did))
+      await helpOutdatedMember(context, { c: chatId, e }, request)
+    return
+  }
 
   const help = async () => {
     // A guest's join, which names the key that signs his requests, may arrive after the request.
@@ -56,4 +67,19 @@ export async function helpOutdatedMember(
     help().catch(logError(`[ChatService] Key rotations of ${chatId} not resent:`))
   }
   timers.set(key, setTimeout(start, FIRST_WAIT_MS + Math.random() * spread))
+}
+
+/** Waits for somebody to become a member. Resolves with false for a flood of made-up guests. */
+async function joinsSoon(context: ChatContext, chatId: string, did: string): Promise<boolean> {
+  const guests = guestsOf(context)
+  const key = `${chatId} ${did}`
+  if (guests.has(key) || guests.size >= MAX_GUESTS) return false
+  guests.add(key)
+  const findSeat = async () =>
+    (await context.permissions.getActiveIntroduction(chatId, did)) ?? null
+  try {
+    return (await untilMembership(findSeat, JOIN_WAIT_MS, chatId)) !== null
+  } finally {
+    guests.delete(key)
+  }
 }
