@@ -81,12 +81,16 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
   const nickname = field('nickname')
   try {
     const service = getContactsService()
-    const { avatarDid } = await service.addContactByKey(ownerId, {
+    const contact = await service.addContactByKey(ownerId, {
       coldPublicKey,
       name: typedName || card.name || coldPublicKey.slice(-8),
       ...(expectedDid && { expectedDid }),
       ...(nickname && { nickname }),
     })
+    const { avatarDid } = contact
+    // A person who was in the address book already is returned as they are.
+    if (nickname && contact.nickname !== nickname)
+      await service.updateContact(ownerId, avatarDid, { nickname })
     const ownDid = currentIdentity()?.did
     if (ownDid) await service.syncCommonChats(ownerId, avatarDid, ownDid)
     return undefined
