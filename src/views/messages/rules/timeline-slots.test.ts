@@ -117,6 +117,14 @@ describe('timelineSlots', () => {
     expect(displayRows(withoutC, false, undefined, (id) => id === 'c')).toHaveLength(4)
   })
 
+  it('lists the joins of each day apart', () => {
+    const nextDay = { createdAt: at(24 * 60) }
+    const joins = [join('a', 'Anna'), join('b', 'Boris'), { ...join('d', 'Dora'), ...nextDay }]
+    const slots = timelineSlots(displayRows(joins), { list: joins, ...names })
+    expect(slots.map(({ joinGroup }) => joinGroup?.length)).toEqual([2, 1])
+    expect(slots[1]!.startsDay).toBe(true)
+  })
+
   it('shows no join that the members have not accepted', () => {
     const waiting = list.with(1, { ...join('b', 'Boris'), unaccepted: true })
     const slots = timelineSlots(displayRows(waiting), { list: waiting, ...names })

@@ -45,9 +45,9 @@ const isGone = (
   (fileRefs?.length && !content.trim() && fileRefs.every((id) => deletedFileIds?.has(id)))
 
 /**
- * Returns the rows to show. Consecutive joins collapse into one. Repeated joins are dropped, and so are
- * our own until it has been accepted, and deleted messages unless `showDeleted` or the others still see
- * them.
+ * Returns the rows to show. Consecutive joins of one day collapse into one. Repeated joins are dropped,
+ * and so are our own until it has been accepted, and deleted messages unless `showDeleted` or the others
+ * still see them.
  */
 export const displayRows = (
   rows: readonly MessageRow[],
@@ -59,7 +59,7 @@ export const displayRows = (
     (row, at) =>
       !row.unaccepted &&
       !row.repeated &&
-      !(isJoin(row) && isJoin(rows[at - 1])) &&
+      !(isJoin(row) && isJoin(rows[at - 1]) && !startsNewDay(row, rows[at - 1])) &&
       (showDeleted || !isGone(row, deletedFileIds) || hasUnsentChange(row.id)),
   )
 
@@ -141,7 +141,7 @@ function joinGroupAt(
 ): JoinedPerson[] {
   // Somebody who comes back in two tabs at once joins twice.
   const group = new Map<string, JoinedPerson>()
-  for (let at = list.indexOf(first); isJoin(list[at]); at++) {
+  for (let at = list.indexOf(first); isJoin(list[at]) && !startsNewDay(list[at]!, first); at++) {
     const { senderAvatarId: avatarId, senderName, technicalData } = list[at]!
     const avatarName = getUserName(avatarId, technicalData?.avatarName ?? senderName)
     group.set(avatarId, { avatarId, avatarName })
