@@ -250,6 +250,16 @@ describe('a call of two', () => {
     expect(clara.service.viewFor('chat').cid).toBeUndefined()
   })
 
+  it('rings again after an answer that failed for want of a connection', async () => {
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    room.offline.add(boris!)
+    await expect(boris!.service.acceptCall('chat')).rejects.toThrow('No connection')
+    room.offline.delete(boris!)
+    await room.pass(6000)
+    expect(boris!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: false })
+  })
+
   it('says why an answer failed, and lets the next try succeed', async () => {
     await anna!.service.startCall('chat')
     await room.pass(100)

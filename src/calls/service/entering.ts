@@ -280,7 +280,6 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
   const session = new CallSession({ ...call, did, device, listenOnly, isMuted, restores })
   state.enter(session)
-  state.entered.add(call.cid)
   // A call that rang here is settled against ours when its next heartbeat comes.
   state.forget(call.chatId, 'entered')
   addParticipant(state, session, { did, device }, { muted: isMuted, listenOnly })

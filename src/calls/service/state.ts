@@ -160,6 +160,7 @@ export class CallState {
   /** The others learn of us now. */
   announce(): void {
     this.#advance('entering', 'waiting')
+    if (this.session) this.entered.add(this.session.cid)
   }
 
   /** Somebody else has shown up. Returns false if somebody had before. */
