@@ -73,6 +73,11 @@ const RARE_SCREENS = [
   () => import('@/pages/look/editor/ThemeEditorModal.vue'),
   () => import('@/views/stickers/packs/EditStickerPackModal.vue'),
   () => import('@/account/file/export-account'),
+  () => import('@/client/local/backends/account-import'),
+  () => import('@/shell/account/offer-account-replace'),
+  () => import('@/keys/identity/hot-key-rotation'),
+  // Without this code, the user's own ringtone would be refused as no playable audio.
+  () => import('@/calls/sound/decode-sound'),
   () => import('@/diagnostics/memory/MemoryView.vue'),
   () => import('@/diagnostics/background/BackgroundWorkView.vue'),
   () => import('@/diagnostics/downloads/DownloadsQueueView.vue'),
