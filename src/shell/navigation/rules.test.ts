@@ -138,6 +138,20 @@ describe('navigation transitions', () => {
       { history: 'back', openList: true },
     ],
     [
+      'a search beside a chat',
+      chat,
+      { type: 'open-search', search: { query: 'tea' } },
+      { kind: 'search', search: { query: 'tea' }, chat: 'c1' },
+      { history: 'push' },
+    ],
+    [
+      'a change of the search',
+      { kind: 'search', search: { query: 'te' } },
+      { type: 'open-search', search: { query: 'tea' } },
+      { kind: 'search', search: { query: 'tea' } },
+      { history: 'replace' },
+    ],
+    [
       'back from a search',
       { kind: 'search', search: { query: '' }, chat: 'c1' },
       { type: 'back' },

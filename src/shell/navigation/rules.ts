@@ -215,10 +215,13 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
     }
     case 'joined':
       return to({ kind: 'chat', chat: event.chat }, 'replace')
-    case 'open-search':
-      return to({ kind: 'search', search: event.search, ...chat }, 'replace')
+    case 'open-search': {
+      // One history entry for all changes of the search. On a phone, Back must not leave the app instead.
+      const next = { kind: 'search', search: event.search, ...chat } as const
+      return to(next, screen.kind === 'search' ? 'replace' : 'push')
+    }
     case 'close-search':
-      return to(chatOrList, 'replace')
+      return to(chatOrList, 'return')
     case 'open-playlist':
       return to({ kind: 'playlist', playlist: event.playlist, ...chat }, 'push')
     case 'back': {

@@ -79,7 +79,7 @@ export function useChatListColumn(
       onOpened: onAppMenuOpened,
     }),
   ]
-  const { settingsSection } = useNavigation()
+  const { current, settingsSection } = useNavigation()
   const route = useRoute()
   const isChosen = () => Boolean(routeChat.value ?? store.currentChat ?? settingsSection.value)
   /** Whether the user had no chats yet. The first one is usually opened right after it appears. */
@@ -118,9 +118,11 @@ export function useChatListColumn(
     (hasOther) => hasOther && (isStarting.value = false),
     { immediate: true, flush: 'sync' },
   )
-  // Going back from a chat opens the chat list.
-  watch(routeChat, (chatId) => {
-    if (!chatId && !settingsSection.value && store.chats.length) void openAutomatically()
+  // Going back from a chat, or from a search without one, opens the chat list.
+  const isSearching = () => current.value.screen.kind === 'search'
+  watch([routeChat, isSearching], ([chatId, isCovered]) => {
+    if (!chatId && !isCovered && !settingsSection.value && store.chats.length)
+      void openAutomatically()
   })
   onScopeDispose(() => {
     for (const stop of stops) stop()
