@@ -323,6 +323,21 @@ it('gives the new key at once to a removed member who comes back', async () => {
   await until(isIn)
 })
 
+it('counts the time that a guest waits for the new key from her join on', async () => {
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], open)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const link = { ...(await invite(boris.service, boris.avatar, chat)), bootstrap: [] }
+  await anna.service.removeParticipant(chat, boris.did)
+  relay.client('boris').cut({ outMs: Infinity })
+  const { service, avatar } = await ChatClient.named('vera', relay)
+  await openInvitation(service, avatar, link)
+  const { keylessChats } = service.state
+  keylessChats.set(chat, 1)
+  await service.ensureIntroduced(avatar, chat)
+  expect(keylessChats.get(chat)).toBeGreaterThan(1)
+})
+
 it('shows a message that was written under the key of a member who was being removed', async () => {
   const names = ['anna', 'boris', 'vera']
   const { relay, chat, people: all } = await people(names, { encryptionMode: 'enhanced' })

@@ -173,7 +173,9 @@ async function join(
   if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
   if (isReturn) noteOwnReturn(context, chatId)
   if (accepted) return 'sent'
-  if (isReturn && reason === 'seat_not_announced') state.keylessChats.set(chatId, Date.now())
+  // The members can help a guest who lacks their key only once they know her join.
+  if (state.keylessChats.has(chatId) || (isReturn && reason === 'seat_not_announced'))
+    state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
 }
