@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { liveQuery } from 'dexie'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
@@ -163,6 +164,25 @@ test('a message that arrives after later ones were read is unread until the chat
   cursors.onLocalAdvance((_, key) => heard.push(key))
   await cursors.advanceCursor(CHAT, readAt, '')
   expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
+})
+
+test('the badge of a chat does not flash for a message that is read at once', async () => {
+  cursors.init(db, ME_NOW)
+  await read(1)
+  const news = message(2)
+  await db.persistMessages([{ message: news }])
+  const seen: unknown[] = []
+  const stop = liveQuery(unread).subscribe((count) => seen.push(count))
+  const { createdAt, id, senderAvatarId, type } = news
+  // The delayed count must not run before the message is read, however slow the machine is.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await cursors.handleNewMessage(CHAT, createdAt, id, senderAvatarId, type, undefined, true)
+  for (let turn = 0; turn < 20; turn++) await db.chats.count()
+  await read(2)
+  await cursors.flushRecounts()
+  stop.unsubscribe()
+  expect(new Set(seen)).toEqual(new Set([0]))
 })
 
 test('hundreds of messages that arrive after later ones were read are all unread', async () => {

@@ -145,8 +145,9 @@ export class ReadCursorManager {
   // ── Unread counts ──
 
   /**
-   * Returns whether a message that arrived off screen makes its chat unread, and if so triggers a
-   * recount.
+   * Returns whether a new message makes its chat unread, and if so triggers a recount. While the user is
+   * watching the newest messages (`isWatched`), that waits until they have probably read it, or the chat's
+   * badge would flash.
    */
   async handleNewMessage(
     chatId: string,
@@ -155,6 +156,7 @@ export class ReadCursorManager {
     senderAvatarId: string,
     type: string,
     clockOffset?: number,
+    isWatched = false,
   ): Promise<boolean> {
     const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
     if (!reader) return false
@@ -173,7 +175,8 @@ export class ReadCursorManager {
     if (key <= (cursor?.lastReadTs ?? 0)) return false
     // Don't await the recount: the result doesn't depend on it, and it would slow down a burst of
     // messages.
-    this.#recounts.soon(chatId)
+    if (isWatched) this.#recounts.queue(chatId)
+    else this.#recounts.soon(chatId)
     return true
   }
 

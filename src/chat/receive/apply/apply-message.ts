@@ -108,12 +108,19 @@ async function save(
  */
 async function markUnreadAndNotify(context: ChatContext, message: MessageView): Promise<void> {
   const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
-  const { readCursors } = context.state
-  if (
-    (await readCursors.handleNewMessage(chatId, createdAt, id, sender, type, clockOffset)) ||
-    (await readCursors.handleLateMessage(message))
-  )
-    showNotificationForMessage(context, message, 'live').catch(() => {})
+  const { readCursors, chatViewLanes } = context.state
+  const isWatched = chatViewLanes.isLiveViewing(chatId)
+  const isUnread =
+    (await readCursors.handleNewMessage(
+      chatId,
+      createdAt,
+      id,
+      sender,
+      type,
+      clockOffset,
+      isWatched,
+    )) || (await readCursors.handleLateMessage(message))
+  if (isUnread) showNotificationForMessage(context, message, 'live').catch(() => {})
 }
 
 /**
