@@ -98,3 +98,26 @@ it.each(['live', 'history'])(
     await members(gleb, 3)
   },
 )
+
+it('tells a newcomer of each stay of a member who has left twice', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const members = async (of: ChatClient, count: number) =>
+    until(async () => expect(await of.members(chat)).toHaveLength(count))
+  for (let stay = 1; stay < 3; stay++) {
+    await anna.admit(boris, chat)
+    await members(anna, 2)
+    await boris.service.leaveChat(chat)
+    await members(anna, 1)
+  }
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(4))
+  await anna.admit(vera, chat)
+  await members(vera, 3)
+  const linesOf = async ({ db }: ChatClient) =>
+    (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+  await until(async () => expect(await linesOf(vera)).toEqual(await linesOf(anna)))
+})

@@ -7,7 +7,7 @@ import { storedEventOf } from '../membership/membership-storage'
 
 type SeatsContext = Pick<
   ChatContext,
-  'db' | 'keys' | 'state' | 'permissions' | 'membershipChanges' | 'seatWaits'
+  'db' | 'keys' | 'state' | 'permissions' | 'membershipChanges' | 'seatWaits' | 'locks'
 >
 
 /** The time, on the relays' clock, at which a member's seat was closed or reopened. */
@@ -26,7 +26,7 @@ const lessClockError = (time: Date): Date => new Date(time.getTime() - MAX_CLOCK
  * Updates stored seats and membership caches in response to the event store's participant events.
  */
 export function setupEventStore(context: SeatsContext): void {
-  const { db, state, permissions, seatWaits } = context
+  const { db, state, permissions, seatWaits, locks } = context
   const { eventStore, membershipPeriods } = state
   const forget = (chatId: string, did: string): void => {
     permissions.invalidateParticipant(chatId, did)
@@ -47,15 +47,18 @@ export function setupEventStore(context: SeatsContext): void {
       )
     })
     forget(chatId, did)
-    // A rejoin that arrived before this exit had no effect at the time, so apply it again.
+    // A rejoin that arrived before this exit had no effect at the time, so apply it again, together
+    // with a later exit, which is refused while the seat is closed.
     if (await hasUpdateAfterExit(db, chatId, did, exit.leftAt))
-      await reapplyAfter({ chatId, did, after: exit.leftAt }, ['I', 'J'])
+      await reapplyAfter({ chatId, did, after: exit.leftAt }, ['I', 'J', 'L', 'R'])
   }
-  const reapplyAfter = async (change: SeatChange, types: string[]): Promise<void> => {
-    if (!(await reopenEventsAfter(context, change, types))) return
-    seatWaits.noteLogWaiting(change.chatId)
-    await seatWaits.wake(change.chatId)
-  }
+  // Only a finished batch of history has marked the events that it refused.
+  const reapplyAfter = (change: SeatChange, types: string[]): Promise<void> =>
+    locks.afterChatUnlock(change.chatId, async () => {
+      if (!(await reopenEventsAfter(context, change, types))) return
+      seatWaits.noteLogWaiting(change.chatId)
+      await seatWaits.wake(change.chatId)
+    })
 
   eventStore.onAsync('PARTICIPANT_LEFT', async ({ aggregateId, payload }) => {
     const { participantDid, leftAt = new Date() } = payload

@@ -6,6 +6,7 @@ import { storageFull } from '@/storage/cleanup/quota'
 import { seatIdOf } from '@/storage/user/identities'
 import { MembershipChanges } from '../membership/membership-changed'
 import type { SeatWait } from '../receive/seat-wait'
+import { ChatLocks } from '../locks'
 import { createChatState } from '../chat-state'
 import { setupOutbox } from './setup-outbox'
 import { setupEventStore } from './setup-event-store'
@@ -107,7 +108,8 @@ test('closes a removed member’s seat, unless they joined after the removal', a
   const seatWaits = { noteLogWaiting: vi.fn(), wake: vi.fn() } as unknown as SeatWait
   const keys = createClientKeys(db, new KeyStore())
   const { permissions } = keys.sources
-  const context = { db, keys, state, permissions, membershipChanges, seatWaits }
+  const locks = new ChatLocks()
+  const context = { db, keys, state, permissions, membershipChanges, seatWaits, locks }
   setupEventStore(context)
   const seat = (did: string, introducedAt: Date) => ({
     id: seatIdOf(CHAT, did, 0),
