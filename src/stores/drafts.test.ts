@@ -165,6 +165,36 @@ it('follows a reply that another tab begins and sends, and the end of an edit', 
   expect(drafts.editing('work')).toBeNull()
 })
 
+it('keeps an edit and a reply whatever else the user begins and sends in another tab', () => {
+  const openTab = () => {
+    const events = new EventTarget()
+    vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
+    return { events, drafts: createComposerDrafts() }
+  }
+  const [editor, other] = [openTab(), openTab()]
+  const key = 'kiv-composer:tea'
+  function act(from: typeof editor, change: (drafts: typeof editor.drafts) => void): void {
+    const oldValue = kept.get(key) ?? null
+    change(from.drafts)
+    if (oldValue === (kept.get(key) ?? null)) return
+    const event = Object.assign(new Event('storage'), { key, oldValue })
+    ;(from === editor ? other : editor).events.dispatchEvent(event)
+  }
+  const edit = { messageId: 'm1', text: 'Tea!', original: 'Tea' }
+  const held = () => [editor.drafts.editing('tea'), other.drafts.replyTo('tea')]
+  expect(held()).toEqual([null, null])
+  act(editor, (drafts) => drafts.setEditing('tea', edit))
+  // Every message that is sent ends the reply, if there is one.
+  act(other, (drafts) => drafts.setReplyTo('tea', null))
+  expect(held()).toEqual([edit, null])
+  act(other, (drafts) => drafts.setReplyTo('tea', { id: 'm2' }))
+  expect(held()).toEqual([edit, { id: 'm2' }])
+  act(editor, (drafts) => drafts.setEditingText('tea', 'Tea?'))
+  expect(held()).toEqual([{ ...edit, text: 'Tea?' }, { id: 'm2' }])
+  act(other, (drafts) => drafts.setEditing('tea', { messageId: 'm3', text: 'Bye' }))
+  expect(editor.drafts.editing('tea')).toEqual({ ...edit, text: 'Tea?' })
+})
+
 it('saves a long draft only after typing pauses', () => {
   const drafts = createComposerDrafts()
   const long = 'a'.repeat(20_000)

@@ -49,12 +49,19 @@ export function createComposerDrafts() {
     if (key?.startsWith(COMPOSER_KEY)) followTargets(key, oldValue)
   })
 
-  /** Follows a reply together with its draft, and the end of an edit, but not the start of one. */
+  /**
+   * Follows a reply together with its draft, and the end of an edit, but not the start of one. What the user
+   * begins in another tab does not end an edit or a reply here.
+   */
   function followTargets(key: string, oldValue: string | null): void {
     const shown = entries.get(key.slice(COMPOSER_KEY.length))
     if (!shown || (targetsText(shown) ?? null) !== oldValue) return
-    const { replyTo, editing } = readTargets(readLocalStorageJson(key))
-    Object.assign(shown, { replyTo, editing: shown.editing && editing })
+    const targets = readTargets(readLocalStorageJson(key))
+    const { replyTo, editing } = targets
+    const isOther = editing
+      ? editing.messageId !== shown.editing?.messageId
+      : shown.editing && replyTo
+    if (!isOther) Object.assign(shown, targets)
   }
 
   function entry(chat: string): ComposerEntry {
@@ -111,11 +118,14 @@ export function createComposerDrafts() {
   }
 
   function setReplyTo(chat: string, replyTo: ReplyTarget | null): void {
+    // Another tab may have stored an edit.
+    if (!replyTo && !entry(chat).replyTo) return
     Object.assign(entry(chat), { replyTo, ...(replyTo && { editing: null }) })
     keepTargets(chat)
   }
 
   function setEditing(chat: string, editing: EditTarget | null): void {
+    if (!editing && !entry(chat).editing) return
     Object.assign(entry(chat), { editing, ...(editing && { replyTo: null }) })
     keepTargets(chat)
   }
@@ -162,12 +172,6 @@ export function createComposerDrafts() {
         if (isNew && `${left}\n`.startsWith(`${content}\n`)) left = left.slice(content.length + 1)
       }
       setDraft(chat, left)
-    },
-
-    clearAfterSend(chat: string): void {
-      Object.assign(entry(chat), { draft: '', replyTo: null })
-      keepDraft(chat)
-      keepTargets(chat)
     },
 
     /** Removes everything held for a chat that was deleted. */
