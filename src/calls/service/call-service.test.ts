@@ -250,6 +250,18 @@ describe('a call of two', () => {
     expect(clara.service.viewFor('chat').cid).toBeUndefined()
   })
 
+  it('does not ring again for a declined call after a reload, but lets the user join it', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const clara = room.device('clara')
+    await call()
+    clara.service.declineCall('chat')
+    room.offline.add(clara)
+    const reopened = room.device('clara', 'clara-phone')
+    await room.pass(6000)
+    expect(reopened.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
   it('rings again after an answer that failed for want of a connection', async () => {
     await anna!.service.startCall('chat')
     await room.pass(100)

@@ -1,5 +1,6 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
+import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import type { LinkTrouble } from '../mesh/types'
 import type { CallDeps } from './call-deps'
 import type { Answer, CallSession, InterruptedCall, LeftCall } from './session'
@@ -45,6 +46,15 @@ export type ChatCall =
   | { phase: 'answering'; call?: ObservedCall; since: number; waitingFor: 'mic' | 'mesh' }
   | { phase: 'reconnecting'; call: InterruptedCall }
 
+const DECLINED_KEY = 'kiv-declined-calls'
+const MAX_DECLINED = 20
+
+/** Returns the ids of the last calls that the user has declined, also before the page was reloaded. */
+function declinedCalls(): string[] {
+  const cids = readLocalStorageJson(DECLINED_KEY)
+  return Array.isArray(cids) ? cids.map(String) : []
+}
+
 /** What the modules of the call service share. */
 export class CallState {
   #current: CurrentCall = { stage: 'idle' }
@@ -56,8 +66,11 @@ export class CallState {
   readonly #declinedHere = new Set<string>()
   /** The last call that the user has declined in each chat. Others may be talking in it. */
   readonly lastDeclined = new Map<string, ObservedCall>()
-  /** The calls in which the user took part, on any device. They can be joined again, but do not ring. */
-  readonly entered = new Set<string>()
+  /**
+   * The calls in which the user took part, on any device, or that were declined before the page was
+   * reloaded. They can be joined, but do not ring.
+   */
+  readonly entered = new Set(declinedCalls())
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
 
@@ -249,7 +262,11 @@ export class CallState {
 
   // Any member can use a call's id again in another chat.
   hasDeclined = (chatId: string, cid: string) => this.#declinedHere.has(`${chatId} ${cid}`)
-  noteDeclined = (chatId: string, cid: string) => this.#declinedHere.add(`${chatId} ${cid}`)
+  noteDeclined(chatId: string, cid: string): void {
+    this.#declinedHere.add(`${chatId} ${cid}`)
+    const cids = [...declinedCalls().filter((each) => each !== cid), cid]
+    writeLocalStorage(DECLINED_KEY, JSON.stringify(cids.slice(-MAX_DECLINED)))
+  }
 
   /** Returns whether the chat had a call, and this one if an id is given. */
   forget(chatId: string, reason: string, cid?: string): boolean {
