@@ -251,10 +251,11 @@ describe('a call of two', () => {
   })
 
   it('does not ring again for a declined call after a reload, but lets the user join it', async () => {
-    vi.stubGlobal('localStorage', new MemoryStorage())
-    onTestFinished(() => void vi.unstubAllGlobals())
     const clara = room.device('clara')
     await call()
+    // Only now, or it would also hold the others' notes of being in the call.
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
     clara.service.declineCall('chat')
     room.offline.add(clara)
     const reopened = room.device('clara', 'clara-phone')
