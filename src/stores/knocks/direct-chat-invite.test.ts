@@ -111,8 +111,11 @@ it('invites to an existing chat again until the person has joined it', async () 
   expect(asked()).toHaveLength(3)
 })
 
-it('only asks the founder of the chat, who has left it, since the user may not invite there', async () => {
-  showChat('none', { createdBy: BORIS })
+it.each([
+  ['the founder of the chat, who has left it', { createdBy: BORIS }],
+  ['somebody to come back to a chat that both have left', { leftAt: new Date() }],
+])('only asks %s, since the user may not invite there', async (_, row) => {
+  showChat('none', row)
   expect(await createAndDeliverDirectChat(order)).toEqual({ chatId: CHAT, delivered: true })
   expect(asked()).toEqual(['knock.send'])
 })

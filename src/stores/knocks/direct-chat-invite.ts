@@ -148,8 +148,8 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
 
 /**
  * Invites the person to the direct chat: by a knock, and by a link in case the knock fails. The link
- * needs keys that the account knows, so there is none for the owner of a card. Nor is there one for the
- * founder of the chat, who has left it: only they may issue invites.
+ * needs keys that the account knows, so there is none for the owner of a card. Nor is there one in a chat
+ * that the user or its founder has left: only the founder may issue invites, and only while they are in it.
  */
 export async function deliverDirectInvite({
   chatId,
@@ -172,7 +172,7 @@ export async function deliverDirectInvite({
   if (!confirmed) await confirmSharing(chatId)
   const knock = { to: targetDid, chat: chatId, name: targetName, note, ...(card && { card }) }
   return whileNoted(knock, async () => {
-    const hasLink = !card && !(existed && (await isTheirChat(chatId, targetDid)))
+    const hasLink = !card && (!existed || (await mayInvite(chatId, targetDid)))
     const inviteUrl = hasLink && (await issueDirectInvite(chatId, targetDid, targetName))
     return { chatId, ...(await sendDirectKnock(knock)), ...(inviteUrl && { inviteUrl }) }
   })
@@ -312,11 +312,12 @@ const isStartedBy = (
   chat?.createdBy === did ||
   [...active, ...former].some((member) => member.did === did && member.isCreator)
 
-async function isTheirChat(chatId: string, did: string): Promise<boolean> {
+async function mayInvite(chatId: string, did: string): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
-  const members = await waitForMembersLoaded(chatContract(), chatId)
   const row = chats.find(({ id }) => id === chatId)
-  return members !== null && isStartedBy(did, row, members)
+  if (row?.leftAt) return false
+  const members = await waitForMembersLoaded(chatContract(), chatId)
+  return members === null || !isStartedBy(did, row, members)
 }
 
 async function peerIsActiveMember(chatId: string, did: string): Promise<boolean> {
