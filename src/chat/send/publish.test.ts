@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import {
   buildCallOfferEnvelope,
@@ -11,6 +11,7 @@ import {
 } from '@/protocol/events/builders'
 import { readWrappedKeys } from '@/protocol/events/envelope'
 import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ACCEPTED, defer, refuse } from '../membership/membership-context'
 
 test.each([
@@ -50,6 +51,19 @@ test('stores our reactions and read receipts locally, and rejects when they cann
   await db.hotKeys.clear()
   await expect(service.sendReadReceiptEnvelope(receipt, chat)).rejects.toThrow('No hot key')
   await expect(service.sendReactionEnvelope(receipt, chat)).rejects.toThrow('No hot key')
+})
+
+test('dates our read receipts by the relay’s clock, as those of the others are', async () => {
+  const anna = await Writer.named('anna')
+  const chat = await anna.chat('basic')
+  const [t1, hour] = [Date.now() * 1000, 3600e6]
+  const sample = { t1, t2: t1 - hour, t3: t1 - hour, t4: t1 }
+  clockOffsets.noteRelaySample(sample, 'relay', [chat.split(':')[0]!])
+  onTestFinished(() => clockOffsets.reset())
+  const receipt = { ...buildReadReceiptEnvelope(anna.avatar.did), rids: ['one'], rat: 1.7e9 }
+  await anna.service.sendReadReceiptEnvelope(receipt, chat)
+  const [{ readAt } = {}] = await anna.db.getReceiptsForChat(chat)
+  expect(readAt).toEqual(new Date(1.7e12 - 3600e3))
 })
 
 test('changes a reaction that was added on a device with a fast clock', async () => {

@@ -1,10 +1,12 @@
 import { asString } from '@/base/values'
 import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
-import { nowMicroseconds } from '@/protocol/time'
+import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
+import { applyClockOffset } from '@/storage/messages/order'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
@@ -100,8 +102,10 @@ export async function sendReadReceiptEnvelope(
 ): Promise<void> {
   const { S: senderDid, rids, rat } = event
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
-  const keep: ApplyOwnEvent = async ({ rawEvent: { id, wallClockTime } }) => {
-    const readAt = typeof rat === 'number' ? new Date(rat * 1000) : wallClockTime
+  const keep: ApplyOwnEvent = async ({ transport: { id, ts } }) => {
+    // Shown by the relay's clock, as the receipts of the others and the messages are.
+    const offset = clockOffsets.peek(ts, chatId)
+    const readAt = microsToDate(applyClockOffset(typeof rat === 'number' ? rat * 1e6 : ts, offset))
     const name = context.identities.current()?.name ?? ''
     const { readReceiptService } = context
     await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
