@@ -192,3 +192,36 @@ test('does not wait for the gap when it is told to hurry', async () => {
   live.unsubscribe()
   expect(stopped).toHaveBeenCalledOnce()
 })
+
+test('keeps track of the rows it reads while long chains of promises and transactions run', async () => {
+  const hurries: (() => void)[] = []
+  const hurryAll = () => {
+    for (const hurry of hurries) hurry()
+  }
+  const onHurry = (hurry: () => void) => (hurries.push(hurry), () => {})
+  const readBoth = async () => {
+    const a = await value('a')
+    await db.transaction('r', db.searchMeta, () => db.searchMeta.count())
+    return a
+  }
+  const queries = [0, 20, 0, 20].map((gap) =>
+    follow(liveQuery(readBoth, { gapMs: () => gap, onHurry })),
+  )
+  const keepBusy = async () => {
+    for (let turn = 0; turn < 3000; turn++) await Promise.resolve()
+  }
+  for (let count = 1; count <= 150; count++) {
+    await put('a', count)
+    void keepBusy()
+    hurryAll()
+    const writing = db.transaction('rw', db.searchMeta, async () => {
+      await put('other', count)
+      await keepBusy()
+      hurryAll()
+    })
+    // A transaction without requests commits by itself.
+    writing.catch(() => {})
+    await sleep(count % 5)
+  }
+  for (const live of queries) await live.until(150)
+})

@@ -1,4 +1,5 @@
 import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet } from 'dexie'
+import { waitWithin } from '@/base/wait-within'
 
 /** How long a live query run waits for the previous run to finish. */
 export const LIVE_QUERY_RUN_WAIT_MS = 10_000
@@ -57,9 +58,9 @@ export const liveQuery = <T>(
 type Ranges = ObservabilitySet
 
 /**
- * Repeats a query. Each run gets a promise zone of the library, which records there what the run reads.
- * The library could also tell when to run again, but for that it merges the changes of all commits into
- * one set for each query, which takes ever longer while history arrives.
+ * Repeats a query. Each read gets a promise zone of the library, which records there what it reads. The
+ * library could also tell when to run again, but for that it merges the changes of all commits into one set
+ * for each query, which takes ever longer while history arrives.
  */
 class LiveSubscription<T> {
   private closed = false
@@ -113,24 +114,14 @@ class LiveSubscription<T> {
   private runAgain(): void {
     this.idle = undefined
     this.isWaiting = true
-    const run = ++this.newest
-    const zone = libraryQuery(async () => {
-      const { subscr: reads } = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD
-      // This must be a Dexie promise: after awaiting any other kind, Dexie stops tracking reads.
-      await Dexie.Promise.resolve()
-      zone.unsubscribe()
-      if (reads) return this.run(run, reads)
-      console.error('[liveQuery] The library does not tell what a run reads')
-      this.observer.error?.(new Error('[liveQuery] No read set'))
-    }).subscribe({})
+    void this.run(++this.newest)
   }
 
-  private async run(run: number, reads: Ranges): Promise<void> {
+  private async run(run: number): Promise<void> {
     await this.runBefore()
     await this.gap()
     if (this.closed || run !== this.newest) return
-    this.isWaiting = false
-    const current = { since: Date.now(), done: this.read(run, reads) }
+    const current = { since: Date.now(), done: this.read(run) }
     this.current = current
     await current.done
     if (this.current === current) this.current = undefined
@@ -140,23 +131,20 @@ class LiveSubscription<T> {
     if (!this.current) return
     const { since, done } = this.current
     const left = Math.max(0, since + this.lateLimitMs - Date.now())
-    // A Dexie promise, like in `runAgain`.
-    await Dexie.Promise.resolve(done)
-      .timeout(left)
-      .catch(() => {
-        if (this.closed) return
-        console.warn(
-          `[liveQuery] прогон не кончился за ${this.lateLimitMs} мс, следующий его не ждёт`,
-        )
-      })
+    await waitWithin(done, left, 'the previous run').catch(() => {
+      if (this.closed) return
+      console.warn(
+        `[liveQuery] прогон не кончился за ${this.lateLimitMs} мс, следующий его не ждёт`,
+      )
+    })
   }
 
-  /** Waits out the rest of the gap, with a Dexie promise too. */
-  private gap(): Promise<void> {
+  /** Waits out the rest of the gap. */
+  private async gap(): Promise<void> {
     const left = this.isHurried ? 0 : this.lastReadAt + this.gapMs() - performance.now()
     this.isHurried = false
-    if (left <= 0) return Dexie.Promise.resolve()
-    return new Dexie.Promise((resolve) => {
+    if (left <= 0) return
+    await new Promise<void>((resolve) => {
       const end = () => {
         clearTimeout(timer)
         this.gapEnds.delete(end)
@@ -167,26 +155,42 @@ class LiveSubscription<T> {
     })
   }
 
-  /** Runs the query, and repeats it as long as a concurrent commit has changed what it read. */
-  private async read(run: number, reads: Ranges): Promise<void> {
-    do {
-      const commits: Ranges[] = []
-      this.collected.add(commits)
-      try {
-        const result = await this.query()
-        if (run >= (this.good?.run ?? 0)) this.good = { run, reads }
-        this.deliver(run, () => this.observer.next?.(result))
-      } catch (error) {
-        this.failed(run, reads, error)
-      }
-      this.collected.delete(commits)
-      this.lastReadAt = performance.now()
-      if (!commits.some((changes) => overlap(changes, reads))) {
-        if (run === this.newest) this.idle = reads
-        return
-      }
-      await this.gap()
-    } while (!this.closed && run === this.newest)
+  /**
+   * Starts the query in a zone of its own. The query must be the first thing that happens there: a wait
+   * before it can lose the zone, and a query whose reads are unknown would never run again.
+   */
+  private read(run: number): Promise<void> {
+    return new Promise((resolve) => {
+      const zone = libraryQuery(async () => {
+        const { subscr: reads } = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD
+        // The library starts to collect commits right after this call.
+        queueMicrotask(() => zone.unsubscribe())
+        this.isWaiting = false
+        if (!reads) {
+          console.error('[liveQuery] The library does not tell what a run reads')
+          this.observer.error?.(new Error('[liveQuery] No read set'))
+        } else if (!this.closed) await this.readTracked(run, reads)
+        resolve()
+      }).subscribe({})
+    })
+  }
+
+  /** Runs the query, and again if a concurrent commit has changed what it read. */
+  private async readTracked(run: number, reads: Ranges): Promise<void> {
+    const commits: Ranges[] = []
+    this.collected.add(commits)
+    try {
+      const result = await this.query()
+      if (run >= (this.good?.run ?? 0)) this.good = { run, reads }
+      this.deliver(run, () => this.observer.next?.(result))
+    } catch (error) {
+      this.failed(run, reads, error)
+    }
+    this.collected.delete(commits)
+    this.lastReadAt = performance.now()
+    if (this.closed || run !== this.newest) return
+    if (commits.some((changes) => overlap(changes, reads))) this.runAgain()
+    else this.idle = reads
   }
 
   private failed(run: number, reads: Ranges, error: unknown): void {
