@@ -196,8 +196,11 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   )
   askForChatKey(context, chatId)
   const { keylessChats } = context.state
-  if (!keylessChats.has(chatId) && (await isGuest(context, chatId)))
+  if (!keylessChats.has(chatId) && (await isGuest(context, chatId))) {
     keylessChats.set(chatId, Date.now())
+    // Members let a guest in when he requests history, and nobody may have been there when he did.
+    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync as a guest:'))
+  }
   if (kind === 'b') return
   if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
   noteDroppedForKey(context, chatId)

@@ -5,7 +5,7 @@ import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
 
-type ResendContext = Pick<ChatContext, 'db' | 'keys' | 'wsAdapter'>
+type ResendContext = Pick<ChatContext, 'db' | 'identities' | 'keys' | 'wsAdapter'>
 
 /** Covers events that were written before the last one that a member received, and sent after it. */
 const MARGIN_MS = 86_400_000
@@ -13,10 +13,11 @@ const MARGIN_MS = 86_400_000
 /**
  * Sends all members' key rotations since a time (ms) again, and what proves the seats of those who
  * made them: the genesis, and the events that seated them and their inviters, up to the creator. A
- * guest who has met nobody yet needs all of that to accept the current key.
+ * guest who has met nobody yet needs all of that to accept the current key. After a removal, she has to
+ * request it from a member, and we may be the only one online, so our own seat is proven, too.
  */
 export async function resendRotations(
-  { db, keys, wsAdapter }: ResendContext,
+  { db, identities, keys, wsAdapter }: ResendContext,
   chatId: string,
   since: number,
 ): Promise<void> {
@@ -26,7 +27,8 @@ export async function resendRotations(
     if (event && row.materialized) logged.push({ row, event })
   }
   const rotators = logged.flatMap(({ event }) => (event.T === 'CK' ? event.S : []))
-  const proven = await withInviters(db, chatId, rotators)
+  const own = await identities.participantOf(await db.chats.get(chatId))
+  const proven = await withInviters(db, chatId, own ? [...rotators, own.did] : rotators)
   const first = (since - MARGIN_MS) * 1000
   const needed = logged.filter(
     ({ row, event }) =>
