@@ -53,7 +53,7 @@ test('stores our reactions and read receipts locally, and rejects when they cann
   await expect(service.sendReactionEnvelope(receipt, chat)).rejects.toThrow('No hot key')
 })
 
-test('dates our read receipts by the relay’s clock, as those of the others are', async () => {
+test('dates our read receipts and calls by the relay’s clock, as those of the others are', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('basic')
   const [t1, hour] = [Date.now() * 1000, 3600e6]
@@ -64,6 +64,13 @@ test('dates our read receipts by the relay’s clock, as those of the others are
   await anna.service.sendReadReceiptEnvelope(receipt, chat)
   const [{ readAt } = {}] = await anna.db.getReceiptsForChat(chat)
   expect(readAt).toEqual(new Date(1.7e12 - 3600e3))
+
+  await anna.service.sendCallStreamEvent(
+    buildCallOfferEnvelope(anna.avatar.did, 'call', 'audio'),
+    chat,
+  )
+  const call = await anna.db.messagesView.get(anna.relay.sent.at(-1)!.id)
+  expect(call).toMatchObject({ type: 'call', clockOffset: hour })
 })
 
 test('changes a reaction that was added on a device with a fast clock', async () => {

@@ -88,6 +88,13 @@ test('shows a finished call once, where it ended, and a running one where it beg
   expect(idsOf(foldCallRows(finished.slice(0, 5)).rows)).toEqual(['text -1', 'offer', 'text 10'])
 })
 
+test('tells when people called and joined by the relay’s clock', () => {
+  const fast = (row: MessageRow) => ({ ...row, clockOffset: 3600e6 })
+  const rows = [fast(offer(3600)), enter('boris#phone', 3), fast(enter('vera#phone', 3605))]
+  expect([...foldCallRows(rows).widgets.values()]).toMatchObject([{ clockOffset: 3600e6 }])
+  expect(movesOf(rows)).toEqual(['boris entered 3', 'vera entered 5'])
+})
+
 test.each<[string, Partial<MessageRow>]>([
   ['left', { type: 'leave', senderAvatarId: 'anna' }],
   ['was removed', { type: 'participant_removed', technicalData: { participantDid: 'anna' } }],

@@ -15,6 +15,7 @@ import {
   didOfSpot,
   RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
+import { sentAtOf } from '@/storage/messages/order'
 
 /** Somebody joining, leaving or declining a call. */
 export interface CallMove {
@@ -28,6 +29,8 @@ export interface CallMove {
 export interface CallWidget {
   cid: string
   record: CallRecord
+  /** How far the caller's clock was ahead of the relay's when the call began, in microseconds. */
+  clockOffset?: number
   moves: readonly CallMove[]
   /** The people whom this call was to bring back into one that had been cut off. */
   redialled?: readonly string[]
@@ -53,6 +56,9 @@ type CallRow = MessageRow & { call: CallRecord }
 
 const isCallRow = (row: MessageRow): row is CallRow =>
   (row.type === 'call' || row.type === 'call_participation') && Boolean(row.call?.cid)
+
+const isOffer = ({ type, call }: CallRow): boolean =>
+  type === 'call' && call.durationSec === undefined && !call.rejectedBy?.length
 
 const NOTHING: FoldedCalls = { rows: [], widgets: new Map(), foldedRows: new Map() }
 
@@ -85,10 +91,12 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
       cutOff && cutOff.endedTs === undefined ? record.startedAt + RECONNECT_WINDOW_MS : undefined
     const moves = callMoves(group, record.initiator)
     const isEndUnknown = isAbandoned(record, group, records) || undefined
+    const clockOffset = group.find(isOffer)?.clockOffset
     const widget = {
       cid,
       record,
       moves,
+      ...(clockOffset && { clockOffset }),
       ...(cutOff && { redialled: cutOff.participants }),
       ...(redialledUntil && { redialledUntil }),
       ...(isEndUnknown && { isEndUnknown }),
@@ -229,7 +237,7 @@ export function callMoves(rows: readonly MessageRow[], initiator: string): CallM
   const present = new Map<string, Set<string>>()
   let hasStarted = false
   for (const row of rows.filter(isCallRow)) {
-    const at = row.createdAt.getTime()
+    const at = sentAtOf(row).getTime()
     if (row.type === 'call') {
       const [did] = row.call.rejectedBy ?? []
       if (did) moves.push({ did, kind: 'declined', at })
