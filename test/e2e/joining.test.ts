@@ -177,3 +177,17 @@ test('lets in a guest whose link is from before a removal, but not by the link o
   await gleb.openInvite(await anna.copyLink())
   await waitForTexts([gleb], ['Among us'])
 })
+
+test('tells a guest whose inviter has left the chat to ask for a new link', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const link = await boris.copyLink()
+  await boris.see('chat-menu').click()
+  await boris.see('chat-menu-leave-chat').click()
+  await boris.page.locator('[data-testid^=confirm-dialog-button-destructive]').click()
+  await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
+
+  const vera = await visitor('Vera', PHONE)
+  await vera.openInvite(link)
+  await vera.createIdentity()
+  await vera.see('assembly-banner').getByText('ask for a new link').waitFor()
+})
