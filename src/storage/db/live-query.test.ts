@@ -207,8 +207,10 @@ test('keeps track of the rows it reads while long chains of promises and transac
   const queries = [0, 20, 0, 20].map((gap) =>
     follow(liveQuery(readBoth, { gapMs: () => gap, onHurry })),
   )
+  // Inside a transaction, the library would make this a promise of its own.
+  const settled = Promise.resolve()
   const keepBusy = async () => {
-    for (let turn = 0; turn < 3000; turn++) await Promise.resolve()
+    for (let turn = 0; turn < 3000; turn++) await settled
   }
   for (let count = 1; count <= 150; count++) {
     await put('a', count)
