@@ -176,6 +176,21 @@ test('trusts the time of a message if only the uncorrected clock of its author w
   })
 })
 
+test('trusts the time of a message if only the uncorrected clock of the creator was ahead', async () => {
+  // The genesis does not tell by how much.
+  const join = { type: 'avatar_introduction', technicalData: { avatarDid: BORIS } } as const
+  await db.messagesView.bulkPut([
+    message(3600, { type: 'genesis' }),
+    message(3601, { ...join, senderAvatarId: 'avatar-boris', clockOffset: 3600e6 }),
+    message(9, { senderAvatarId: 'avatar-anna' }),
+  ])
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
+  await expectSoon((value) => {
+    expect(idsOf(value)).toEqual(['m3600', 'm3601', 'm9'])
+    expect(value!.messages[2]).not.toHaveProperty('tsUntrusted')
+  })
+})
+
 test('marks the own join as unaccepted until its event has been applied', async () => {
   const join = { type: 'avatar_introduction', senderAvatarId: 'avatar-anna' } as const
   await db.messagesView.bulkPut([message(1, join), message(2, join)])

@@ -1,3 +1,5 @@
+import { Dexie } from 'dexie'
+import { omitNullish } from '@/base/values'
 import { isJoinMessage, isShownInTimeline } from '@/chat/receive/apply/apply-message'
 import {
   foldMembershipPeriods,
@@ -69,16 +71,30 @@ async function timelineViewOf(
   }
 }
 
+/** The creator joins right after founding the chat, but others can claim to have been earlier. */
+const FIRST_ROWS = 10
+
 /**
- * Returns a function that gives the chat's genesis row, or undefined if it is not known yet. Once found, it
- * is not read again, because its time cannot change.
+ * Returns a function that gives the chat's genesis row, or undefined if it is not known yet. How wrong the
+ * creator's clock was is told only by their join. Once both are found, they are not read again.
  */
 function genesisReader(db: ChatDatabase, chat: string): () => Promise<MessageView | undefined> {
-  let genesis: MessageView | undefined
+  let known: MessageView | undefined
   return async () => {
-    if (genesis) return genesis
+    if (known) return known
     const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
-    return (genesis = rows.find(({ ts }) => typeof ts === 'number'))
+    const genesis = rows.find(({ ts }) => typeof ts === 'number')
+    if (!genesis) return undefined
+    const first = await db.messagesView
+      .where('[chatId+pos]')
+      .between([chat, Dexie.minKey], [chat, Dexie.maxKey])
+      .limit(FIRST_ROWS)
+      .toArray()
+    const join = first.find(
+      (row) => isJoinMessage(row) && row.technicalData?.avatarDid === genesis.senderAvatarId,
+    )
+    if (!join) return genesis
+    return (known = { ...genesis, ...omitNullish({ clockOffset: join.clockOffset }) })
   }
 }
 
