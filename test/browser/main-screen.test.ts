@@ -10,6 +10,7 @@ import { page, userEvent } from 'vitest/browser'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
 import { currentIdentity, localUser, setLocalUser } from '@/account/current-user'
+import { sleep } from '@/base/sleep'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { getContactsService } from '@/contacts/contacts-service'
@@ -224,6 +225,11 @@ it('keeps the contacts up to date while they are open', async () => {
   // Which chats are shared with a new contact has to be looked up.
   await add('Vera')
   await expect.poll(() => update.mock.calls.length).toBe(2)
+  // Somebody leaves a chat. Their seat is closed shortly after the roster has changed.
+  chatState().membershipCache.touch(TEA)
+  await sleep(200)
+  expect(update.mock.calls).toHaveLength(2)
+  await expect.poll(() => update.mock.lastCall?.[1]).toEqual([TEA])
 
   await seen('contact-edit').first().click()
   await expect.element(seen('contact-name')).toHaveTextContent('Bob')
