@@ -191,6 +191,8 @@ it('keeps an edit and a reply whatever else the user begins and sends in another
   expect(held()).toEqual([edit, { id: 'm2' }])
   act(editor, (drafts) => drafts.setEditingText('tea', 'Tea?'))
   expect(held()).toEqual([{ ...edit, text: 'Tea?' }, { id: 'm2' }])
+  act(other, (drafts) => drafts.setReplyTo('tea', null))
+  expect(held()).toEqual([{ ...edit, text: 'Tea?' }, null])
   act(other, (drafts) => drafts.setEditing('tea', { messageId: 'm3', text: 'Bye' }))
   expect(editor.drafts.editing('tea')).toEqual({ ...edit, text: 'Tea?' })
 })

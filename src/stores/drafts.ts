@@ -30,6 +30,8 @@ export interface ComposerEntry {
   editing: EditTarget | null
 }
 
+type Targets = Pick<ComposerEntry, 'replyTo' | 'editing'>
+
 /** Holds unsent composer contents per chat and persists them in localStorage. */
 export function createComposerDrafts() {
   const entries = new Map<string, ComposerEntry>()
@@ -117,18 +119,20 @@ export function createComposerDrafts() {
     forgetRestored(chat)
   }
 
-  function setReplyTo(chat: string, replyTo: ReplyTarget | null): void {
-    // Another tab may have stored an edit.
-    if (!replyTo && !entry(chat).replyTo) return
-    Object.assign(entry(chat), { replyTo, ...(replyTo && { editing: null }) })
-    keepTargets(chat)
+  function setTargets(chat: string, changes: Partial<ComposerEntry>): void {
+    const before = targetIdOf(entry(chat))
+    Object.assign(entry(chat), changes)
+    // What ends here must not end an edit that another tab has stored since.
+    const hasEnded = targetIdOf(entry(chat)) === undefined
+    const stored = hasEnded && targetIdOf(readTargets(readLocalStorageJson(composerKey(chat))))
+    if (!stored || stored === before) keepTargets(chat)
   }
 
-  function setEditing(chat: string, editing: EditTarget | null): void {
-    if (!editing && !entry(chat).editing) return
-    Object.assign(entry(chat), { editing, ...(editing && { replyTo: null }) })
-    keepTargets(chat)
-  }
+  const setReplyTo = (chat: string, replyTo: ReplyTarget | null): void =>
+    setTargets(chat, { replyTo, ...(replyTo && { editing: null }) })
+
+  const setEditing = (chat: string, editing: EditTarget | null): void =>
+    setTargets(chat, { editing, ...(editing && { replyTo: null }) })
 
   return {
     entry,
@@ -202,10 +206,14 @@ const COMPOSER_KEY = 'kiv-composer:'
 const composerKey = (chat: string): string => COMPOSER_KEY + chat
 const restoredKey = (chat: string): string => `kiv-restored:${chat}`
 
-const targetsText = ({ replyTo, editing }: Pick<ComposerEntry, 'replyTo' | 'editing'>) =>
+/** Identifies what is being edited or replied to. */
+const targetIdOf = ({ replyTo, editing }: Targets): string | undefined =>
+  editing ? `edit ${editing.messageId}` : replyTo ? `reply ${replyTo.id}` : undefined
+
+const targetsText = ({ replyTo, editing }: Targets) =>
   replyTo || editing ? JSON.stringify({ replyTo, editing }) : undefined
 
-function readTargets(saved: unknown): Pick<ComposerEntry, 'replyTo' | 'editing'> {
+function readTargets(saved: unknown): Targets {
   const { replyTo, editing } = (saved ?? {}) as { replyTo?: unknown; editing?: unknown }
   return {
     replyTo: hasText(replyTo, 'id') ? (replyTo as ReplyTarget) : null,
