@@ -1,4 +1,6 @@
 import { expect } from 'vitest'
+import { sleep } from '@/base/sleep'
+import { RECEIPT_FLUSH_MS } from '@/stores/chat/timeline/receipt-queue'
 import { DESKTOP, setUpTwoUserChat, test, type Visitor, waitForTexts } from './support/screens'
 
 async function chooseInMenu(person: Visitor, entry: string): Promise<void> {
@@ -27,8 +29,12 @@ test('a member sees a rename, leaves, comes back, is removed and deletes the cha
   await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
   await anna.say('Missed')
   await boris.page.goto(address)
+  await boris.message('Missed').waitFor()
+  // Nobody accepts the receipt that goes out now.
+  await sleep(2 * RECEIPT_FLUSH_MS)
   await boris.see('left-chat-return').click()
   await waitForTexts(both, ['Missed'])
+  await anna.message('Missed').getByTestId('read-receipt').waitFor()
 
   await anna.see('chat-subtitle').getByText('2 of 2').click()
   await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()

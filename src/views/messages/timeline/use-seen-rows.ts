@@ -3,6 +3,7 @@ import { onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf, sentAtOf } from '@/storage/messages/order'
+import { isMemberOf } from '@/stores/chat/open-chat-row'
 import { screenState } from '@/stores/screen-state'
 import { takesReceipt } from '../rules/unread-target'
 import {
@@ -202,6 +203,18 @@ export function useSeenRows(
     flush: 'post',
   })
   whenever(() => !historyBatches.isRunning(chatId), restartObserver, { flush: 'post' })
+  // What the user read before coming back to the chat could not be confirmed then.
+  whenever(
+    () => {
+      const row = store.rowOf(chatId)
+      return row && isMemberOf(row)
+    },
+    () => {
+      reported.clear()
+      restartObserver()
+    },
+    { flush: 'post' },
+  )
   useEventListener(document, 'visibilitychange', restartObserver)
   useEventListener(window, 'focus', restartObserver)
   onScopeDispose(onBroughtToFront(restartObserver))
