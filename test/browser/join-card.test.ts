@@ -1,0 +1,37 @@
+import { IonApp, IonicVue } from '@ionic/vue'
+import { createApp, h, reactive } from 'vue'
+import { expect, it, onTestFinished } from 'vitest'
+import { page } from 'vitest/browser'
+import type { InviteDescription } from '@/client/contract/types'
+import { i18n } from '@/locales'
+import JoinChatCard from '@/views/joining/JoinChatCard.vue'
+import { fakeStores } from '../support/fakes/stores'
+
+it('says that it reads the invite for as long as a new user cannot join because of that', async () => {
+  const card = reactive({
+    hasAvatars: false,
+    identityPending: false,
+    selectedAvatar: null,
+    userName: 'Boris',
+    inviteData: null as InviteDescription | null,
+    linkChatName: 'Tea',
+    linkInviter: null,
+    inviteLoading: false,
+    inviteError: '',
+    invitePassword: '',
+    needsInvitePassword: false,
+    busy: false,
+    lockPassword: '',
+  })
+  const app = createApp(() => h(IonApp, () => h(JoinChatCard, card)))
+  app.use(fakeStores().pinia).use(IonicVue, { mode: 'ios' }).use(i18n)
+  app.mount(document.body.appendChild(document.createElement('main')))
+  onTestFinished(() => app.unmount())
+  const [reading, join] = ['invite-loading', 'join-chat-button'].map((id) => page.getByTestId(id))
+
+  await expect.element(join!).toBeDisabled()
+  await expect.element(reading!).toBeVisible()
+  card.inviteData = { personal: false, needsPassword: false, carriesKeys: true, chatId: 'tea' }
+  await expect.element(join!).toBeEnabled()
+  await expect.element(reading!).not.toBeInTheDocument()
+})
