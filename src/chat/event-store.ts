@@ -12,6 +12,8 @@ export interface StoreEventPayloads {
   PARTICIPANT_RETURNED: { participantDid: string; returnedAt: Date }
   PARTICIPANT_LEFT: { participantDid: string; leftAt?: Date }
   PARTICIPANT_REMOVED: { participantDid: string; removedBy?: string; removedAt?: Date }
+  /** A member's exit arrived after they had returned, so it did not close their seat. */
+  PARTICIPANT_WAS_AWAY: { participantDid: string; leftAt: Date }
 }
 
 /** A member's details, taken from their active seat after it was opened or changed. */

@@ -4,6 +4,9 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { TransportEnvelope } from '@/protocol/types'
 
+const linesOf = async ({ db }: ChatClient, chat: string) =>
+  (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+
 it('shows messages that arrive before their key, their sender’s join and the inviter’s join', async () => {
   const relay = await testRelay()
   const names = ['anna', 'boris', 'vera', 'gleb']
@@ -92,12 +95,38 @@ it.each(['live', 'history'])(
       else
         await gleb.service.handleSyncedEvents(chat, await gleb.db.logRawEventsIfAbsent([received]))
     }
-    const linesOf = async ({ db }: ChatClient) =>
-      (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
-    await until(async () => expect(await linesOf(gleb)).toEqual(await linesOf(anna)))
+    await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
     await members(gleb, 3)
   },
 )
+
+it('tells of a member’s return that arrives before they have left', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
+  const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const members = async (of: ChatClient, count: number) =>
+    until(async () => expect(await of.members(chat)).toHaveLength(count))
+  await anna.admit(gleb, chat)
+  await members(gleb, 2)
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  for (let stay = 1; stay < 3; stay++) {
+    await anna.admit(boris, chat)
+    await members(anna, 3)
+    await boris.service.leaveChat(chat)
+    await members(anna, 2)
+  }
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(5))
+
+  const events = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const [join, leave, secondJoin, secondLeave, invite, lastJoin] = events.slice(-6)
+  // The invite reopens the seat, so the second departure no longer changes it.
+  for (const { envelope } of [join!, leave!, invite!, secondJoin!, lastJoin!, secondLeave!])
+    await gleb.service.ingestTransport(JSON.parse(envelope) as TransportEnvelope, 'live')
+  await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
+})
 
 it('tells a newcomer of each stay of a member who has left twice', async () => {
   const relay = await testRelay()
@@ -117,7 +146,5 @@ it('tells a newcomer of each stay of a member who has left twice', async () => {
   await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(4))
   await anna.admit(vera, chat)
   await members(vera, 3)
-  const linesOf = async ({ db }: ChatClient) =>
-    (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
-  await until(async () => expect(await linesOf(vera)).toEqual(await linesOf(anna)))
+  await until(async () => expect(await linesOf(vera, chat)).toEqual(await linesOf(anna, chat)))
 })

@@ -78,6 +78,13 @@ export function setupEventStore(context: SeatsContext): void {
       'R',
     ]),
   )
+  // The timeline shows only the first join of each stay. A join that arrived before this earlier exit
+  // seemed to continue the stay, so apply it again.
+  eventStore.onAsync('PARTICIPANT_WAS_AWAY', ({ aggregateId, payload }) =>
+    reapplyAfter({ chatId: aggregateId, did: payload.participantDid, after: payload.leftAt }, [
+      'J',
+    ]),
+  )
   eventStore.onAsync('PARTICIPANT_INVITED', async ({ aggregateId, payload }) => {
     forget(aggregateId, payload.participantDid)
     context.membershipChanges.checkKeyDue(aggregateId)

@@ -6,6 +6,7 @@ import type { ChatContext } from '../../chat-context'
 import type { MembershipVerdict } from '../../membership/membership-context'
 import type { MembershipPeriod } from '../../rosters/periods'
 import { MembershipProcessor } from '../../membership/processor'
+import { seatTimeOf } from '../../membership/seats'
 import { showNotificationForMessage } from '../../signals/notices'
 import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
@@ -173,6 +174,7 @@ export async function processMembershipMessage(
   const { membership, verifier } = context
   const verdict =
     (await deferFutureSeatChange(context, message)) ?? (await membership.processMessage(message))
+  if (isPastExit(message, verdict)) announceAbsence(context, message)
   if (!verdict.accepted) logRejection(message, verdict, arrival)
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
@@ -202,6 +204,15 @@ const isExitMessage = ({ type }: MessageView): boolean =>
  */
 export const isPastExit = (message: MessageView, { reason }: MembershipVerdict): boolean =>
   reason === 'stale' && isExitMessage(message) && message.technicalData?.bound === true
+
+function announceAbsence({ state }: ChatContext, exit: MessageView): void {
+  const { chatId, senderAvatarId, technicalData } = exit
+  const participantDid = technicalData?.participantDid ?? senderAvatarId
+  state.eventStore.emit('PARTICIPANT_WAS_AWAY', chatId, {
+    participantDid,
+    leftAt: seatTimeOf(exit),
+  })
+}
 
 const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
   technicalData?.avatarDid || senderAvatarId
