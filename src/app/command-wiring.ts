@@ -47,10 +47,13 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
  */
 export const loadAhead = (): Promise<unknown> =>
   Promise.all([
+    import('@/client/local/backends/account-import'),
     import('@/contacts/common-chats'),
     import('@/contacts/repair-book'),
+    import('@/keys/identity/hot-key-rotation'),
     import('@/knocks/accept-knock'),
     import('@/knocks/decline-knock'),
     import('@/knocks/direct/knock-direct-in-window'),
+    import('@/knocks/keepers/invite-keeper'),
     import('@/knocks/pow/solve-knock-pow'),
   ])

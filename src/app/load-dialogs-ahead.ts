@@ -15,7 +15,6 @@ const DIALOGS = [
   () => import('@/views/chat/list/ChatItemContextMenu.vue'),
   () => import('@/views/chat/info/ChatInfoModal.vue'),
   () => import('@/views/chat/create/CreateChatModal.vue'),
-  () => import('@/knocks/keepers/invite-keeper'),
   () => import('@/views/invites/InviteModal.vue'),
   () => import('qr'),
   // Without this code, a call during an outage could not say why it does not start.
@@ -73,9 +72,7 @@ const RARE_SCREENS = [
   () => import('@/pages/look/editor/ThemeEditorModal.vue'),
   () => import('@/views/stickers/packs/EditStickerPackModal.vue'),
   () => import('@/account/file/export-account'),
-  () => import('@/client/local/backends/account-import'),
   () => import('@/shell/account/offer-account-replace'),
-  () => import('@/keys/identity/hot-key-rotation'),
   // Without this code, the user's own ringtone would be refused as no playable audio.
   () => import('@/calls/sound/decode-sound'),
   () => import('@/diagnostics/memory/MemoryView.vue'),
