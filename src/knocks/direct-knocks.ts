@@ -194,7 +194,7 @@ async function directRequest(
   context: ChatContext,
   params: DirectKnockParams,
 ): Promise<DirectRequest> {
-  const { avatarId, avatarDid, avatarName, note } = params
+  const { avatarId, avatarDid, avatarName, note, card } = params
   const { chatId, chatName, metaKey, contentKey, encryptionMode } = params
   const identity: OwnIdentity = { id: avatarId, did: avatarDid, name: avatarName }
   const hotKeys = await getSigningKeys(context, identity, chatId)
@@ -207,7 +207,13 @@ async function directRequest(
   const invite = { chatId, chatName, metaKey, contentKey, inviteToken, encryptionMode, ...pool }
 
   const build = (more: { bootstrap?: unknown }) =>
-    buildDirectRequest({ invite: { ...invite, ...more }, name: avatarName, note, replyTo })
+    buildDirectRequest({
+      invite: { ...invite, ...more },
+      name: avatarName,
+      note,
+      replyTo,
+      pass: card.pass,
+    })
   const whole = build(bootstrap ? { bootstrap } : {})
   if (knockContentBytes(whole) <= KNOCK_CONTENT_MAX_BYTES) return whole
   // The creator's picture makes the bootstrap large. The peer can get these events by sync, too.

@@ -1,6 +1,6 @@
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
-import { buildParticipantCard, type PeerCard } from '@/protocol/contact/cards'
+import { buildParticipantCard, CARD_PASS_TEXT, type PeerCard } from '@/protocol/contact/cards'
 
 type ReadOwnCard = (identity: OwnIdentity | null) => Promise<PeerCard | null>
 
@@ -27,6 +27,7 @@ export function ownCardReader({ keys, ports }: Pick<ChatContext, 'keys' | 'ports
       name,
       prove: async (did, key) => (await keys.coldKeys.proveOwnership(id, did, key)).signature,
     })
+    card.pass = await keys.hotKeys.signData(id, CARD_PASS_TEXT)
     last = { contents, card }
     return card
   }

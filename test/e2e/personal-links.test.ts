@@ -9,6 +9,9 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await boris.page.goto('/')
   await boris.createIdentity()
   await boris.see('pool-welcome').waitFor()
+  // Whoever has the link gets through nevertheless.
+  await boris.page.goto('/profile/privacy')
+  await boris.see('strangers-may-knock-toggle').click()
   await boris.page.goto('/?settings=account')
   await boris.page.getByTestId(/^avatar-keys-/).click()
   await boris.page.getByRole('button', { name: 'Share a link to me' }).click()

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { newIdentity, type TestIdentity } from '@test/support/identity'
+import { CARD_PASS_TEXT } from '@/protocol/contact/cards'
 import { buildChatKeyAsk, buildDirectRequest } from '@/protocol/contact/knock-messages'
 import { buildSealedKnock, type KnockMessage } from '@/protocol/contact/knocks'
 import { openWithPrivateKey } from '@/protocol/crypto/boxes'
@@ -134,6 +135,19 @@ it('drops requests of strangers if the user wants none, and refuses blocked peop
 
   openInbox({ strangersMayKnock: () => false, isKnown: async () => true })
   expect(await inbox.accept(await knock(request('')))).toMatchObject({ status: 'pending' })
+})
+
+it('lets in a stranger who was given the link, and nobody with another pass', async () => {
+  openInbox({ strangersMayKnock: () => false })
+  const passes = [signText(CARD_PASS_TEXT, anna.hot.privateKey), signText('', boris.hot.privateKey)]
+  for (const pass of [...(await Promise.all(passes)), '%', { length: 1 }])
+    expect(await inbox.accept(await knock({ ...request(''), pass } as KnockMessage))).toBeNull()
+  const pass = await signText(CARD_PASS_TEXT, boris.hot.privateKey)
+  const passing = await knock({ ...request(''), pass } as KnockMessage)
+  openInbox({ strangersMayKnock: () => false, isPersonBlocked: async () => true })
+  expect(await inbox.accept(passing)).toBeNull()
+  openInbox({ strangersMayKnock: () => false })
+  expect(await inbox.accept(passing)).toMatchObject({ status: 'pending' })
 })
 
 it('hands key requests to the engine, and keeps them if there is none yet', async () => {

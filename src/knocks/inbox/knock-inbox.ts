@@ -1,4 +1,5 @@
 import type { KnockKey, MailboxRules } from '@/chat/ports'
+import { isCardPass } from '@/protocol/contact/cards'
 import {
   CHATKEY_ASK_KIND,
   CHATKEY_GIVE_KIND,
@@ -116,6 +117,7 @@ export class KnockInbox {
       return false
     if (m.kind !== DIRECT_REQUEST_KIND || deps.strangersMayKnock() || (await deps.isKnown(did)))
       return true
+    if ('pass' in m && (await isCardPass(m.pass, to))) return true
     console.log(`[KnockInbox] Knock of a stranger dropped, as the user chose: ${did.slice(-12)}`)
     return false
   }

@@ -1,4 +1,5 @@
 import { deriveAvatarDid, verifyDidOwnership } from '../crypto/did'
+import { verifyText } from '../crypto/ecdsa'
 import {
   base64ToUint8Array,
   base64UrlToBase64,
@@ -18,7 +19,19 @@ export interface PeerCard {
   proof: string
   mailboxPublicKey: string
   name?: string
+  /**
+   * The hot key's signature over `CARD_PASS_TEXT`. It is only in links that the owner hands out, and a
+   * request made through one returns it, so that it is not taken for a stranger's.
+   */
+  pass?: string
 }
+
+export const CARD_PASS_TEXT = 'kiv-card-pass'
+
+/** Whether the pass comes from a link that the owner of this hot key has handed out. */
+export const isCardPass = async (pass: unknown, hotPublicKey: string): Promise<boolean> =>
+  typeof pass === 'string' &&
+  (await verifyText(CARD_PASS_TEXT, pass, hotPublicKey).catch(() => false))
 
 const PROVEN_FIELDS = ['did', 'coldPublicKey', 'hotPublicKey', 'proof'] as const
 const CARD_FIELDS = [...PROVEN_FIELDS, 'mailboxPublicKey'] as const
@@ -26,7 +39,11 @@ const CARD_FIELDS = [...PROVEN_FIELDS, 'mailboxPublicKey'] as const
 /** Checks only a card's shape. Use `verifyParticipantCard` to check its proof. */
 export const isPeerCard = (value: unknown): value is PeerCard =>
   hasNonEmptyStrings(value, CARD_FIELDS) &&
-  (!('name' in value) || value.name === undefined || typeof value.name === 'string')
+  isOptionalString((value as { name?: unknown }).name) &&
+  isOptionalString((value as { pass?: unknown }).pass)
+
+const isOptionalString = (value: unknown): boolean =>
+  value === undefined || typeof value === 'string'
 
 export interface CardOwner {
   coldPublicKey: string
@@ -85,8 +102,9 @@ export function cardFromLink(link: string): PeerCard | null {
 
 /** Copies only the known card fields, in the order used in links. */
 function plainCard(card: PeerCard): PeerCard {
-  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name } = card
-  return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...(name && { name }) }
+  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name, pass } = card
+  const optional = { ...(name && { name }), ...(pass && { pass }) }
+  return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...optional }
 }
 
 export type CardCheck =

@@ -160,6 +160,8 @@ export interface DirectRequest {
   note?: string
   /** The mailbox key to send a refusal to. Not validated. */
   replyTo?: unknown
+  /** The pass of the recipient's card, if the sender was given its link. Not validated. */
+  pass?: unknown
 }
 
 export interface DirectRequestInput {
@@ -167,6 +169,7 @@ export interface DirectRequestInput {
   name?: string | undefined
   note?: string | undefined
   replyTo?: string | undefined
+  pass?: string | undefined
 }
 
 export const buildDirectRequest = ({
@@ -174,6 +177,7 @@ export const buildDirectRequest = ({
   name,
   note,
   replyTo,
+  pass,
 }: DirectRequestInput): DirectRequest => ({
   kind: DIRECT_REQUEST_KIND,
   v: DIRECT_REQUEST_VERSION,
@@ -181,6 +185,7 @@ export const buildDirectRequest = ({
   ...(name && { name }),
   ...(note && { note: note.slice(0, DIRECT_REQUEST_NOTE_LIMIT) }),
   ...(replyTo && { replyTo }),
+  ...(pass && { pass }),
 })
 
 export function isDirectRequestKnock(message: unknown): message is DirectRequest {
