@@ -3,7 +3,7 @@ import type { AccountPlace } from '@/collections/personal/account-records'
 import type { PersonalRecordBody } from '@/collections/personal/record-store'
 import type { ChatKeyPeer } from '@/keys/epochs/chat-key-ask'
 import type { KnockMessage } from '@/protocol/contact/knocks'
-import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { MessageView, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { PoolConfig } from '@/storage/schema'
 import type { Arrival } from './receive/outcomes'
 
@@ -89,6 +89,8 @@ export interface KeepersPort {
   inviteIntoNewChat(chatId: string): Promise<void>
   /** Called for each join that history sync delivers. */
   onBotJoined(chatId: string, did: string, name?: string): Promise<void>
+  /** Called for each message that gives a keeper access to an account's storage. */
+  onAccessGiven(message: MessageView): Promise<void>
 }
 
 /** An entry shared by the account's devices. A null or undefined `state` means it was removed. */

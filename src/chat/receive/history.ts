@@ -36,6 +36,7 @@ import {
   hasOtherGenesis,
   isShownInTimeline,
   isJoinMessage,
+  reportKeeperAccess,
   isMembershipMessage,
   isPastExit,
   processMembershipMessage,
@@ -421,6 +422,7 @@ async function prepareSyncEvent(
     }
     if (isJoinMessage(message)) reportJoin(context, message)
   }
+  reportKeeperAccess(context, message)
   side.messages.push({ message, logged: row })
   return 'applied'
 }

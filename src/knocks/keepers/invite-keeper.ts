@@ -5,9 +5,11 @@ import { announceInvitee } from '@/chat/send/invites'
 import { sendMessage } from '@/chat/send/messages'
 import { generateBuddyInviteLink } from '@/invites/issue-invite'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
+import type { MessageView } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
-import { autoInvitedKeepers } from './keeper-records'
+import { autoInvitedKeepers, saveKeeper } from './keeper-records'
 
 export interface KeeperInviteOptions {
   /** Whether the user agreed to share the chat's key. If undefined, they are asked. */
@@ -129,6 +131,20 @@ export async function onBotJoined(
     return waiting
   })
   if (keeper?.autoInvite) await reinviteBuddy(context, keeper.id, did, keeper.createdAt)
+}
+
+/**
+ * Registers a keeper to which another device of the account has given access. That device invites it
+ * into new chats, unless the user has turned that off or removed it there. So this one does not.
+ */
+export async function onAccessGiven(
+  { db }: Pick<ChatContext, 'db'>,
+  { chatId, senderAvatarId, content }: MessageView,
+): Promise<void> {
+  const { to } = fieldsOf(safeJsonParse(content))
+  if (typeof to !== 'string' || !(await db.avatars.where({ did: senderAvatarId }).count())) return
+  const seat = await db.getIntroductionByAvatarId(chatId, to, to)
+  await saveKeeper(db, to, seat?.avatarName, false)
 }
 
 async function reinviteBuddy(

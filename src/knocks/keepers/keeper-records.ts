@@ -8,6 +8,7 @@ export const saveKeeper = (
   db: ChatDatabase,
   buddyDid: string,
   name?: string,
+  autoInvite = true,
 ): Promise<BuddyBotRecord> =>
   db.transaction('rw', db.buddyBots, async () => {
     const known = buddyDid && (await db.buddyBots.where({ buddyDid }).first())
@@ -16,7 +17,7 @@ export const saveKeeper = (
       id: secureId('buddy'),
       name: name || translate('buddy.default_name'),
       buddyDid,
-      autoInvite: true,
+      autoInvite,
       createdAt: new Date(),
     }
     await db.buddyBots.add(record)

@@ -7,4 +7,5 @@ const load = () => import('./invite-keeper')
 export const createKeepersPort = (context: ChatContext): KeepersPort => ({
   inviteIntoNewChat: async (chatId) => (await load()).inviteIntoNewChat(context, chatId),
   onBotJoined: async (...joined) => (await load()).onBotJoined(context, ...joined),
+  onAccessGiven: async (grant) => (await load()).onAccessGiven(context, grant),
 })

@@ -65,6 +65,20 @@ test('gets a keeper that serves the history of new chats while the owner is away
   }
 })
 
+test("tells the account's other devices of the keeper, whether or not they are online", async () => {
+  const { relay, anna, service, db } = await setUp()
+  const prepare = async ({ service: its }: ChatClient) =>
+    void (its.ports.keepers = createKeepersPort(its))
+  const laptop = await anna.device('laptop', relay, { prepare })
+  const { buddyDid } = await requestBuddyFromLobby(service)
+  const later = await anna.device('later', relay, { prepare })
+  for (const { client } of [laptop, later])
+    await until(async () =>
+      expect(await client.db.buddyBots.toArray()).toMatchObject([{ buddyDid, autoInvite: false }]),
+    )
+  expect(await db.buddyBots.toArray()).toMatchObject([{ buddyDid, autoInvite: true }])
+})
+
 test('invites nobody whom an altered account file calls a history bot', async () => {
   const { relay, anna, service, db } = await setUp()
   const mallory = await ChatClient.named('mallory', relay)

@@ -1,3 +1,5 @@
+import { logError } from '@/base/errors'
+import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
@@ -71,9 +73,17 @@ export async function applyNewMessages(
   arrival: Arrival,
   options?: PersistOptions,
 ): Promise<ApplyOutcome> {
-  for (const stored of await save(context, entries, options))
+  for (const stored of await save(context, entries, options)) {
+    reportKeeperAccess(context, stored)
     if (!stored.isDeleted && arrival === 'live') await markUnreadAndNotify(context, stored)
+  }
   return 'applied'
+}
+
+/** Another device of the account may have let a keeper into its storage. */
+export function reportKeeperAccess({ ports }: ChatContext, message: MessageView): void {
+  if (isBuddyGrantMessage(message.content))
+    ports.keepers?.onAccessGiven(message).catch(logError('[ChatService] Keeper not registered:'))
 }
 
 /**
