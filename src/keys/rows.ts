@@ -187,6 +187,8 @@ export interface PoolConfig {
   origin?: 'config' | 'user'
   /** What the site's configuration last said of this pool. Tells its changes from the user's. */
   configured?: { name: string; serverUrl: string }
+  /** When the user last renamed the pool, on any of their devices (ms). */
+  renamedAt?: number
   createdAt: Date
   lastConnectedAt?: Date
 }

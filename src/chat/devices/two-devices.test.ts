@@ -89,6 +89,25 @@ it('syncs chats, pins, read marks, reading positions, used stickers, folders, se
   expect(JSON.stringify(await laptop.values('pools'))).not.toContain('vpriv')
 })
 
+it('renames a pool on all devices, also if one is set up from an old account file', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const club = { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' }
+  const added = await phone.command('pool.add', club)
+  const { pool = '' } = added.ok ? added.value : {}
+  const { db } = laptop.client
+  await both(async () => expect(await db.getPool(pool)).toMatchObject({ name: 'Club' }))
+  const oldPool = await db.getPool(pool)
+  await laptop.command('pool.update', { pool, name: 'Tea club' })
+
+  const tablet = await phone.device('tablet', relay, {
+    prepare: (client) => client.db.pools.put(oldPool!),
+  })
+  await settled([phone, laptop, tablet], async () => {
+    for (const { client } of [phone, laptop, tablet])
+      expect(await client.db.getPool(pool)).toMatchObject({ name: 'Tea club' })
+  })
+})
+
 it('hides whoever may be hidden until a new device has read the settings, for a minute at most', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)

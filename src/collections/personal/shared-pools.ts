@@ -1,6 +1,6 @@
 import { errorMessageOf, logError } from '@/base/errors'
 import { SharedRuns } from '@/base/shared-runs'
-import { asNonEmptyString as text, omitNullish } from '@/base/values'
+import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/values'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
 import { fieldsOf } from '@/protocol/encoding'
@@ -16,6 +16,7 @@ export interface PoolRecord {
   poolKey?: string | undefined
   vaultPublicKey?: string | undefined
   vaultPrivateKey?: string | undefined
+  renamedAt?: number | undefined
 }
 
 interface SharedPoolsDeps {
@@ -24,7 +25,7 @@ interface SharedPoolsDeps {
   records: AccountRecords
 }
 
-/** Publishes this device's pools, and adds those of the account's other devices. */
+/** Publishes this device's pools, and adds and renames those of the account's other devices. */
 export class SharedPools implements SharedThing {
   readonly name = 'pools'
 
@@ -70,7 +71,9 @@ export class SharedPools implements SharedThing {
   async #adopt(record: PoolRecord): Promise<void> {
     const { db, router } = this.deps
     const pool = await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? '')
-    if (router.getPool(pool.id) || (await db.forgottenPools.get(pool.id))) return
+    const known = router.getPool(pool.id)
+    if (known) return this.#takeName(known, record)
+    if (await db.forgottenPools.get(pool.id)) return
     await router.addPool(pool)
     console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
     if (pool.serverUrl)
@@ -78,12 +81,28 @@ export class SharedPools implements SharedThing {
         .connectToServer(pool.serverUrl, [pool.id])
         .catch(logError('[AccountRecords] New pool:'))
   }
+
+  async #takeName(pool: PoolConfig, { name, renamedAt = 0 }: PoolRecord): Promise<void> {
+    const { renamedAt: ownTime = 0 } = pool
+    // A device that was set up from an old account file has published the old name again.
+    if (renamedAt < ownTime) await this.publish()
+    else if (name && renamedAt > ownTime && pool.type !== 'vault')
+      await this.deps.router.updatePool({ ...pool, name, renamedAt })
+  }
 }
 
 async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<PoolConfig> {
   const { slug, name = slug, serverUrl = fallbackUrl, poolKey = '' } = record
-  const { vaultPublicKey, vaultPrivateKey } = record
-  const pool = { slug, name, serverUrl, poolKey, origin: 'user', createdAt: new Date() } as const
+  const { vaultPublicKey, vaultPrivateKey, renamedAt } = record
+  const pool = {
+    slug,
+    name,
+    serverUrl,
+    poolKey,
+    ...(renamedAt && { renamedAt }),
+    origin: 'user',
+    createdAt: new Date(),
+  } as const
   if (!vaultPublicKey || !vaultPrivateKey)
     return { ...pool, id: await computePoolId(slug, poolKey), type: 'regular' }
   const id = computeVaultPoolId(vaultPublicKey)
@@ -100,13 +119,15 @@ export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
     pk: text(pool.poolKey),
     vpub: text(pool.vaultPublicKey),
     vpriv: text(pool.vaultPrivateKey),
+    rt: pool.renamedAt,
   })
 
 /** Returns undefined for a record that cannot be used. */
 export function poolFromState(state: unknown): PoolRecord | undefined {
-  const { sl, url, nm, pk, vpub, vpriv } = fieldsOf(state)
+  const { sl, url, nm, pk, vpub, vpriv, rt } = fieldsOf(state)
   const slug = text(sl)
   const keys = { poolKey: text(pk), vaultPublicKey: text(vpub), vaultPrivateKey: text(vpriv) }
   if (!slug || !(keys.poolKey || (keys.vaultPublicKey && keys.vaultPrivateKey))) return undefined
-  return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys }) }
+  const renamedAt = asFiniteNumber(rt)
+  return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys, renamedAt }) }
 }

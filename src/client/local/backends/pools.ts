@@ -50,6 +50,9 @@ async function poolUpdateBackend(
   if (current.type === 'vault')
     throw new Error('Личный ящик не настраивают: право в нём доказывается подписью')
   const { record, oldId } = await editedPoolRecord(current, params)
+  // The clock of another device may have been ahead.
+  if (record.name !== current.name)
+    record.renamedAt = Math.max(Date.now(), (current.renamedAt ?? 0) + 1)
   await router.updatePool(record, oldId)
   return record.id
 }
