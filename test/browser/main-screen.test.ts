@@ -282,6 +282,22 @@ it('offers a call in a channel only if somebody else writes there', async () => 
   await expect.element(seen('chat-call')).toBeVisible()
 })
 
+it('says that nobody can be called in a group that everybody else has left', async () => {
+  const { did, name } = currentIdentity()!
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  const seat = { hotPublicKey: 'key', joinedAt: new Date() }
+  const boris = { ...seat, did: 'did:boris', name: 'Boris' }
+  membershipCache.showMembers(TEA, [{ ...seat, did, name }, boris])
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('chat-call')).toHaveAttribute('title', 'Call')
+  membershipCache.showMembers(TEA, [
+    { ...seat, did, name },
+    { ...boris, isFormer: true },
+  ])
+  await expect.element(seen('chat-call')).toHaveAttribute('title', 'There is nobody here to call')
+})
+
 it('shows no pool notice while the page is still connecting', async () => {
   await open(`/?chatId=${TEA}`, 1280)
   // The notice and the chat's header watch the route.

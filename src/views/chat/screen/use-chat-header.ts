@@ -2,18 +2,16 @@ import { computed } from 'vue'
 import { useSetting } from '@/account/use-setting'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
-import { mayPublishDurable } from '@/protocol/trust/rules'
 import { showToast } from '@/shell/dialogs/toast'
 import { navigate } from '@/shell/navigation'
 import { calls } from '@/stores/calls'
-import { identityIn } from '@/stores/chat/identity-in'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
 import { useParticipantsStore } from '@/stores/participants'
 import { cutText } from '@/text/cut-text'
 import { requestCall } from '../../calls/starting/request-call'
+import { hasAnybodyToCall } from './has-anybody-to-call'
 import type { MainScreenContext } from './main-screen-context'
-import { missingPeer } from './missing-peer'
 import { presenceSummary } from './presence-summary'
 import { useChatActions } from './use-chat-actions'
 
@@ -41,17 +39,7 @@ export function useChatHeader(screen: MainScreenContext) {
   )
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
-  /** The readers of a channel take no part in its calls. */
-  const hasAnybodyToCall = computed(() => {
-    if (ready.value?.type !== 'channel') return true
-    const myDid = identityIn(ready.value.id)?.did
-    return participants.participants.some(
-      ({ avatarDid: senderDid, isCreator, roles: seatRoles }) => {
-        const author = { senderDid, hasActiveSeat: true, seatRoles }
-        return senderDid !== myDid && (isCreator || mayPublishDurable('channel', author))
-      },
-    )
-  })
+  const canBeAnswered = computed(() => hasAnybodyToCall(row.value))
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -107,13 +95,14 @@ export function useChatHeader(screen: MainScreenContext) {
       showCallButton:
         call.value !== null &&
         standing.value.mayPost &&
-        hasAnybodyToCall.value &&
+        (canBeAnswered.value || ready.value?.type !== 'channel') &&
         call.value.unavailable !== 'no-calls',
       // Calls and members take a while to load. A button that appeared then would move the title.
       isCallDisabled:
         call.value?.unavailable === 'no-signalling' ||
         call.value?.actions.canHangUp ||
-        missingPeer(row.value) !== undefined,
+        !canBeAnswered.value,
+      callObstacle: canBeAnswered.value ? undefined : t('call.nobody_here'),
       showInviteButton:
         ready.value !== null &&
         ready.value.type !== 'direct' &&

@@ -1,0 +1,21 @@
+import type { ChatRow } from '@/client/contract/types'
+import { mayPublishDurable } from '@/protocol/trust/rules'
+import { identityIn } from '@/stores/chat/identity-in'
+import { screenState } from '@/stores/screen-state'
+import { missingPeer } from './missing-peer'
+
+/** Whether somebody else in the chat can answer a call. Also true until its members are known. */
+export function hasAnybodyToCall(chat: ChatRow | undefined): boolean {
+  if (!chat || chat.type === 'direct') return !missingPeer(chat)
+  const { id, type } = chat
+  const { membershipCache } = screenState()
+  membershipCache.versionOf(id)
+  const roster = membershipCache.isLoaded(id) && membershipCache.get(id)
+  if (!roster || !type) return true
+  const [myDid, creatorDid] = [identityIn(id)?.did, roster.getCreator()]
+  // The readers of a channel take no part in its calls. Without a key, somebody has not joined yet.
+  return roster.getActive().some(({ did: senderDid, hotPublicKey, roles: seatRoles }) => {
+    const seat = { senderDid, creatorDid, hasActiveSeat: true, seatRoles }
+    return senderDid !== myDid && Boolean(hotPublicKey) && mayPublishDurable(type, seat)
+  })
+}
