@@ -1,4 +1,4 @@
-import { onWatcherCleanup, watch } from 'vue'
+import { onWatcherCleanup, type Ref, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
 import type { CallView } from '@/calls/service/types'
 import { closeCallNotification } from '@/platform/notifications'
@@ -27,12 +27,14 @@ export const ringingChatOf = (
 ): string | undefined =>
   incoming.find((call) => isAnnounced(call) && call.live !== false && !isMuted(call.chatId))?.chatId
 
-/** Plays the ringtone while a call rings, until the returned function is called. */
-export function watchRinging(): () => void {
+/**
+ * Plays the ringtone while a call rings and the user has not reacted, until the returned function is called.
+ */
+export function watchRinging(hasReacted: Readonly<Ref<boolean>>): () => void {
   const store = useChatStore()
   const isMuted = (chatId: string) => isMutedNow(store.rowOf(chatId)?.mutedUntil)
   const stop = watch(
-    () => ringingChatOf(calls().overview().incoming, isMuted) !== undefined,
+    () => !hasReacted.value && ringingChatOf(calls().overview().incoming, isMuted) !== undefined,
     (rings) => {
       if (!rings) return
       callSounds.startRinging()

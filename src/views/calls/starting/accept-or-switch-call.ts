@@ -7,7 +7,10 @@ import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 
-/** Set while an answer waits, perhaps for a question that a ringing call's sheet would cover. */
+/**
+ * Set while the user's answer or refusal waits, perhaps for a question that a ringing call's sheet would
+ * cover.
+ */
 export const isAnswering = shallowRef(false)
 
 /**
