@@ -138,6 +138,14 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   cursors = new ReadCursorManager()
   cursors.init(db, ME_NOW)
   expect(await arrive(8)).toBe(false)
+
+  // A caller who closed the app while it rang tells of the end once it is open again.
+  const missed = { ...callRow.call, cid: 'missed', startedAt: START + 20_000, durationSec: 0 }
+  const endAt = (seconds: number) =>
+    arrive(seconds, { ...callRow, call: { ...missed, endedTs: START + seconds * 1000 } })
+  await read(20)
+  expect(await endAt(600)).toBe(false)
+  expect(await endAt(65)).toBe(true)
 })
 
 test('a message that arrives after later ones were read is unread until the chat is read again', async () => {

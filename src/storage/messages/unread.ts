@@ -1,4 +1,5 @@
 import { Dexie } from 'dexie'
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
 import { getReadCursor, readCursorId } from './read-cursors'
@@ -134,6 +135,14 @@ class UnreadCounts {
 // Cached per instance. Other instances of the same database are notified of the same changes.
 const countsOf = new WeakMap<ChatTables, UnreadCounts>()
 
+/**
+ * Whether the event tells of the end of a call that has long been over, such as one whose caller had closed
+ * the app. A reader who has seen the call would otherwise find it unread again.
+ */
+const isLateEnd = (call: MessageView['call']): boolean =>
+  call?.endedTs !== undefined &&
+  call.endedTs - call.startedAt > (call.durationSec ?? 0) * 1000 + RING_EXPIRY_MS
+
 /** One reader's unread messages and calls in one chat. */
 class Unread {
   /** The messages after the read cursor, by id. */
@@ -224,7 +233,7 @@ class Unread {
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
       if (this.isOurs(row)) ours.add(call)
-      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId))
+      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row.call))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
     return [...times].flatMap(([call, at]) => (at > this.mark && !ours.has(call) ? at : []))
