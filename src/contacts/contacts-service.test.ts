@@ -126,6 +126,19 @@ it('follows the names of contacts, and the chats that they share with the user',
     commonChats: ['b', 'new'],
     lastKnownName,
   })
+
+  // People announce a new name chat by chat.
+  await db.chatIntroductions.bulkPut([
+    seat('b', BORIS),
+    { ...seat('new', BORIS), avatarName: 'Bo' },
+  ])
+  await contacts.syncWithSeats(USER, 'me', ['new'])
+  expect(await contacts.getContact(USER, BORIS)).toMatchObject({ lastKnownName })
+  await db.chatIntroductions.bulkPut(
+    ['b', '__vault'].map((chat) => ({ ...seat(chat, BORIS), avatarName: 'Bo' })),
+  )
+  await contacts.syncWithSeats(USER, 'me', ['b'])
+  expect(await contacts.getContact(USER, BORIS)).toMatchObject({ lastKnownName: 'Bo' })
 })
 
 it('records a key change, and returns to a known key without a new entry', async () => {
