@@ -43,6 +43,18 @@ it('updates the URL and the location together, then notifies listeners', async (
   expect(router.currentRoute.value.fullPath).toBe('/')
 })
 
+it('goes back from a search hit to the results, without opening the list over them', async () => {
+  const router = await followed('/?search=tea')
+  const openList = vi.fn()
+  page.setOpenListHandler(openList)
+  await page.navigate({ type: 'open-chat', chat: 'dev:a:1', from: 'list' })
+  // Only the browser's history tells the previous address.
+  router.options.history.state.back = '/?search=tea'
+  await page.navigate({ type: 'back' })
+  await vi.waitFor(() => expect(screen()).toMatchObject({ kind: 'search' }))
+  expect(openList).not.toHaveBeenCalled()
+})
+
 it('follows URL changes, but ignores an aborted navigation', async () => {
   const router = await followed('/?chatId=c1')
   expect(screen()).toEqual({ kind: 'chat', chat: 'c1' })

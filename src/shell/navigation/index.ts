@@ -80,6 +80,11 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
     exit?.()
     return next
   }
+  // A chat that was opened from search results leads back to them. The router updates the location.
+  if (next.history === 'back' && leadsBackToSearch()) {
+    router?.back()
+    return next
+  }
   await changeAddress(next)
   setLocation(next.located, event.type === 'open-chat' ? `open-chat(${event.from})` : event.type)
   if (next.openList) openList?.()
@@ -88,14 +93,26 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
   return next
 }
 
+function leadsBackToSearch(): boolean {
+  const back = previousAddress()
+  return Boolean(back && readLocation(router!.resolve(back)).screen.kind === 'search')
+}
+
+function previousAddress(): string | undefined {
+  const { back, current: here } = router?.options.history.state ?? {}
+  // An entry that was repeated for an overlay is not a previous screen.
+  return typeof back === 'string' && back !== here ? back : undefined
+}
+
 async function changeAddress({ history, located }: NavTransition): Promise<void> {
   if (!router || history === 'none') return
-  const { back, current: here } = router.options.history.state
-  // An entry that was repeated for an overlay is not a previous screen.
-  const hasPrevious = Boolean(back) && back !== here
-  if (history === 'back' && hasPrevious) return router.back()
+  if (history === 'back' && previousAddress()) return router.back()
   const address = routeOf(located)
-  if (history === 'return' && back === router.resolve(address).fullPath) return router.back()
+  if (
+    history === 'return' &&
+    router.options.history.state.back === router.resolve(address).fullPath
+  )
+    return router.back()
   await (history === 'push' ? router.push(address) : router.replace(address))
 }
 
