@@ -17,6 +17,8 @@ import type { FileRecord } from '@/stores/files/file-record'
 import FileNotes from '@/views/messages/files/FileNotes.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
+import { messageReader } from '@/views/messages/reader/message-reader'
+import LongMessageReaderModal from '@/views/messages/reader/LongMessageReaderModal.vue'
 import type { FakeContract } from '../support/fakes/contract'
 import { fakeStores } from '../support/fakes/stores'
 
@@ -77,7 +79,9 @@ beforeEach(async () => {
     h('div', { class: 'virtual-scroll-container', style: 'height: 100%; overflow: auto' }, [
       rows.map(item),
     ])
-  app = createApp(() => h(IonApp, () => [h(ConfirmDialogGlobal), timeline(), overlays()]))
+  app = createApp(() =>
+    h(IonApp, () => [h(ConfirmDialogGlobal), timeline(), overlays(), h(LongMessageReaderModal)]),
+  )
   app.use(IonicVue, { mode: 'ios' }).use(stores.pinia).use(router)
   app.mount(document.body.appendChild(document.createElement('main')))
 })
@@ -359,6 +363,22 @@ it('shows an edited or deleted message as pending until the others can know of t
     await expect.element(message(id)).toHaveAttribute('data-status', 'sent')
     expect(message(id).getByRole('img', { name: 'pending' }).elements()).toEqual([])
   }
+})
+
+it('closes the reader when its message is deleted, but shows one that was deleted before', async () => {
+  const long = row('long', 'A long story. '.repeat(400))
+  const deleted = { ...long, id: 'deleted', isDeleted: true }
+  const reader = page.getByTestId('message-reader')
+  await show(long, deleted)
+  await message('long').getByTestId('msg-open-reader').click()
+  await expect.element(reader).toBeVisible()
+  chatState()
+    .messageListRegistry.getOrCreate('tea')
+    .merge([{ ...long, isDeleted: true }])
+  await expect.element(reader).not.toBeVisible()
+  messageReader.open({ row: deleted, content: 'Oops', senderName: 'Boris', createdAt: undefined })
+  await expect.element(reader.getByText('Oops')).toBeVisible()
+  messageReader.close()
 })
 
 it('does not say that nobody has a file while this device is offline', async () => {

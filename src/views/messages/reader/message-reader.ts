@@ -2,6 +2,8 @@ import { shallowReactive, shallowReadonly } from 'vue'
 import type { MessageFormat } from '@/protocol/types'
 
 export interface ReaderMessage {
+  /** The row on screen that shows the text. The reader closes when it is deleted. */
+  row: { chatId: string; id: string }
   /** Without an id, the reading spot is not remembered. */
   id?: string | undefined
   content: string
