@@ -204,6 +204,13 @@ describe('with a request that nobody answers', () => {
     expect([isInvitedByLink(CHAT), isRequestRefused(CHAT)]).toEqual([false, true])
   })
 
+  it('says that it follows by itself if it could not be sent at once', async () => {
+    showChat('invited')
+    contract.refuse('knock.send', 'timeout', 1)
+    const outcome = await createAndDeliverDirectChat(order)
+    expect(outcome).toMatchObject({ delivered: false, refusal: { code: 'request-waits' } })
+  })
+
   it('sends it again every ten minutes, for less than a day', async () => {
     showChat('invited')
     await vi.advanceTimersByTimeAsync(TEN_MINUTES)

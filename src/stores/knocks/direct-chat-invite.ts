@@ -8,11 +8,11 @@ import type {
   CommandParams,
   ContractClient,
   MembersValue,
-  Refusal,
   ViewValues,
 } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
+import type { RefusalInfo } from '@/locales/refusal-words'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import { abbreviateDid } from '@/protocol/crypto/did'
@@ -28,8 +28,8 @@ export interface DirectInviteOutcome {
   chatId: string
   /** Whether a knock reached the person's mailbox. */
   delivered: boolean
-  /** Why no knock reached it. */
-  refusal?: Refusal
+  /** Why no knock reached it. With code "request-waits", one follows by itself. */
+  refusal?: RefusalInfo
   /** A link that only this person can use. */
   inviteUrl?: string
   /** The person is already in the chat, so nothing was sent. */
@@ -197,7 +197,9 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
     // There is no link for the owner of a card.
     noteInvitedByLink(knock.chat, !isRepeated && !knock.card)
     noteRequestRefused(knock.chat, !isRepeated && Boolean(knock.card))
-    return outcome
+    // The engine goes on trying, so the user need not.
+    const waits = outcome.refusal?.code === 'timeout' && { refusal: { code: 'request-waits' } }
+    return { ...outcome, ...waits }
   } finally {
     if (isRepeated)
       repeatUnlessRefused({ ...request, sentAt: Date.now() }, changeNote).catch(noteEndOfRepeats)
