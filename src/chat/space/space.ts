@@ -58,10 +58,8 @@ interface ChunkOwner {
   chat: string
   /** Whether this device sent the file. */
   isOwn: boolean
-  /** Whether another member of the chat can be counted on to have the file. */
+  /** Whether another device has announced or fetched the file, and can be counted on to keep it. */
   isElsewhere: boolean
-  /** Whether another device has announced or fetched the file. */
-  wasSeenElsewhere: boolean
 }
 
 export interface SpaceReport {
@@ -274,13 +272,11 @@ export class ChatSpace {
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
-      const { id: file, chatId: chat, chunks: hashes, isDeleted } = row
+      const { id: file, chatId: chat, chunks: hashes, isDeleted, eventId, isHeldElsewhere } = row
       if (!chat || isDeleted) return
-      const isOwn = isAnnouncedHere(row)
       // Readers come and go, so a public channel's author keeps its files.
-      const isElsewhere = (!isOwn || Boolean(row.isHeldElsewhere)) && !publicChats.has(chat)
-      const wasSeenElsewhere = isElsewhere && Boolean(row.isHeldElsewhere ?? row.eventId)
-      const owner = { file, chat, isOwn, isElsewhere, wasSeenElsewhere }
+      const isElsewhere = Boolean(eventId || isHeldElsewhere) && !publicChats.has(chat)
+      const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere }
       for (const hash of hashes) {
         const known = owners.get(hash)
         if (known) known.push(owner)
@@ -296,8 +292,8 @@ export class ChatSpace {
         users.some((user) => user.chat === chat && user.isElsewhere)
       const isUnfetched = users.some(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
       const chats = [...new Set(users.map(({ chat }) => chat))]
-      const wasSeenElsewhere = users.some((user) => user.wasSeenElsewhere)
-      rows.push({ ...chunk, chats, isUnfetched, wasSeenElsewhere })
+      const isElsewhere = users.some((user) => user.isElsewhere)
+      rows.push({ ...chunk, chats, isUnfetched, isElsewhere })
     })
     return { readAt, rows, policy: (chat) => policies.get(chat), owners }
   }
@@ -346,7 +342,7 @@ const sizeOf = (chunks: readonly { size: number }[]): number =>
  * elsewhere even if only this device can supply it to the second group, for which eviction keeps it.
  */
 const shownClassOf = (row: ChunkInChats, policy: ChatPolicyLookup): ChatClass =>
-  chunkSpaceClass(row.wasSeenElsewhere ? { chats: row.chats } : row, policy)
+  chunkSpaceClass(row.isElsewhere ? { chats: row.chats } : row, policy)
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>

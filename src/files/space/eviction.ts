@@ -19,7 +19,7 @@ export interface ChunkInChats extends ChunkFact {
   /** Whether this device sent a file with this chunk, and nobody is known to have fetched it. */
   isUnfetched?: boolean
   /** Whether another device has announced or fetched a file with this chunk, in any of the chats. */
-  wasSeenElsewhere?: boolean
+  isElsewhere?: boolean
 }
 
 export interface ChatPolicy {
