@@ -10,6 +10,7 @@ import type { LocalClientDeps } from '@/client/local/local-client-deps'
 import { LocalClient } from '@/client/local/local-client'
 import { messageSearchSource } from '@/search/contract'
 import { messageSearchEngine } from '@/search/engine'
+import { oncePerRelease } from '@/shell/once-per-release'
 import { db } from '@/storage/database'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { pageAccount } from './account-wiring'
@@ -45,15 +46,17 @@ export const createCommandClient = (sources: LocalClientDeps): ContractClient =>
  * Loads code that is otherwise loaded on first use. Without this, the first request for a direct chat or the
  * first update of the contacts would fail if the web server could no longer be reached.
  */
-export const loadAhead = (): Promise<unknown> =>
-  Promise.all([
-    import('@/client/local/backends/account-import'),
-    import('@/contacts/common-chats'),
-    import('@/contacts/repair-book'),
-    import('@/keys/identity/hot-key-rotation'),
-    import('@/knocks/accept-knock'),
-    import('@/knocks/decline-knock'),
-    import('@/knocks/direct/knock-direct-in-window'),
-    import('@/knocks/keepers/invite-keeper'),
-    import('@/knocks/pow/solve-knock-pow'),
-  ])
+export const loadAhead = (): Promise<void> =>
+  oncePerRelease('kiv.commands-loaded', () =>
+    Promise.all([
+      import('@/client/local/backends/account-import'),
+      import('@/contacts/common-chats'),
+      import('@/contacts/repair-book'),
+      import('@/keys/identity/hot-key-rotation'),
+      import('@/knocks/accept-knock'),
+      import('@/knocks/decline-knock'),
+      import('@/knocks/direct/knock-direct-in-window'),
+      import('@/knocks/keepers/invite-keeper'),
+      import('@/knocks/pow/solve-knock-pow'),
+    ]),
+  )

@@ -1,11 +1,9 @@
 import { sleep } from '@/base/sleep'
 import { loadSettings } from '@/pages/lazy-settings'
-import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { loadAfterOutage } from '@/shell/lazy-component'
+import { oncePerRelease } from '@/shell/once-per-release'
 import { loadAhead } from '@/shell/stale-chunks'
-import { appVersionInfo } from '@/storage/journal/version'
 
-const LOADED_RELEASE_KEY = 'kiv.dialogs-loaded'
 /** Leaves the page time for its own work between two modules. */
 const PAUSE_MS = 50
 
@@ -82,16 +80,13 @@ const RARE_SCREENS = [
 
 /**
  * Loads the dialogs and the settings pages one after the other, so that they also open during an outage.
- * The browser keeps the code of a release, so once is enough. Throws if a new release has replaced it:
- * the page reloads only once the user asks for it.
+ * Throws if a new release has replaced their code: the page reloads only once the user asks for it.
  */
-export async function loadDialogsAhead(): Promise<void> {
-  const release = appVersionInfo().build_time
-  if (readLocalStorage(LOADED_RELEASE_KEY) === release) return
-  const { sectionLoaders } = await loadSettings()
-  for (const load of [...DIALOGS, ...sectionLoaders, ...RARE_SCREENS]) {
-    await sleep(PAUSE_MS)
-    await loadAfterOutage(() => loadAhead(load))
-  }
-  writeLocalStorage(LOADED_RELEASE_KEY, release)
-}
+export const loadDialogsAhead = (): Promise<void> =>
+  oncePerRelease('kiv.dialogs-loaded', async () => {
+    const { sectionLoaders } = await loadSettings()
+    for (const load of [...DIALOGS, ...sectionLoaders, ...RARE_SCREENS]) {
+      await sleep(PAUSE_MS)
+      await loadAfterOutage(() => loadAhead(load))
+    }
+  })
