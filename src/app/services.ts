@@ -16,6 +16,7 @@ import type { AvatarRow } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
 import { watchLostFiles } from '@/shell/files-in-flight'
+import { loadMessaging } from '@/shell/missing-code'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
@@ -25,7 +26,6 @@ import {
   withdrawablePrompt,
 } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
-import { startAccount } from './account-wiring'
 import './engine-wiring'
 import { sendLeftRequests } from './left-requests'
 
@@ -47,7 +47,11 @@ export async function startChats(): Promise<void> {
       else void sharedChatService.opening.refreshPresenceWatchList()
     },
   )
-  await sharedChatService.initialize()
+  // Loaded after the chat list, which does not need it.
+  const [{ startAccount }] = await Promise.all([
+    loadMessaging(() => import('./start-account')),
+    sharedChatService.initialize(),
+  ])
   await startAccount().catch(logError('[App] personal state:'))
   void syncAccountWithExtension()
   followLockhold(async () => {

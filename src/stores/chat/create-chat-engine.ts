@@ -4,7 +4,6 @@ import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'
 import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
-import { getContactsService } from '@/contacts/contacts-service'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
@@ -95,6 +94,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     acceptOfferOf: async (did) =>
       (await import('@/knocks/accept-knock')).acceptLastOfferOf(chats, did),
     async updateContacts({ id, did }, changedChats) {
+      const { getContactsService } = await import('@/contacts/contacts-service')
       await getContactsService().syncWithSeats(id, did, changedChats)
       return true
     },
