@@ -1,8 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { useToday } from './use-today'
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  clockOffsets.reset()
+})
 
 test('the day changes at midnight, and after a sleep past it', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 5, 23, 59, 30) })
@@ -17,4 +21,15 @@ test('the day changes at midnight, and after a sleep past it', () => {
   expect(today.value.getDate()).toBe(8)
   scope.stop()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('the day is that of the relays, also if they are reached only later', () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 5, 23) })
+  const scope = effectScope()
+  const today = scope.run(useToday)!
+  const [here, there] = [new Date(), new Date(2026, 4, 6, 2)].map((date) => +date * 1000)
+  const sample = { t1: here!, t2: there!, t3: there!, t4: here! }
+  clockOffsets.noteRelaySample(sample, 'relay', ['pool'])
+  expect(today.value.getDate()).toBe(6)
+  scope.stop()
 })

@@ -1,0 +1,34 @@
+import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
+import { applyClockOffset } from '@/storage/messages/order'
+import { clockOffsets } from '@/storage/messages/relay-clock'
+
+/** The device may sleep past midnight, or its clock or time zone may be changed. */
+const LONGEST_WAIT_MS = 60_000
+
+/**
+ * Returns the present date by the relays' clocks, as the times of messages are. It stays the same object
+ * until midnight, so that nothing renders again earlier.
+ */
+export function useToday(): Readonly<ShallowRef<Date>> {
+  const today = shallowRef(relayTime())
+  let day = today.value.toDateString()
+  let timer: ReturnType<typeof setTimeout>
+  function follow(): void {
+    const now = relayTime()
+    if (now.toDateString() !== day) today.value = now
+    day = now.toDateString()
+    const midnight = new Date(now).setHours(24, 0, 0, 0)
+    clearTimeout(timer)
+    timer = setTimeout(follow, Math.min(midnight - now.getTime(), LONGEST_WAIT_MS))
+  }
+  follow()
+  const stop = clockOffsets.onCorrected(follow)
+  onScopeDispose(() => {
+    stop()
+    clearTimeout(timer)
+  })
+  return today
+}
+
+const relayTime = (): Date =>
+  new Date(applyClockOffset(Date.now() * 1000, clockOffsets.leastOffset()) / 1000)
