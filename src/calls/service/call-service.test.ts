@@ -399,10 +399,12 @@ it.each([
   })
   const caller = () => clara.service.viewFor('chat').caller?.did
   expect(caller()).toBe('boris')
+  const announced: string[] = []
+  clara.service.onIncoming(({ from }) => announced.push(from))
   const offer = buildCallOfferEnvelope('anna', cid, 'video', 'anna-phone')
   clara.service.handleEvent('chat', offer, { arrival: 'history' })
   expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', media: 'video' })
-  expect(caller()).toBe('anna')
+  expect([caller(), announced]).toEqual(['anna', ['anna']])
   if (isGone) room.cut(anna!)
   await room.pass(14_000)
   expect(caller()).toBe(name)

@@ -149,8 +149,10 @@ function nameCaller(state: CallState, chatId: string, event: EventOf<'offer'>): 
   // Unless the caller is heard soon, the next heartbeat names somebody who is still there.
   const callerSeen = Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS
   const caller = { from, fromDevice, fromName, hasCallerLeft: false, callerSeen }
-  state.updateObserved(known, { ...caller, media })
+  const call = state.updateObserved(known, { ...caller, media })
   state.notify()
+  // Replaces the notification in the other name.
+  if (call.live) state.on.incoming.emit(call)
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>

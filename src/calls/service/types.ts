@@ -143,7 +143,7 @@ export interface CallService {
   observedCall(chatId: string): ObservedCall | null
 
   readonly onStateChanged: Subscribe<[]>
-  /** A call has started to ring here. */
+  /** A call has started to ring here, or it has turned out who the caller is. */
   readonly onIncoming: Subscribe<[ObservedCall]>
   readonly onDeclined: Subscribe<[chatId: string, reason: string]>
   readonly onUnanswered: Subscribe<[chatId: string]>
