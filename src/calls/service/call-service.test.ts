@@ -6,6 +6,7 @@ import { MemoryStorage } from '@test/support/memory-storage'
 import {
   buildCallDeclineEnvelope,
   buildCallEndEnvelope,
+  buildCallExitEnvelope,
   buildCallJoinEnvelope,
   buildCallOfferEnvelope,
   buildCallSignalEnvelope,
@@ -569,6 +570,22 @@ describe('calling at the same time', () => {
 })
 
 describe('a call that is cut off', () => {
+  it.each([
+    ['ends for whoever was offline when the other side hung up', true, 'idle'],
+    ['goes on if the other side has come back since', false, 'active'],
+  ])('%s', async (_, hasLeft, expected) => {
+    const cid = await call()
+    room.cut(anna!)
+    await room.pass(12_000)
+    if (hasLeft) await boris!.service.leaveCall()
+    await room.pass(100)
+    room.offline.clear()
+    const exit = buildCallExitEnvelope('boris', cid, 'boris-phone')
+    anna!.service.handleEvent('chat', exit, { arrival: 'history' })
+    await room.pass(14_000)
+    expect(anna!.phase).toBe(expected)
+  })
+
   const cutOff = async () => {
     const cid = await call()
     boris!.service.setMuted(true)

@@ -35,6 +35,7 @@ export function handleCallEvent(
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') nameCaller(state, chatId, event)
+    if (event.kind === 'exit') onMissedExit(state, chatId, event)
     return
   }
   followDeclinedCall(state, chatId, event)
@@ -314,6 +315,20 @@ function onLeave(
   reconcile(session)
   state.notify()
   leaveIfDeserted(state, session, event.from)
+}
+
+/**
+ * Handles the exit of a participant who hung up while we were offline. It can also be an old one of somebody
+ * who has come back since, and who is then heard soon.
+ */
+function onMissedExit(state: CallState, chatId: string, event: EventOf<'exit'>): void {
+  const session = ownSession(state, chatId, event)
+  const now = Date.now()
+  session?.after(EMPTY_CALL_MS, () => {
+    const person = session.participants.get(spotOf(event.from, event.device))
+    if (person && person.state !== 'connected' && person.lastSeen < now)
+      onLeave(state, chatId, event)
+  })
 }
 
 /** Leaves a call that has no company left, now that `leaver` has gone. */
