@@ -47,7 +47,7 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
   }
 }
 
-/** By then, whoever wants a call back that was cut off is calling again, and is heard. */
+/** If a call was cut off, its members call again within this time. */
 const REDIALLED_AFTER_MS = 2 * PEER_RECOVERY_MS
 
 /**
