@@ -1,11 +1,12 @@
 import { asString } from '@/base/values'
 import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
+import { withClockOffset } from '@/protocol/events/collection-events'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
-import { applyClockOffset } from '@/storage/messages/order'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
@@ -28,16 +29,21 @@ export async function publishOwnEvent(
   return applyOwnLogged(context, own, apply)
 }
 
-/** Encrypts, logs, applies and queues one of our events. Without an `id`, it gets a new one. */
+/**
+ * Encrypts, logs, applies and queues one of our events. Without an `id`, it gets a new one. `apply` also
+ * receives the event as it is sent, with our clock's offset, to date our copy as the others date theirs.
+ */
 export async function publishOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id?: string,
-  apply?: ApplyOwnEvent,
+  apply?: (own: LoggedOwnEvent, sent: ProtocolEvent) => Promise<MembershipVerdict>,
 ): Promise<{ timestamp: Date; verdict: MembershipVerdict }> {
-  const own = await buildOwnEnvelope(context, event, chatId, id)
-  const verdict = await applyOwnLogged(context, own, apply)
+  const ts = nowMicroseconds()
+  const sent = withClockOffset(event, clockOffsets.offsetFor(ts, chatId))
+  const own = await buildOwnEnvelope(context, sent, chatId, id, ts)
+  const verdict = await applyOwnLogged(context, own, apply && (() => apply(own, sent)))
   return { timestamp: own.rawEvent.wallClockTime, verdict }
 }
 
@@ -102,17 +108,16 @@ export async function sendReadReceiptEnvelope(
 ): Promise<void> {
   const { S: senderDid, rids, rat } = event
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
-  const keep: ApplyOwnEvent = async ({ transport: { id, ts } }) => {
-    // Shown by the relay's clock, as the receipts of the others and the messages are.
-    const offset = clockOffsets.peek(ts, chatId)
-    const readAt = microsToDate(applyClockOffset(typeof rat === 'number' ? rat * 1e6 : ts, offset))
-    const name = context.identities.current()?.name ?? ''
-    const { readReceiptService } = context
-    await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
-    return ACCEPTED
-  }
   try {
-    await publishOwnEnvelope(context, event, chatId, undefined, keep)
+    await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport }, sent) => {
+      const { id, ts } = transport
+      // Shown by the relay's clock, as the receipts of the others and the messages are.
+      const readAt = microsToDate(relayTimeOf(sent, typeof rat === 'number' ? rat * 1e6 : ts))
+      const name = context.identities.current()?.name ?? ''
+      const { readReceiptService } = context
+      await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
+      return ACCEPTED
+    })
   } catch (error) {
     console.error('[ChatService] Failed to send read receipt envelope:', error)
     throw error

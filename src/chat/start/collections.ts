@@ -1,7 +1,6 @@
 import { logError } from '@/base/errors'
 import { CollectionService } from '@/collections/service/collection-service'
 import { opaqueId } from '@/protocol/encoding'
-import { withClockOffset } from '@/protocol/events/collection-events'
 import { bindEnvelope } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -58,10 +57,9 @@ async function publishDeclaration(
   declaration: ProtocolEvent,
   chatId: string,
 ) {
-  // The offset is fixed here so that our stored copy is dated like everybody else's.
-  const event = withClockOffset(declaration, clockOffsets.peek(nowMicroseconds(), chatId))
-  await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport: { id, ts } }) => {
-    const bound = bindEnvelope({ ...event }, { chatId, id, ts })
+  await publishOwnEnvelope(context, declaration, chatId, undefined, async ({ transport }, sent) => {
+    const { id, ts } = transport
+    const bound = bindEnvelope({ ...sent }, { chatId, id, ts })
     await context.collections.intake.receiveDeclaration(chatId, id, bound)
     return ACCEPTED
   })

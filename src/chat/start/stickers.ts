@@ -1,17 +1,14 @@
 import { logError } from '@/base/errors'
 import { stickersDescription } from '@/collections/rules/kinds'
 import { getPersonalState } from '@/collections/personal/personal-state'
-import { withClockOffset } from '@/protocol/events/collection-events'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { PackInvite } from '@/protocol/events/sticker-packs'
-import { nowMicroseconds } from '@/protocol/time'
 import { PackInstallRefusal } from '@/stickers/errors'
 import { PACK_TITLE_PREFIX } from '@/stickers/pack-chats'
 import type { StickerPackDeps } from '@/stickers/service/deps'
 import { StickerPackService } from '@/stickers/service/sticker-pack-service'
 import { STICKERS_COLLECTION } from '@/stickers/sticker-records'
 import { chatIsLeft } from '@/storage/log/events'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { CollectionValue } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -63,12 +60,10 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
     },
     dropChat: (chatId) => erasePack(context, chatId),
     sendFileToChat: (chatId, file) => sendFile(context, file, { chatId, silent: true }),
-    async sendEnvelope(manifest, packChatId) {
-      // The offset is fixed here so that our stored copy is dated like everybody else's.
-      const event = withClockOffset(manifest, clockOffsets.peek(nowMicroseconds(), packChatId))
-      await publishOwnEnvelope(context, event, packChatId, undefined, async ({ transport }) => {
-        const at = relayTimeOf(event, transport.ts)
-        await context.stickers?.handleStickerPackManifest(event, packChatId, at)
+    async sendEnvelope(manifest, chatId) {
+      await publishOwnEnvelope(context, manifest, chatId, undefined, async (own, sent) => {
+        const at = relayTimeOf(sent, own.transport.ts)
+        await context.stickers?.handleStickerPackManifest(sent, chatId, at)
         return ACCEPTED
       })
     },
