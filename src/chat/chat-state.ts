@@ -44,6 +44,8 @@ export function createChatState(eventStore = new EventStore()) {
     openingStatus: new OpeningStatus(),
     /** Chats that use a key we lack and have not let us in, and the time (ms) since when. */
     keylessChats: shallowReactive(new Map<string, number>()),
+    /** Direct chats in which a person who is connected does not answer, as if they lacked the chat. */
+    silentChats: shallowReactive(new Set<string>()),
     /** What the last audit of chats from old versions found. */
     legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),
   }

@@ -19,6 +19,7 @@ import {
   sealKnockToPeer,
 } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
+import { offerToSilentPeer } from './direct/offer-again'
 import { createKnockFeed } from './feed'
 import { pendingKnocks } from './inbox/knock-rows'
 
@@ -69,8 +70,8 @@ async function acceptNext({ db, service }: ChatClient, chat: string): Promise<vo
 }
 
 /** Two members of a common chat who also have a direct one, which Anna founded. */
-async function directChat() {
-  const people = await acquaintances(await testRelay())
+async function directChat(relay?: Relay) {
+  const people = await acquaintances(relay ?? (await testRelay()))
   const { anna, boris, common } = people
   const params = await offer(anna, boris, common)
   await knockForDirect(anna.service, params)
@@ -227,6 +228,35 @@ it('does not let a request pass a group off as a direct chat', async () => {
   const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
   await expect(acceptKnock(boris.service, id)).rejects.toThrow('does not offer a direct chat')
   expect(await pendingKnocks(boris.db)).toHaveLength(1)
+})
+
+it.each([
+  ['who founded it', 'anna'],
+  ['who was invited to it', 'boris'],
+] as const)('offers a direct chat again to a person %s and has lost it', async (_, name) => {
+  const relay = await testRelay()
+  const { chat, ...people } = await directChat(relay)
+  const lost = people[name]
+  const other = people[name === 'anna' ? 'boris' : 'anna']
+  // Somebody who has the chat has been heard there.
+  const { presence, silentChats } = other.service.state
+  vi.spyOn(presence, 'isOnline').mockReturnValue(true)
+  await until(() => expect(other.service.syncCoordinator?.hasHeard(chat)).toBe(true))
+  await offerToSilentPeer(other.service, chat, 0)
+  expect(silentChats.size).toBe(0)
+
+  // An old account file brings back the identity, but not the chat.
+  const restored = await (await lost.device(name, relay)).openMailbox(relay)
+  lost.fuse.blow()
+  const { service } = await other.restart()
+  const { state } = service
+  vi.spyOn(state.presence, 'isOnline').mockReturnValue(true)
+  await offerToSilentPeer(service, chat, 0)
+  expect([...state.silentChats]).toEqual([chat])
+  await acceptNext(restored, chat)
+  await service.sendMessage('Hello', chat)
+  await untilAllRead(chat, [restored], ['Hello'])
+  await until(() => expect(state.silentChats.size).toBe(0))
 })
 
 it('stops knocking once the peer has refused', async () => {

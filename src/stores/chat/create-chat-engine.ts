@@ -130,6 +130,9 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     async runHousekeeping(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)
+      import('@/knocks/direct/offer-again')
+        .then(({ offerToSilentPeer }) => offerToSilentPeer(chats, chatId))
+        .catch(logError('[ChatStore] The chat was not offered again:'))
       if (hasTidied) return
       hasTidied = true
       // Joins cannot be signed while the keys are locked, so send them once they are unlocked.

@@ -50,7 +50,7 @@ function onIdentitySwitch(reader: IdentitySource, listener: () => void): () => v
 /** Builds the data sources of the contract's views from one chat engine. */
 export function engineSources(chats: ChatService, reader: IdentitySource): LocalSources {
   const { db, state, wsAdapter } = chats
-  const { membershipCache: rosters, membershipPeriods: periods, presence } = state
+  const { membershipCache: rosters, membershipPeriods: periods, presence, silentChats } = state
   // Views may request members before the services have started.
   rosters.setDatabase(db)
   const router = wsAdapter.getPoolRouter()
@@ -103,14 +103,15 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
           .map(({ did }) => did),
       connected(did, chat) {
         const relay = router.getConnectionForChat(chat)
-        return relay !== undefined && presence.isOnlineAt(relay.serverId, did)
+        const isReached = relay !== undefined && !silentChats.has(chat)
+        return isReached && presence.isOnlineAt(relay.serverId, did)
       },
       lastSeen: presence.lastSeenAt,
       self: myDidIn,
       onChanged: (listener) =>
         combineStops(
           onRoster(listener),
-          watch(() => presence.version, listener),
+          watch(() => [presence.version, silentChats.size], listener),
         ),
     },
     periods: {
