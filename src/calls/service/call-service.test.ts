@@ -210,6 +210,20 @@ describe('a call of two', () => {
     expect(reloaded.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
   })
 
+  it('can be joined on another device of whoever has left it', async () => {
+    const clara = room.device('clara')
+    const tablet = room.device('anna', 'anna-tablet')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(100)
+    expect(tablet.phase).toBe('elsewhere')
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect(tablet.phase).toBe('idle')
+    await room.pass(6000)
+    expect(tablet.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
   it('does not ring again for somebody who left it', async () => {
     const clara = room.device('clara')
     await call()

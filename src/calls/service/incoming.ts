@@ -311,6 +311,10 @@ function onLeave(
   // The caller whom the call banner names has left. The next member who announces the call replaces them.
   if (known?.cid === event.cid && known.from === event.from && !known.own)
     state.updateObserved(known, { hasCallerLeft: true })
+  // The user has hung up on another device. If others go on, their next heartbeat shows the call again.
+  const isOwn = known?.own === 'device' && known.from === event.from
+  if (isOwn && known.fromDevice === event.device && state.forget(chatId, 'left there', event.cid))
+    state.notify()
   if (!session?.remove(spotOf(event.from, event.device))) return
   reconcile(session)
   state.notify()
