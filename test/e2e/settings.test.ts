@@ -43,6 +43,11 @@ test('settings reach other members and tabs, survive a failed write, and Back re
   await boris.see('locale-ru').click()
   await otherTab.getByTestId('settings-nav-language').getByText('Язык').waitFor()
 
+  // Choosing something far down the page must not scroll the window itself.
+  await boris.see('settings-nav-look').click()
+  await boris.see('video-note-shape-star').click()
+  expect(await boris.see('settings-header').boundingBox()).toMatchObject({ y: 0 })
+
   // Without a local node, the page that lists its linked folders says where to look.
   await otherTab.goto('/profile/folders')
   await otherTab.getByTestId('folder-links-unsupported').waitFor()
