@@ -1,5 +1,5 @@
 import { localUser } from '@/account/current-user'
-import { errorMessageOf } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
 import { once } from '@/client/contract/once'
 import type { ContractClient, FileEntry, StopWatch } from '@/client/contract/types'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
@@ -20,6 +20,8 @@ export const THEME_PULL_MAX_DELAY_MS = 120_000
 export class ThemeSync {
   #timer: ReturnType<typeof setTimeout> | undefined
   #delay = THEME_PULL_FIRST_DELAY_MS
+  /** The ids of the theme files in the storage chat, newest first. */
+  #shared: readonly string[] = []
 
   constructor(private readonly client: () => Pick<ContractClient, 'watch' | 'command'>) {}
 
@@ -37,6 +39,8 @@ export class ThemeSync {
         if (online && !wasOnline) this.keepPullingWhileThemeMissing(true)
         wasOnline = online
       }),
+      // The edited version of the current theme arrives before the choice of it.
+      themeService.onChange(() => void this.#removeReplaced().catch(logError('[ThemeSync]'))),
     ]
     return () => {
       for (const stop of stops) stop()
@@ -65,10 +69,13 @@ export class ThemeSync {
     }
     const settings = localUser()?.settings
     if (count && settings) await retryPending('theme-file', settings)
-    const newestFirst = shared.map(({ id }) => id)
-    await themeService.removeReplaced(newestFirst, recordedThemeKey())
+    this.#shared = shared.map(({ id }) => id)
+    await this.#removeReplaced()
     return count
   }
+
+  #removeReplaced = (): Promise<void> =>
+    themeService.removeReplaced(this.#shared, recordedThemeKey())
 
   /** Tries again and again until the theme that the account has chosen is here. */
   keepPullingWhileThemeMissing(restart = false): void {

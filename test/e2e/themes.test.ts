@@ -66,6 +66,7 @@ test('an own theme is edited, survives a reload and follows the account to anoth
   await phone.see('theme-editor-done').click()
   await waitForColour(phone, '#cc4411')
   await waitForColour(laptop, '#cc4411')
+  await until(async () => expect(await themesOn(laptop)).toHaveLength(1))
   expect(await accessibilityFaults(phone.page)).toEqual([])
 
   await phone.page.reload()
