@@ -164,11 +164,16 @@ describe('read receipts', () => {
     expect(sent).toEqual([['a'], ['a', 'b']])
   })
 
-  it('sends on the next page what was seen just before this one was closed', async () => {
+  function stubPage() {
     const page = Object.assign(new EventTarget(), { hidden: false })
     vi.stubGlobal('document', page)
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
+    return page
+  }
+
+  it('sends on the next page what was seen just before this one was closed', async () => {
+    const page = stubPage()
     const { sent, receipts } = queue(refused('timeout'), refused('not-ready'))
     // The keys stay locked for longer than a command may take.
     receipts.add('work', 'locked')
@@ -183,6 +188,18 @@ describe('read receipts', () => {
     const next = queue()
     next.receipts.retryHeld()
     expect(next.sent).toEqual([['b', 'a'], ['locked']])
+    expect(localStorage).toHaveLength(0)
+  })
+
+  it('sends on the next page what was seen in two tabs that were closed', async () => {
+    const page = stubPage()
+    for (const id of ['a', 'b']) queue().receipts.add('tea', id)
+    page.hidden = true
+    page.dispatchEvent(new Event('visibilitychange'))
+
+    const next = queue()
+    next.receipts.retryHeld()
+    expect(next.sent).toEqual([['a', 'b']])
     expect(localStorage).toHaveLength(0)
   })
 })

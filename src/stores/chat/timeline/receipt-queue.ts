@@ -1,12 +1,13 @@
 import type { CommandAnswer } from '@/client/contract/types'
-import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
-import { fieldsOf } from '@/protocol/encoding'
+import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { fieldsOf, opaqueId } from '@/protocol/encoding'
 
 export const RECEIPT_FLUSH_MS = 1500
 export const RECEIPT_BATCH_MAX = 50
 /** Number of "not-ready" refusals after which a warning is logged. */
 export const RECEIPT_PATIENCE = 5
-const UNSENT_KEY = 'kiv-unsent-receipts'
+/** Begins the keys under which each page saves its unsent receipts. */
+const UNSENT_PREFIX = 'kiv-unsent-receipts'
 
 interface HeldReceipts {
   ids: readonly string[]
@@ -30,6 +31,7 @@ export class ReceiptQueue {
    * unlocked, but only as long as the page lives.
    */
   readonly #unanswered = new Map<string, Set<string>>()
+  readonly #unsentKey = `${UNSENT_PREFIX}:${opaqueId()}`
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -38,9 +40,14 @@ export class ReceiptQueue {
       messages: readonly string[]
     }) => Promise<CommandAnswer>,
   ) {
-    for (const [chatId, ids] of Object.entries(fieldsOf(readLocalStorageJson(UNSENT_KEY))))
-      if (Array.isArray(ids)) this.#held.set(chatId, { ids: ids.map(String), attempts: 0 })
-    writeLocalStorage(UNSENT_KEY, undefined)
+    for (const key of localStorageKeys(UNSENT_PREFIX)) {
+      for (const [chatId, ids] of Object.entries(fieldsOf(readLocalStorageJson(key)))) {
+        const known = this.#held.get(chatId)?.ids ?? []
+        if (Array.isArray(ids))
+          this.#held.set(chatId, { ids: [...known, ...ids.map(String)], attempts: 0 })
+      }
+      writeLocalStorage(key, undefined)
+    }
     // A phone may end a hidden page without any further event.
     globalThis.document?.addEventListener('visibilitychange', () => {
       if (document.hidden) this.#saveUnsent()
@@ -64,7 +71,8 @@ export class ReceiptQueue {
     const held = [...this.#held].map(([chatId, { ids }]) => [chatId, ids] as const)
     const waiting = [...this.#queued, ...this.#inFlight, ...held, ...this.#unanswered]
     for (const [chatId, ids] of waiting) (unsent[chatId] ??= []).push(...ids)
-    if (Object.keys(unsent).length) writeLocalStorage(UNSENT_KEY, JSON.stringify(unsent))
+    const isEmpty = !Object.keys(unsent).length
+    writeLocalStorage(this.#unsentKey, isEmpty ? undefined : JSON.stringify(unsent))
   }
 
   #flushSoon(): void {
