@@ -49,13 +49,11 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 async function timelineViewOf(
   { db, stays }: WindowSource,
   params: ViewParams['timeline'],
-  readGenesis: () => Promise<MessageView | undefined>,
+  readGenesis: GenesisReader,
 ): Promise<TimelineValue> {
   const { chat, win } = params
-  const [{ messages, hasOlder, hasNewer }, genesis] = await Promise.all([
-    rowsInWindow(db, params),
-    readGenesis(),
-  ])
+  const { messages, hasOlder, hasNewer } = await rowsInWindow(db, params)
+  const genesis = await readGenesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
   const accepted = messages.filter(({ id }) => !unaccepted.has(id))
@@ -74,28 +72,42 @@ async function timelineViewOf(
 /** The creator joins right after founding the chat, but others can claim to have been earlier. */
 const FIRST_ROWS = 10
 
+type GenesisReader = (messages: readonly MessageView[]) => Promise<MessageView | undefined>
+
 /**
- * Returns a function that gives the chat's genesis row, or undefined if it is not known yet. How wrong the
- * creator's clock was is told only by their join. Once both are found, they are not read again.
+ * Returns a function that gives the chat's genesis row, or undefined if it is not known yet. What has been
+ * found is not read again. How wrong the creator's clock was is told only by their join, which is looked
+ * for once any of the `messages` seems to be older than the chat.
  */
-function genesisReader(db: ChatDatabase, chat: string): () => Promise<MessageView | undefined> {
-  let known: MessageView | undefined
-  return async () => {
-    if (known) return known
-    const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
-    const genesis = rows.find(({ ts }) => typeof ts === 'number')
-    if (!genesis) return undefined
-    const first = await db.messagesView
-      .where('[chatId+pos]')
-      .between([chat, Dexie.minKey], [chat, Dexie.maxKey])
-      .limit(FIRST_ROWS)
-      .toArray()
-    const join = first.find(
-      (row) => isJoinMessage(row) && row.technicalData?.avatarDid === genesis.senderAvatarId,
-    )
+function genesisReader(db: ChatDatabase, chat: string): GenesisReader {
+  let genesis: MessageView | undefined
+  let isCorrected = false
+  return async (messages) => {
+    genesis ??= await findGenesis(db, chat)
+    if (!genesis || isCorrected) return genesis
+    const { ts: foundedAt } = genesis
+    const join = messages.some(({ ts }) => ts < foundedAt) && (await findJoinOfCreator(db, genesis))
     if (!join) return genesis
-    return (known = { ...genesis, ...omitNullish({ clockOffset: join.clockOffset }) })
+    isCorrected = true
+    return (genesis = { ...genesis, ...omitNullish({ clockOffset: join.clockOffset }) })
   }
+}
+
+async function findGenesis(db: ChatDatabase, chat: string): Promise<MessageView | undefined> {
+  const rows = await db.messagesView.where('[chatId+type]').equals([chat, 'genesis']).toArray()
+  return rows.find(({ ts }) => typeof ts === 'number')
+}
+
+async function findJoinOfCreator(
+  db: ChatDatabase,
+  { chatId, senderAvatarId }: MessageView,
+): Promise<MessageView | undefined> {
+  const first = await db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, Dexie.minKey], [chatId, Dexie.maxKey])
+    .limit(FIRST_ROWS)
+    .toArray()
+  return first.find((row) => isJoinMessage(row) && row.technicalData?.avatarDid === senderAvatarId)
 }
 
 /**
