@@ -1,20 +1,24 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { TransportEnvelope } from '@/protocol/types'
+
+const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
+
+const hasMembers = (client: ChatClient, chat: string, count: number) =>
+  until(async () => expect(await client.members(chat)).toHaveLength(count))
 
 const linesOf = async ({ db }: ChatClient, chat: string) =>
   (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
 
 it('shows messages that arrive before their key, their sender’s join and the inviter’s join', async () => {
   const relay = await testRelay()
-  const names = ['anna', 'boris', 'vera', 'gleb']
-  const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
-  const [anna, boris, vera, gleb] = all as [ChatClient, ChatClient, ChatClient, ChatClient]
-  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  await anna.admit(gleb, chat)
-  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)
+  const [anna, gleb] = all
+  const boris = await ChatClient.named('boris', relay)
+  const vera = await ChatClient.named('vera', relay)
   const known = new Set(await anna.db.rawEvents.toCollection().primaryKeys())
 
   relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
@@ -41,18 +45,13 @@ it('shows messages that arrive before their key, their sender’s join and the i
 
 it('keeps a member removed when the removal arrives before their earlier rejoin', async () => {
   const relay = await testRelay()
-  const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
-  const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
-  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  for (const guest of [gleb, boris]) await anna.admit(guest, chat)
-  const members = async (of: ChatClient, count: number) =>
-    until(async () => expect(await of.members(chat)).toHaveLength(count))
-  await members(gleb, 3)
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'boris'], OPEN)
+  const [anna, gleb, boris] = all
   relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
   await boris.service.leaveChat(chat)
-  await members(anna, 2)
+  await hasMembers(anna, chat, 2)
   await anna.admit(boris, chat)
-  await members(anna, 3)
+  await hasMembers(anna, chat, 3)
   await anna.service.removeParticipant(chat, boris.did)
 
   const events = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
@@ -62,26 +61,22 @@ it('keeps a member removed when the removal arrives before their earlier rejoin'
   await until(async () =>
     expect(await gleb.db.rawEvents.get(last('J').id)).toMatchObject({ materialized: true }),
   )
-  await members(gleb, 2)
+  await hasMembers(gleb, chat, 2)
 })
 
 it.each(['live', 'history'])(
   'tells of a removal and a return that arrive newest first (%s)',
   async (road) => {
     const relay = await testRelay()
-    const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
-    const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
-    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-    const members = async (of: ChatClient, count: number) =>
-      until(async () => expect(await of.members(chat)).toHaveLength(count))
-    await anna.admit(gleb, chat)
-    await members(gleb, 2)
+    const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)
+    const [anna, gleb] = all
+    const boris = await ChatClient.named('boris', relay)
     relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
     await anna.admit(boris, chat)
-    await members(anna, 3)
+    await hasMembers(anna, chat, 3)
     await anna.service.removeParticipant(chat, boris.did)
     await anna.admit(boris, chat)
-    await members(anna, 3)
+    await hasMembers(anna, chat, 3)
 
     const events = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
     const [rotation, ...missed] = ['CK', 'J', 'R', 'J'].map((type) => {
@@ -96,25 +91,21 @@ it.each(['live', 'history'])(
         await gleb.service.handleSyncedEvents(chat, await gleb.db.logRawEventsIfAbsent([received]))
     }
     await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
-    await members(gleb, 3)
+    await hasMembers(gleb, chat, 3)
   },
 )
 
 it('tells of a member’s return that arrives before they have left', async () => {
   const relay = await testRelay()
-  const all = await Promise.all(['anna', 'boris', 'gleb'].map((n) => ChatClient.named(n, relay)))
-  const [anna, boris, gleb] = all as [ChatClient, ChatClient, ChatClient]
-  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  const members = async (of: ChatClient, count: number) =>
-    until(async () => expect(await of.members(chat)).toHaveLength(count))
-  await anna.admit(gleb, chat)
-  await members(gleb, 2)
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)
+  const [anna, gleb] = all
+  const boris = await ChatClient.named('boris', relay)
   relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
   for (let stay = 1; stay < 3; stay++) {
     await anna.admit(boris, chat)
-    await members(anna, 3)
+    await hasMembers(anna, chat, 3)
     await boris.service.leaveChat(chat)
-    await members(anna, 2)
+    await hasMembers(anna, chat, 2)
   }
   await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
   await anna.admit(boris, chat)
@@ -130,21 +121,19 @@ it('tells of a member’s return that arrives before they have left', async () =
 
 it('tells a newcomer of each stay of a member who has left twice', async () => {
   const relay = await testRelay()
-  const all = await Promise.all(['anna', 'boris', 'vera'].map((n) => ChatClient.named(n, relay)))
-  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
-  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  const members = async (of: ChatClient, count: number) =>
-    until(async () => expect(await of.members(chat)).toHaveLength(count))
-  for (let stay = 1; stay < 3; stay++) {
-    await anna.admit(boris, chat)
-    await members(anna, 2)
-    await boris.service.leaveChat(chat)
-    await members(anna, 1)
-  }
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  await boris.service.leaveChat(chat)
+  await hasMembers(anna, chat, 1)
+  await anna.admit(boris, chat)
+  await hasMembers(anna, chat, 2)
+  await boris.service.leaveChat(chat)
+  await hasMembers(anna, chat, 1)
   await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
   await anna.admit(boris, chat)
   await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(4))
+  const vera = await ChatClient.named('vera', relay)
   await anna.admit(vera, chat)
-  await members(vera, 3)
+  await hasMembers(vera, chat, 3)
   await until(async () => expect(await linesOf(vera, chat)).toEqual(await linesOf(anna, chat)))
 })
