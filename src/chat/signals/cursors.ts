@@ -109,14 +109,18 @@ export class ReadCursorManager {
   onLocalAdvance = (listener: (chatId: string, key: number) => void): (() => void) =>
     this.#advanced.add(listener)
 
-  /** Moves the cursor forward to `key`. Returns false if it is already there or further. */
+  /**
+   * Moves the cursor forward to `key`. Returns false if it is already there or further. With `keepsLate`,
+   * messages that have come late stay unread.
+   */
   async advanceCursor(
     chatId: string,
     key: number,
     messageId: string,
     origin: ReadOrigin = 'local',
+    keepsLate = false,
   ): Promise<boolean> {
-    return this.#turns.run(chatId, () => this.#advance(chatId, key, messageId, origin))
+    return this.#turns.run(chatId, () => this.#advance(chatId, key, messageId, origin, keepsLate))
   }
 
   async markChatFullyRead(chatId: string): Promise<void> {
@@ -267,6 +271,7 @@ export class ReadCursorManager {
     wanted: number,
     messageId: string,
     origin: ReadOrigin,
+    keepsLate = false,
   ): Promise<boolean> {
     const reader = await this.#findReader(chatId)
     if (!reader) return false
@@ -276,7 +281,7 @@ export class ReadCursorManager {
     const known = this.#cursors.get(`${chatId}:${did}`)
     if (known && known.lastReadTs >= key) return false
     const moved = await db.transaction('rw', db.readCursors, db.chats, async () => {
-      const changed = await db.advanceReadCursor(chatId, did, key, messageId)
+      const changed = await db.advanceReadCursor(chatId, did, key, messageId, keepsLate)
       if (changed) await this.#recounts.markRead(db, chatId)
       return changed
     })

@@ -39,7 +39,8 @@ export interface Commands {
   'activity.announce': [ChatRef & { kind: string; on: boolean }, { kind?: string; on?: boolean }]
 
   // Chat state. Event times are in microseconds.
-  'chat.read': [ChatRef & { until: number }, { readAt: number }]
+  /** With `keepsLate`, messages stay unread that have arrived after later ones had been read. */
+  'chat.read': [ChatRef & { until: number; keepsLate?: boolean }, { readAt: number }]
   'chat.pin': [ChatRef & { pinned: boolean }, { isPinned: boolean }]
   /** `until` is a time in milliseconds; 0 unmutes the chat. */
   'chat.mute': [ChatRef & { until: number }, { mutedUntil: number }]

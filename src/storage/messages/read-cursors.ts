@@ -13,13 +13,17 @@ export const getReadCursor = (
   avatarDid: string,
 ): Promise<ReadCursorRow | undefined> => db.readCursors.get(readCursorId(chatId, avatarDid))
 
-/** Moves the read cursor forward to an order key. Returns false if it is already at or past it. */
+/**
+ * Moves the read cursor forward to an order key. Returns false if it is already at or past it. Messages
+ * that have come late then count as read, unless `keepsLate` is set.
+ */
 export const advanceReadCursor = (
   db: ChatTables,
   chatId: string,
   avatarDid: string,
   lastReadTs: number,
   lastReadMsgId: string,
+  keepsLate = false,
 ): Promise<boolean> =>
   db.transaction('rw', db.readCursors, async () => {
     const stored = await getReadCursor(db, chatId, avatarDid)
@@ -31,6 +35,7 @@ export const advanceReadCursor = (
       lastReadTs,
       lastReadMsgId,
       updatedAt: Date.now(),
+      ...(keepsLate && stored?.late && { late: stored.late }),
     })
     return true
   })

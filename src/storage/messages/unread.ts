@@ -112,7 +112,7 @@ class UnreadCounts {
     if (known) known.isMarkKnown = true
     const cursor = await getReadCursor(this.db, reader.chatId, reader.avatarDid)
     const { lastReadTs: mark = 0, late = [] } = cursor ?? {}
-    if (known?.moveTo(mark, late.length)) return known.count()
+    if (known?.moveTo(mark, late)) return known.count()
     this.known.delete(key)
     if (!(mark > 0)) return { count: 0 }
 
@@ -196,11 +196,12 @@ class Unread {
    * Advances to a new read cursor. Returns false if it moved backwards or more messages have come late,
    * since the cache then lacks rows.
    */
-  moveTo(mark: number, lateCount: number): boolean {
-    if (mark < this.mark || lateCount > (mark > this.mark ? 0 : this.late.size)) return false
+  moveTo(mark: number, late: readonly LateMessage[]): boolean {
+    if (mark < this.mark || late.some(({ id }) => !this.late.has(id))) return false
     if (mark > this.mark) {
-      this.late = new Set()
-      for (const [id, { pos }] of this.messages) if (pos <= mark) this.messages.delete(id)
+      this.late = new Set(late.map(({ id }) => id))
+      for (const [id, { pos }] of this.messages)
+        if (pos <= mark && !this.late.has(id)) this.messages.delete(id)
     }
     this.mark = mark
     return true

@@ -244,8 +244,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     readMarkFor,
     /** Returns the chat's unread count, or undefined if the chat is not in the list yet. */
     ownerUnread: (chatId: string) => rowOf(chatId)?.unreadCount,
-    markReadUpTo: (chatId: string, markTs: number | undefined, source: string) =>
-      marks.markReadUpTo(chatId, markTs, source),
+    markReadUpTo: (...mark: Parameters<ReadMarks['markReadUpTo']>): void =>
+      marks.markReadUpTo(...mark),
     /** Marks the whole chat as read at the user's request, whether or not it is on screen. */
     markChatReadByPerson: (chatId: string) => marks.markChatReadByPerson(chatId),
     /** Queues a read receipt for a message that has been in view. */

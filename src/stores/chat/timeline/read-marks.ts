@@ -1,5 +1,5 @@
 import type { ChatState } from '@/chat/chat-state'
-import type { CommandAnswer, ContractOptions } from '@/client/contract/types'
+import type { CommandAnswer, CommandParams, ContractOptions } from '@/client/contract/types'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 
 export interface ReadMarksDeps {
@@ -11,7 +11,7 @@ export interface ReadMarksDeps {
   unreadCount: (chatId: string) => number | undefined
   /** Runs the "chat.read" command. */
   read(
-    params: { chat: string; until: number },
+    params: CommandParams['chat.read'],
     options: ContractOptions,
   ): Promise<CommandAnswer<{ readAt: number }>>
 }
@@ -28,6 +28,8 @@ export class ReadMarks {
   readonly #inFlight = new Set<string>()
   /** Chats whose next mark is sent as a request of the user. */
   readonly #byPerson = new Set<string>()
+  /** Chats whose next mark leaves those messages unread that have come late. */
+  readonly #keepsLate = new Set<string>()
   /** Reasons already logged for holding back a chat's marks, so that each is logged only once. */
   readonly #held = new Map<string, Set<string>>()
 
@@ -46,27 +48,43 @@ export class ReadMarks {
     return late && mark < late.readAt ? late.from - 1 : mark
   }
 
-  /** Marks everything up to this order key as read. `source` is used for logging. */
-  markReadUpTo(chatId: string, markTs: number | undefined, source: string): void {
+  /**
+   * Marks everything up to this order key as read, except for messages that have come late if `keepsLate`
+   * is set. `source` is used for logging.
+   */
+  markReadUpTo(
+    chatId: string,
+    markTs: number | undefined,
+    source: string,
+    keepsLate = false,
+  ): void {
     if (!chatId) return
     const obstacle = this.#obstacle(chatId, markTs)
     if (obstacle) return this.#hold(chatId, obstacle)
     // A mark in the future would count messages that arrive before then as read.
     const mark = markTs! > latestOrderKey(chatId) ? orderKeyNow(chatId) : markTs!
     // The position is past the late messages already, so it moves on once the last of them was seen.
-    const late = this.options.cursors.lateMessages(chatId)
-    this.#raise(chatId, late && mark >= late.to ? Math.max(mark, late.readAt) : mark, source)
+    const late = keepsLate ? undefined : this.options.cursors.lateMessages(chatId)
+    const until = late && mark >= late.to ? Math.max(mark, late.readAt) : mark
+    this.#raise(chatId, until, source, { keepsLate })
   }
 
   /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */
   markChatReadByPerson(chatId: string): void {
-    this.#raise(chatId, orderKeyNow(chatId), 'человек', true)
+    this.#raise(chatId, orderKeyNow(chatId), 'человек', { isByPerson: true })
   }
 
-  #raise(chatId: string, mark: number, source: string, isByPerson = false): void {
+  #raise(
+    chatId: string,
+    mark: number,
+    source: string,
+    { isByPerson = false, keepsLate = false },
+  ): void {
     if (mark <= Math.max(this.#confirmedFor(chatId), this.#settled.get(chatId) ?? 0)) return
     this.#held.delete(chatId)
     if (isByPerson) this.#byPerson.add(chatId)
+    if (keepsLate) this.#keepsLate.add(chatId)
+    else this.#keepsLate.delete(chatId)
     if (mark > (this.#pending.get(chatId) ?? 0)) {
       console.info(`[Прочитано] ${chatId}: ${mark} (${source})`)
       this.#pending.set(chatId, mark)
@@ -108,7 +126,9 @@ export class ReadMarks {
     if (until <= this.#confirmedFor(chatId)) return void this.#pending.delete(chatId)
 
     this.#inFlight.add(chatId)
-    const answer = await this.options.read({ chat: chatId, until }, { origin })
+    const keepsLate = this.#keepsLate.has(chatId)
+    const params = { chat: chatId, until, ...(keepsLate && { keepsLate }) }
+    const answer = await this.options.read(params, { origin })
     this.#inFlight.delete(chatId)
     if (!answer.ok)
       return console.warn(`[Прочитано] ${chatId}: отметка ждёт (${answer.code}: ${answer.message})`)

@@ -21,7 +21,7 @@ export interface UnreadTargetInput {
   dividerIndex: number
   /** The order key up to which the chat is read, except for messages that have come late. */
   readMark: number
-  /** Whether a message still waits for our read receipt. */
+  /** Whether a message waits for our read receipt or, in a chat without receipts, has come late. */
   lacksReceipt: (messageId: string) => boolean
 }
 

@@ -5,6 +5,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { requestTimeJump } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
+import { takesReceipt } from '../rules/unread-target'
 import { rowVisibleShare, SEEN_SHARE } from '../rules/visibility'
 import { NEAR_BOTTOM, type ScrollAnchor } from './scrolling/use-scroll-anchor'
 import type { Timeline } from './use-timeline'
@@ -79,6 +80,38 @@ export function useMarkRead(
     return isNearBottom.value ? 'в полосе' : 'выше'
   }
 
+  /** Messages that have been in view. */
+  const seen = new Set<string>()
+  /** The first late message that waited above the view when the user last read below it. */
+  let leftAbove: string | undefined
+
+  /** Returns the ids of the messages that have come late, without those that cannot be seen. */
+  function lateIds(): string[] {
+    const { late } = readCursors.getCursor(chatId) ?? {}
+    if (!late) return []
+    const unseeable = list.value.filter((row) => !takesReceipt(row, ownIds.value))
+    const skipped = new Set(unseeable.map(({ id }) => id))
+    const seeable = late.filter(({ id }) => !skipped.has(id))
+    return seeable.toSorted((a, b) => a.pos - b.pos).map(({ id }) => id)
+  }
+
+  /**
+   * Marks as read up to an order key. Messages that came late may have taken their place far above the
+   * view. They stay unread until the user has been at the first of them.
+   */
+  function markReadUpTo(key: number, source: string): void {
+    const [first] = lateIds()
+    leftAbove = first !== undefined && !seen.has(first) ? first : undefined
+    store.markReadUpTo(chatId, key, source, leftAbove !== undefined)
+  }
+
+  function noteSeen(messageId: string): void {
+    seen.add(messageId)
+    const late = lateIds()
+    if (!late.includes(messageId) || !seen.has(late[0]!) || !seen.has(late.at(-1)!)) return
+    markReadUpTo(readCursors.lateMessages(chatId)!.to, 'строка в кадре')
+  }
+
   let lastZone: Zone | undefined
   function markNewest(): void {
     const present = zone()
@@ -88,7 +121,7 @@ export function useMarkRead(
     if (!reason) {
       logged.clear()
       // Use `list` rather than `rows`, so that hidden rows are marked as read too.
-      return store.markReadUpTo(chatId, orderKeyOf(list.value.at(-1)!), 'низ ленты')
+      return markReadUpTo(orderKeyOf(list.value.at(-1)!), 'низ ленты')
     }
     const key = `${reason}, ${present}`
     if (logged.has(key)) return
@@ -125,7 +158,9 @@ export function useMarkRead(
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     const top = topRowPosition(scroller.value, content.value)
     const topIndex = timeline.indexOf(top?.messageId)
-    const mark = store.readMarkFor(chatId)
+    // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
+    const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === lateIds()[0]
+    const mark = isLeft ? readCursors.position(chatId) : store.readMarkFor(chatId)
     const late = lateAboveRows(mark)
     if (!late && !unreadAboveView(rows.value, mark, topIndex, ownIds.value)) return markNewest()
     // Until the view has scrolled up, the newest row is still in it.
@@ -164,5 +199,5 @@ export function useMarkRead(
     if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
   })
 
-  return { isOnScreen }
+  return { isOnScreen, markReadUpTo, noteSeen }
 }

@@ -40,7 +40,7 @@ export function useSeenRows(
   { onScroll, isAtNewest }: Pick<ScrollAnchor, 'onScroll' | 'isAtNewest'>,
   { drawn }: ReturnType<typeof useVirtualTimeline>,
   jumps: ReturnType<typeof useTimelineJumps>,
-  { isOnScreen }: ReturnType<typeof useMarkRead>,
+  { isOnScreen, markReadUpTo, noteSeen }: ReturnType<typeof useMarkRead>,
 ) {
   const { chatId, store, scroller, content, rows, calls, indexOf, ownIds, placementDone } = timeline
   const { chatViewLanes, historyBatches, readCursors } = screenState()
@@ -148,11 +148,12 @@ export function useSeenRows(
     for (const row of historyBatches.isRunning(chatId) ? [] : unreported) {
       reported.add(row.id)
       store.markMessageSeen(row.id, chatId)
+      noteSeen(row.id)
     }
     const now = Date.now()
     const read = seen.filter(({ id }) => isNew(id) && armedAt.get(id)! <= now)
     if (!read.length) return
-    store.markReadUpTo(chatId, Math.max(...read.map(readMarkOf)), 'строка в кадре')
+    markReadUpTo(Math.max(...read.map(readMarkOf)), 'строка в кадре')
     fade(read.map(({ id }) => id))
   }
 

@@ -15,7 +15,7 @@ export function useUnreadJump(
   jumps: ReturnType<typeof useTimelineJumps>,
   labels: FloatingLabelsState,
 ) {
-  const { receiptCache } = screenState()
+  const { readCursors, receiptCache } = screenState()
 
   function hasOwnReceipt(messageId: string): boolean {
     receiptCache.getVersion(messageId)
@@ -26,11 +26,12 @@ export function useUnreadJump(
     // The read mark is not reactive, but the unread count changes with it.
     store.ownerUnread(chatId)
     const usesReceipts = hasReadReceipts(chatId) && receiptCache.countForChat(chatId) > 0
+    const late = new Set(readCursors.getCursor(chatId)?.late?.map(({ id }) => id))
     return unreadTargetIndex(rows.value, {
       ownIds: ownIds.value,
       dividerIndex: dividerIndex.value,
       readMark: store.readMarkFor(chatId),
-      lacksReceipt: (id) => usesReceipts && !hasOwnReceipt(id),
+      lacksReceipt: (id) => (usesReceipts ? !hasOwnReceipt(id) : late.has(id)),
     })
   })
 
