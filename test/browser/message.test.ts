@@ -206,6 +206,19 @@ it('does not call a post unread in a channel, whose readers do not say what they
     .toHaveTextContent('In channels, only co-authors are shown')
 })
 
+it('does not say in the menu that nobody has read a message of a large group, where nobody tells', async () => {
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const members = Array.from({ length: 101 }, (_, at) => ({ did: `did:${at}`, name: 'Boris' }))
+  membershipCache.showMembers(
+    'tea',
+    members.map((member) => ({ ...member, joinedAt: new Date(), roles: ['member'] })),
+  )
+  await show(row('mine', 'Tea is ready', { senderAvatarId: 'anna' }))
+  await message('mine').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardEditSelectMoreDelete$/)
+})
+
 it("blurs a blocked person's message, and hides their name in a forward", async () => {
   contract.push('blocked', { blocked: [{ did: 'boris', ts: 1 }] })
   const forwardedFrom = { originalSenderId: 'boris', originalSenderName: 'Boris' }
