@@ -63,8 +63,7 @@ export default bench({
         const start = performance.now()
         await arriving(async (row) => {
           await db.persistMessages([{ message: row }])
-          const { createdAt, id, senderAvatarId, type } = row
-          await cursors.handleNewMessage(CHAT, createdAt, id, senderAvatarId, type)
+          await cursors.handleNewMessage(row)
         })
         const count = await cursors.recountChat(CHAT)
         const taken = performance.now() - start

@@ -53,8 +53,7 @@ const message = (second: number, rest: Partial<MessageView> = {}): MessageView =
 async function arrive(second: number, rest: Partial<MessageView> = {}): Promise<boolean> {
   const row = message(second, rest)
   await db.persistMessages([{ message: row }])
-  const { createdAt, id, senderAvatarId, type, clockOffset } = row
-  return cursors.handleNewMessage(CHAT, createdAt, id, senderAvatarId, type, clockOffset)
+  return cursors.handleNewMessage(row)
 }
 const read = (second: number, origin?: 'remote') =>
   cursors.advanceCursor(CHAT, at(second), `m${second}`, origin)
@@ -181,11 +180,10 @@ test('the badge of a chat does not flash for a message that is read at once', as
   await db.persistMessages([{ message: news }])
   const seen: unknown[] = []
   const stop = liveQuery(unread).subscribe((count) => seen.push(count))
-  const { createdAt, id, senderAvatarId, type } = news
   // The delayed count must not run before the message is read, however slow the machine is.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  await cursors.handleNewMessage(CHAT, createdAt, id, senderAvatarId, type, undefined, true)
+  await cursors.handleNewMessage(news, true)
   for (let turn = 0; turn < 20; turn++) await db.chats.count()
   await read(2)
   await cursors.flushRecounts()

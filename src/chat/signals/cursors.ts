@@ -3,7 +3,6 @@ import { shallowReactive } from 'vue'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { applyClockOffset } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
@@ -153,15 +152,8 @@ export class ReadCursorManager {
    * watching the newest messages (`isWatched`), that waits until they have probably read it, or the chat's
    * badge would flash.
    */
-  async handleNewMessage(
-    chatId: string,
-    createdAt: Date,
-    _messageId: string,
-    senderAvatarId: string,
-    type: string,
-    clockOffset?: number,
-    isWatched = false,
-  ): Promise<boolean> {
+  async handleNewMessage(message: MessageView, isWatched = false): Promise<boolean> {
+    const { chatId, senderAvatarId, type } = message
     const reader = this.#knownReader(chatId) ?? (await this.#findReader(chatId))
     if (!reader) return false
     if ([reader.did, reader.avatarId].includes(senderAvatarId)) {
@@ -175,8 +167,7 @@ export class ReadCursorManager {
     }
     if (!UNREAD_TYPES.has(type)) return false
     const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
-    const key = applyClockOffset(createdAt.getTime() * 1000, clockOffset)
-    if (key <= (cursor?.lastReadTs ?? 0)) return false
+    if (rowOrderKey(message) <= (cursor?.lastReadTs ?? 0)) return false
     // Don't await the recount: the result doesn't depend on it, and it would slow down a burst of
     // messages.
     if (isWatched) this.#recounts.queue(chatId)

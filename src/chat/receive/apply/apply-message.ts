@@ -118,19 +118,11 @@ async function save(
  * because only it knows what was really visible.
  */
 async function markUnreadAndNotify(context: ChatContext, message: MessageView): Promise<void> {
-  const { id, chatId, senderAvatarId: sender, type, createdAt, clockOffset } = message
   const { readCursors, chatViewLanes } = context.state
-  const isWatched = chatViewLanes.isLiveViewing(chatId)
+  const isWatched = chatViewLanes.isLiveViewing(message.chatId)
   const isUnread =
-    (await readCursors.handleNewMessage(
-      chatId,
-      createdAt,
-      id,
-      sender,
-      type,
-      clockOffset,
-      isWatched,
-    )) || (await readCursors.handleLateMessage(message))
+    (await readCursors.handleNewMessage(message, isWatched)) ||
+    (await readCursors.handleLateMessage(message))
   if (isUnread) showNotificationForMessage(context, message, 'live').catch(() => {})
 }
 
