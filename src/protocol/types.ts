@@ -224,7 +224,10 @@ export interface MessageView {
   targetMessageId?: string
   isEdited?: boolean
   editCount?: number
+  /** The author's clock, by which edits are ordered. */
   lastEditedAt?: Date
+  /** How far that clock was ahead of the relay's at the last edit. */
+  editClockOffset?: number
   isDeleted?: boolean
   deletedAt?: Date
   deletedBy?: string

@@ -180,7 +180,9 @@ export interface ParkedChange {
   kind: 'edit' | 'delete' | 'unreact'
   /** The sender's DID. */
   sender: string
+  /** The sender's clock. */
   at: Date
+  clockOffset?: number
   content?: string
   format?: MessageView['format']
   undecrypted?: true

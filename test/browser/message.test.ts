@@ -219,6 +219,13 @@ it('does not say in the menu that nobody has read a message of a large group, wh
   await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardEditSelectMoreDelete$/)
 })
 
+it("tells by the relay's clock when a message was edited", async () => {
+  const lastEditedAt = new Date(2026, 4, 5, 16)
+  await show(row('his', 'Tea?', { isEdited: true, lastEditedAt, editClockOffset: 3600e6 }))
+  await message('his').getByTestId('msg-time').click()
+  await expect.element(page.getByTestId('message-details')).toHaveTextContent('15:00:00')
+})
+
 it("blurs a blocked person's message, and hides their name in a forward", async () => {
   contract.push('blocked', { blocked: [{ did: 'boris', ts: 1 }] })
   const forwardedFrom = { originalSenderId: 'boris', originalSenderName: 'Boris' }

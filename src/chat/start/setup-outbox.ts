@@ -1,6 +1,7 @@
 import { omitNullish } from '@/base/values'
 import { opaqueId } from '@/protocol/encoding'
 import type { MessageView } from '@/protocol/types'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { OutboxItem } from '@/storage/outbox'
 import { noteStorageFull } from '@/storage/cleanup/quota'
 import type { ChatContext } from '../chat-context'
@@ -80,6 +81,7 @@ const changeRow = (
   content: '',
   createdAt,
   ts: createdAt.getTime() * 1000,
+  ...omitNullish({ clockOffset: clockOffsets.peek(createdAt.getTime() * 1000, chatId) }),
   status: 'sent',
   encryptionLevel: 'none',
   targetMessageId,

@@ -10,7 +10,7 @@ import { seatsOf } from '../user/identities'
 import { databasePorts } from '../ports'
 import type { ParkedChange, RawEventRow, SeatRow } from '../schema'
 import type { ChatTables } from '../db/tables'
-import { orderKeyOf } from './order'
+import { orderKeyOf, sentAtOf } from './order'
 
 /**
  * The message types that hold user content. Their author can edit and delete them, and they count
@@ -63,11 +63,17 @@ async function changeOf(
   message: MessageView,
   sender: string,
 ): Promise<ParkedChange> {
-  const { type, chatId, createdAt: at, content, format, undecrypted } = message
+  const { type, chatId, createdAt: at, clockOffset, content, format, undecrypted } = message
   if (type === 'message_edit')
-    return { kind: 'edit', sender, at, content, ...omitNullish({ format, undecrypted }) }
+    return {
+      kind: 'edit',
+      sender,
+      at,
+      content,
+      ...omitNullish({ clockOffset, format, undecrypted }),
+    }
   const any = await mayDeleteAny(db, chatId, sender, orderKeyOf(message))
-  return { kind: 'delete', sender, at, any }
+  return { kind: 'delete', sender, at, any, ...omitNullish({ clockOffset }) }
 }
 
 /** Whether the member was allowed to delete other members' messages at that time (µs). */
@@ -137,13 +143,15 @@ export function modificationAllowed(
  * the change is outdated.
  */
 export function withChange(row: MessageView, change: ParkedChange): MessageView {
-  const { at, sender, content = '', format, undecrypted } = change
-  if (change.kind === 'delete')
-    return row.isDeleted ? row : { ...row, isDeleted: true, deletedAt: at, deletedBy: sender }
+  const { at, clockOffset, sender, content = '', format, undecrypted } = change
+  if (change.kind === 'delete') {
+    const deletedAt = sentAtOf({ createdAt: at, clockOffset })
+    return row.isDeleted ? row : { ...row, isDeleted: true, deletedAt, deletedBy: sender }
+  }
 
   const distance = row.lastEditedAt ? at.getTime() - row.lastEditedAt.getTime() : 1
   if (distance < 0 || (distance === 0 && undecrypted)) return row
-  const { format: _, undecrypted: __, ...kept } = row
+  const { format: _, undecrypted: __, editClockOffset: ___, ...kept } = row
   return {
     ...kept,
     content,
@@ -152,6 +160,7 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
     // An identical timestamp means the same edit was applied again, so it is not counted twice.
     editCount: (row.editCount ?? 0) + (distance === 0 ? 0 : 1),
     lastEditedAt: at,
+    ...omitNullish({ editClockOffset: clockOffset }),
   }
 }
 
@@ -167,9 +176,9 @@ export function withKeptChanges(written: MessageView, before: MessageView): Mess
   const deletion = isDeleted ? omitNullish({ isDeleted, deletedAt, deletedBy }) : {}
   if (!before.isEdited || before.undecrypted) return { ...row, ...deletion }
 
-  const { isEdited, editCount, lastEditedAt } = before
+  const { isEdited, editCount, lastEditedAt, editClockOffset } = before
   const { format: _, ...own } = row
-  const edit = omitNullish({ format, isEdited, editCount, lastEditedAt })
+  const edit = omitNullish({ format, isEdited, editCount, lastEditedAt, editClockOffset })
   return { ...own, ...deletion, content, ...edit }
 }
 

@@ -116,6 +116,16 @@ describe('applying edits and deletions in any order', () => {
       { isDeleted: true, content: 'newer', editCount: 2 },
     ],
     ['keeps a deletion when the message is stored again', [m, gone, m], { isDeleted: true }],
+    [
+      'keeps how far the clock was ahead by which an edit is dated',
+      [m, logged(edit('e1', 3, 'fast', { clockOffset: 1e6 })), m],
+      { lastEditedAt: new Date(START + 3000), editClockOffset: 1e6 },
+    ],
+    [
+      "dates a deletion by the relay's clock",
+      [m, logged(deletion('d', 4, { clockOffset: 1e6 }))],
+      { deletedAt: new Date(START + 3000) },
+    ],
   ])('applying timeline events: %s', async (_, entries, expected) => {
     for (const entry of entries) await persistMessages(db, [entry])
     expect(await row()).toMatchObject(expected)

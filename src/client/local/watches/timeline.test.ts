@@ -152,14 +152,17 @@ test('marks a message older than its chat as untrusted, and converts a forwarded
   await db.messagesView.bulkPut([
     message(5, { type: 'genesis' }),
     message(1),
+    // Sent by a clock that was ahead by more than the chat is old.
+    message(7, { clockOffset: 5e6 }),
     message(6, { forwardedFrom: { originalTimestamp: new Date(7).toISOString() as never } }),
   ])
   const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
-  await expectSoon((value) => expect(value?.messages).toHaveLength(3))
+  await expectSoon((value) => expect(value?.messages).toHaveLength(4))
   await expectSoon((value) => {
-    const [founding, old, forwarded] = value!.messages
+    const [founding, old, corrected, forwarded] = value!.messages
     expect(founding).not.toHaveProperty('tsUntrusted')
     expect(old).toMatchObject({ id: 'm1', tsUntrusted: true })
+    expect(corrected).toMatchObject({ id: 'm7', tsUntrusted: true })
     expect(forwarded?.forwardedFrom).toEqual({ originalTimestamp: new Date(7) })
   })
 })

@@ -85,8 +85,9 @@ function genesisReader(db: ChatDatabase, chat: string): GenesisReader {
   return async (messages) => {
     genesis ??= await findGenesis(db, chat)
     if (!genesis || isCorrected) return genesis
-    const { ts: foundedAt } = genesis
-    const join = messages.some(({ ts }) => ts < foundedAt) && (await findJoinOfCreator(db, genesis))
+    const founding = genesis
+    const isDoubtful = messages.some((row) => predates(row, founding))
+    const join = isDoubtful && (await findJoinOfCreator(db, founding))
     if (!join) return genesis
     isCorrected = true
     return (genesis = { ...genesis, ...omitNullish({ clockOffset: join.clockOffset }) })
@@ -110,12 +111,8 @@ async function findJoinOfCreator(
   return first.find((row) => isJoinMessage(row) && row.technicalData?.avatarDid === senderAvatarId)
 }
 
-/**
- * Whether a message claims to be older than its chat. If the clocks of its author or of the chat's creator
- * were wrong, but have been corrected by the relay's, it does not.
- */
+/** Whether a message seems to be older than its chat, by the times that are shown. */
 const predates = ({ ts, clockOffset }: MessageView, genesis: MessageView): boolean =>
-  ts < genesis.ts &&
   applyClockOffset(ts, clockOffset) < applyClockOffset(genesis.ts, genesis.clockOffset)
 
 function timelineRow(
