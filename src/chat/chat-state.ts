@@ -46,6 +46,8 @@ export function createChatState(eventStore = new EventStore()) {
     keylessChats: shallowReactive(new Map<string, number>()),
     /** Direct chats in which a person who is connected does not answer, as if they lacked the chat. */
     silentChats: shallowReactive(new Set<string>()),
+    /** When another device last sent a sync frame in each chat (ms). */
+    heardAt: new Map<string, number>(),
     /** What the last audit of chats from old versions found. */
     legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),
   }

@@ -19,7 +19,7 @@ import {
   sealKnockToPeer,
 } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
-import { offerToSilentPeer } from './direct/offer-again'
+import { followSilentPeer } from './direct/offer-again'
 import { createKnockFeed } from './feed'
 import { pendingKnocks } from './inbox/knock-rows'
 
@@ -237,26 +237,23 @@ it.each([
   const relay = await testRelay()
   const { chat, ...people } = await directChat(relay)
   const lost = people[name]
-  const other = people[name === 'anna' ? 'boris' : 'anna']
-  // Somebody who has the chat has been heard there.
-  const { presence, silentChats } = other.service.state
-  vi.spyOn(presence, 'isOnline').mockReturnValue(true)
-  await until(() => expect(other.service.syncCoordinator?.hasHeard(chat)).toBe(true))
-  await offerToSilentPeer(other.service, chat, 0)
+  const { service } = people[name === 'anna' ? 'boris' : 'anna']
+  const { presence, silentChats, heardAt } = service.state
+  const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now())
+  await until(() => expect(heardAt.has(chat)).toBe(true))
+  await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
 
   // An old account file brings back the identity, but not the chat.
   const restored = await (await lost.device(name, relay)).openMailbox(relay)
   lost.fuse.blow()
-  const { service } = await other.restart()
-  const { state } = service
-  vi.spyOn(state.presence, 'isOnline').mockReturnValue(true)
-  await offerToSilentPeer(service, chat, 0)
-  expect([...state.silentChats]).toEqual([chat])
+  onlineSince.mockReturnValue(Date.now() + 3_600_000)
+  await followSilentPeer(service, chat, 0)
+  expect([...silentChats]).toEqual([chat])
   await acceptNext(restored, chat)
   await service.sendMessage('Hello', chat)
   await untilAllRead(chat, [restored], ['Hello'])
-  await until(() => expect(state.silentChats.size).toBe(0))
+  await until(() => expect(silentChats.size).toBe(0))
 })
 
 it('stops knocking once the peer has refused', async () => {

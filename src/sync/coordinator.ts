@@ -147,8 +147,6 @@ export class SyncCoordinator implements SyncContext {
     await announcing.notifyMembershipChanged(this, chatId)
   }
 
-  hasHeard = (chatId: string): boolean => this.company.has(chatId)
-
   /** Handles a sync announce, request or response. Ignores other events. */
   async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
     const frame = readSyncFrame(event, chatId)

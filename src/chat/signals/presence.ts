@@ -63,6 +63,7 @@ export class PresenceStore implements Presence {
   readonly #version = shallowRef(0)
   readonly #initialized = shallowRef(false)
   readonly #watches = new Map<string, PoolWatch>()
+  readonly #onlineSince = new Map<string, number>()
   readonly #cameOnline = new Listeners<[did: string]>('[Presence] cameOnline handler error:')
 
   /** Increases whenever a user goes online or offline. */
@@ -83,6 +84,9 @@ export class PresenceStore implements Presence {
   /** Whether this relay reports the user. Someone who is online elsewhere may be out of reach here. */
   isOnlineAt = (connectionId: string, did: string): boolean =>
     this.version > 0 && this.#isSeen(did, connectionId)
+  /** When a relay first reported the user, if they have been online since (ms). */
+  onlineSince = (did: string): number | undefined =>
+    this.isOnline(did) ? this.#onlineSince.get(did) : undefined
   lastSeenAt = (did: string): number | undefined => this.lastSeen.of(did)
 
   /**
@@ -172,7 +176,10 @@ export class PresenceStore implements Presence {
       if (isOnline) this.lastSeen.note(did, Date.now())
       if (watch.online.has(did) === isOnline) continue
       isChanged = true
-      if (isOnline && !watch.isOwn(did) && !this.#isSeen(did)) came.push(did)
+      if (isOnline && !watch.isOwn(did) && !this.#isSeen(did)) {
+        this.#onlineSince.set(did, Date.now())
+        came.push(did)
+      }
       if (isOnline) watch.online.add(did)
       else watch.online.delete(did)
     }

@@ -14,8 +14,6 @@ const EARLY_SYNC_SLOTS = 5
 export interface HistorySync {
   /** The number of reconciliations that were put off to keep the sync pace. */
   readonly reconcileDeferred: number
-  /** Whether another device has been heard in the chat since the start. */
-  hasHeard(chatId: string): boolean
   setProgressCallback(listener: (progress: SyncProgress) => void): void
   initiateSync(
     chatId: string,

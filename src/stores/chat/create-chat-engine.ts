@@ -131,7 +131,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)
       import('@/knocks/direct/offer-again')
-        .then(({ offerToSilentPeer }) => offerToSilentPeer(chats, chatId))
+        .then(({ followSilentPeer }) => followSilentPeer(chats, chatId))
         .catch(logError('[ChatStore] The chat was not offered again:'))
       if (hasTidied) return
       hasTidied = true

@@ -4,7 +4,6 @@ import type { SyncProgress } from '@/sync/sync-context'
 /** A fake history sync that records its calls and reports success. */
 export class FakeHistorySync implements HistorySync {
   readonly reconcileDeferred = 0
-  hasHeard = () => true
   readonly asked: Parameters<HistorySync['initiateSync']>[] = []
   readonly lost: Parameters<HistorySync['noteLost']>[] = []
   mostAtOnce = 0
