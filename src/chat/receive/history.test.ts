@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { deliver, createChat, join, bootstrapGuest } from '@test/support/chat/guest'
-import { readMessages } from '@test/support/chat/joining'
+import { membersOf, readMessages } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -38,6 +38,21 @@ it('bootstraps a chat from its logged genesis and join events, including our own
   await boris.service.sendMessage('Hello', chatId)
   await deliver(anna, boris)
   expect(await readMessages(anna.service, chatId)).toMatchObject([{ text: 'Hello' }])
+})
+
+it('keeps out who joined while the chat was closed, although its creator was unknown until then', async () => {
+  const [chatId, zoe] = [await createChat(anna), await Writer.named('zoe')]
+  const inviteToken = await bootstrapGuest(anna, zoe, chatId)
+  await anna.service.setChatInviteMode(chatId, 'closed')
+  await join(zoe, chatId, inviteToken)
+  await deliver(anna, zoe)
+  await anna.service.setChatInviteMode(chatId, 'open')
+
+  await bootstrapGuest(anna, boris, chatId)
+  await copyLog(chatId)
+  expect(await boris.service.materializeBacklog(chatId)).toBe(5)
+  for (const { service } of [anna, boris])
+    expect(await membersOf(service, chatId)).toMatchObject([{ name: 'anna' }])
 })
 
 it('gives a late joiner the full history, whatever order the events arrive in', async () => {

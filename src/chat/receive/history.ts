@@ -1,6 +1,12 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
-import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
+import {
+  isAccessChangeEnvelope,
+  isGenesisEnvelope,
+  isJoinEnvelope,
+  isNeverLoggedType,
+  TrustLevel,
+} from '@/protocol/codes'
 import { mergeEnvelope } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
@@ -302,7 +308,7 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
   for (const part of [inOrder.slice(0, end), inOrder.slice(end)]) {
     const side = newSide()
     for (const event of part) {
-      const left = await verifyAndPrepare(context, event, side)
+      const left = await verifyAndPrepare(context, await verifyInTurn(context, event), side)
       if (left) waiting.push(left)
     }
     const unwritten = new Set(await writeSide(context, chatId, side))
@@ -312,6 +318,20 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
   }
   noteUnverified(context, rows, waiting)
   return waiting
+}
+
+/**
+ * Verifies a change of the invite mode again if its sender was unknown when the slice was decoded. The
+ * creator's join may have been applied since, and the joins that follow are judged by the invite mode.
+ */
+async function verifyInTurn({ verifier }: ChatContext, event: LoggedEvent): Promise<LoggedEvent> {
+  const { transport, metadata, verdict: first } = event
+  if (first.level !== TrustLevel.SUSPICIOUS || !isAccessChangeEnvelope(metadata)) return event
+  const verdict = await verifier.verify(metadata, transport, {
+    skipEphemeral: true,
+    wasEncrypted: true,
+  })
+  return verdict.level === TrustLevel.VERIFIED ? { ...event, verdict } : event
 }
 
 function noteUnverified(
