@@ -259,6 +259,15 @@ export interface FieldClock {
   id: string
 }
 
+/** A change of a chat's invite mode. */
+export interface AccessChange {
+  mode: InviteMode
+  /** Time of the change (ms). */
+  at: number
+  /** Whether that time was covered by the signature. */
+  isBound: boolean
+}
+
 /** A key rotation that is still due, because a removed member holds the chat's current key. */
 export interface KeyRotationDebt {
   code?: string
@@ -323,8 +332,8 @@ export interface ChatRow extends KeyChatRow {
    */
   inviteModeChangedAt?: number
   inviteModeBound?: boolean
-  /** When the chat was first closed to open invites (ms), even if it has been opened again. */
-  firstClosedAt?: number
+  /** The latest changes of the invite mode, oldest first. Joins are judged by the one before them. */
+  accessChanges?: AccessChange[]
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
   /** Set until the chat's members have been told of a change to our profile. */

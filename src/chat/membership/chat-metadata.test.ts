@@ -164,6 +164,33 @@ describe('invite mode changes', () => {
     expect(await joinAt(5)).toMatchObject({ accepted: false, reason: 'seat_not_announced' })
   })
 
+  it('decide on each join by its own time, whatever the order in which they arrive', async () => {
+    const { anna, chatId, device } = await annasChat()
+    const inviteToken = await anna.token(chatId)
+    const early = await (await Author.named('Boris')).join(chatId, 5, { inviteToken })
+    for (const [at, mode, clockAhead = 0] of [
+      [4, 'closed'],
+      [8, 'closed', -7],
+      [6, 'open'],
+      [10, 'open'],
+      [3, 'open'],
+    ] as const) {
+      const change = build.buildAccessChangeEnvelope(anna.did, mode)
+      const dated = { ...change, o: clockAhead * 1_000_000 }
+      await device.take(await anna.write(chatId, at + clockAhead, dated))
+      expect(await device.take(early), `after ${at}`).toMatchObject({ accepted: false })
+    }
+    for (const [at, accepted] of [
+      [2, true],
+      [7, true],
+      [9, false],
+      [11, true],
+    ] as const) {
+      const join = await (await Author.named('Vera')).join(chatId, at, { inviteToken })
+      expect(await device.take(join), `join at ${at}`).toMatchObject({ accepted })
+    }
+  })
+
   it('are allowed only for the creator, and only with basic encryption', async () => {
     const { chatId, device } = await annasChat()
     const boris = await Author.named('Boris')

@@ -10,11 +10,10 @@ import {
   resolveChatClass,
 } from '@/protocol/trust/rules'
 import type { ClassFields, MessageView, TechnicalData } from '@/protocol/types'
-import type { FieldClock } from '@/storage/schema'
+import type { AccessChange, FieldClock } from '@/storage/schema'
 import { classGate } from './chat-class'
 import {
   ACCEPTED,
-  type ChatInviteState,
   type ChatPatch,
   defer,
   type MembershipContext,
@@ -22,6 +21,7 @@ import {
   type MembershipVerdict,
   refuse,
 } from './membership-context'
+import { seatTimeOf } from './seats'
 
 // ── Genesis ──
 
@@ -113,7 +113,7 @@ export async function classPin(
   const { form, encryption, invite } = cls.declaration
   const target = genesis.td ? undefined : declarations.map(({ td }) => td).find(isNonEmptyString)
   // Don't overwrite an invite mode that was set by an access change event.
-  const isInviteChanged = (await storage.getChatInviteState(chatId))?.changedAt !== undefined
+  const isInviteChanged = (await storage.getChatInviteState(chatId)).length > 0
   return {
     type: form,
     encryptionMode: encryption,
@@ -204,7 +204,7 @@ const isNewer = (clock: FieldClock, stored: FieldClock | undefined): boolean =>
 
 export const handleAccessChange: MembershipHandler = async (context, message) => {
   const { storage } = context
-  const { chatId, senderAvatarId, createdAt, technicalData: data = {} } = message
+  const { chatId, senderAvatarId, technicalData: data = {} } = message
   const { inviteMode } = data
   if (!isInviteMode(inviteMode)) return refuse('missing inviteMode')
 
@@ -223,34 +223,32 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
     return refuse('not_creator')
   }
 
-  const change = { inviteMode, changedAt: createdAt.getTime(), changedBound: Boolean(data.bound) }
-  const stored = await storage.getChatInviteState(chatId)
-  if (inviteMode === 'closed' && !(change.changedAt >= Number(stored?.firstClosedAt)))
-    await storage.updateChatMetadata(chatId, { firstClosedAt: change.changedAt })
-  if (!changesAccess(change, stored)) return ACCEPTED
+  // Joins are dated by the relays' clock. By a slow clock of the creator, a closing would come before them.
+  const at = seatTimeOf(message).getTime()
+  const change = { mode: inviteMode, at, isBound: Boolean(data.bound) }
+  const changes = await storage.getChatInviteState(chatId)
+  // A change whose timestamp is signed replaces all those whose is not.
+  if (!change.isBound && changes.some(({ isBound }) => isBound)) return ACCEPTED
+  const accessChanges = addAccessChange(
+    changes.filter(({ isBound }) => isBound === change.isBound),
+    change,
+  )
+  const last = accessChanges.at(-1) ?? change
   await storage.updateChatMetadata(chatId, {
-    inviteMode,
-    inviteModeChangedAt: change.changedAt,
-    inviteModeBound: change.changedBound,
+    accessChanges,
+    inviteMode: last.mode,
+    inviteModeChangedAt: last.at,
+    inviteModeBound: last.isBound,
   })
-  console.log(`[MembershipEngine] Invite mode for ${chatId} → ${inviteMode}`)
+  console.log(`[MembershipEngine] Invite mode for ${chatId} → ${last.mode}`)
   return ACCEPTED
 }
 
-/**
- * Whether a change of the invite mode replaces the stored one. A change whose timestamp is signed
- * beats one whose is not. Otherwise the later one wins, and on a tie "closed" beats "open".
- */
-function changesAccess(
-  {
-    inviteMode,
-    changedAt,
-    changedBound,
-  }: Required<Omit<ChatInviteState, 'firstClosedAt'>> & { changedAt: number },
-  stored: ChatInviteState | undefined,
-): boolean {
-  if (stored?.changedAt === undefined) return true
-  if (Boolean(stored.changedBound) !== changedBound) return Boolean(changedBound)
-  if (changedAt !== stored.changedAt) return changedAt > stored.changedAt
-  return !(inviteMode === 'open' && stored.inviteMode === 'closed')
-}
+/** Keeps the chat's row small if somebody changes the invite mode again and again. */
+const MAX_ACCESS_CHANGES = 100
+
+/** Returns the changes in order of time. At the same time, "closed" comes after "open" and so wins. */
+const addAccessChange = (changes: readonly AccessChange[], change: AccessChange): AccessChange[] =>
+  [...changes.filter(({ at, mode }) => at !== change.at || mode !== change.mode), change]
+    .sort((a, b) => a.at - b.at || Number(a.mode === 'closed') - Number(b.mode === 'closed'))
+    .slice(-MAX_ACCESS_CHANGES)

@@ -15,11 +15,11 @@ import {
 } from '@/protocol/trust/roles'
 import { resolveInviteRight, roleLevel } from '@/protocol/trust/rules'
 import type { ChatType, MessageView, TechnicalData } from '@/protocol/types'
+import type { AccessChange } from '@/storage/schema'
 import { seatIdOf } from '@/storage/user/identities'
 import { type ClassGate, classGate } from './chat-class'
 import {
   ACCEPTED,
-  type ChatInviteState,
   defer,
   type MembershipContext,
   type MembershipHandler,
@@ -77,14 +77,14 @@ async function judgeJoin(
   const { storage } = context
   const { did, inviteToken } = candidate
   const inviterDid = inviteToken && parseInviteToken(inviteToken)?.i
-  const [seat, inviter, inviteState] = await Promise.all([
+  const [seat, inviter, accessChanges] = await Promise.all([
     storage.findIntroductionByDid(chatId, did),
     inviterDid && inviterDid !== did
       ? storage.findIntroductionByDid(chatId, inviterDid)
       : undefined,
     storage.getChatInviteState(chatId),
   ])
-  const known = { seat, inviter, inviteState }
+  const known = { seat, inviter, accessChanges }
   return { seat, right: await joinRightOf(context, chatId, founding, candidate, known) }
 }
 
@@ -99,7 +99,7 @@ interface StoredJoinState {
   seat: Seat | undefined
   /** The seat of the member who signed the invite token. */
   inviter: Seat | undefined
-  inviteState: ChatInviteState | undefined
+  accessChanges: readonly AccessChange[]
 }
 
 async function joinRightOf(
@@ -107,7 +107,7 @@ async function joinRightOf(
   chatId: string,
   { facts: genesis, declaration }: ChatFounding,
   { did, hotPublicKey, inviteToken, atMs }: JoinCandidate,
-  { seat, inviter, inviteState }: StoredJoinState,
+  { seat, inviter, accessChanges }: StoredJoinState,
 ): Promise<JoinRight> {
   const { S: creatorDid, td } = genesis
   const targetDid = isNonEmptyString(td) ? td : undefined
@@ -123,9 +123,7 @@ async function joinRightOf(
     return { right: 'denied', reason: 'direct_chat_not_invited' }
   }
 
-  const { inviteMode: mode, changedAt: changedAtMs, firstClosedAt = 0 } = inviteState ?? {}
-  // A chat may have been closed and opened again since the join.
-  const isBeforeChanges = declaration.invite === 'open' && atMs < firstClosedAt
+  const access = accessChanges.findLast(({ at }) => at <= atMs)
   const known: JoinFacts = {
     chatId,
     senderDid: did,
@@ -138,7 +136,7 @@ async function joinRightOf(
       encryptionMode: declaration.encryption,
       inviteMode: declaration.invite,
     },
-    inviteState: mode && changedAtMs && !isBeforeChanges ? { mode, changedAtMs } : undefined,
+    inviteState: access && { mode: access.mode, changedAtMs: access.at },
     activeSeat: seat && wasSeatedAt(seat, atMs) ? { inviterDid: seat.inviterDid } : undefined,
   }
   return resolveJoinRightWithInviter(facts, known, inviter)

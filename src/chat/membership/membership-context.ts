@@ -1,6 +1,6 @@
 import { omitNullish } from '@/base/values'
-import type { ClassFields, InviteMode, MessageView } from '@/protocol/types'
-import type { ChatRow, FieldClock } from '@/storage/schema'
+import type { ClassFields, MessageView } from '@/protocol/types'
+import type { AccessChange, ChatRow, FieldClock } from '@/storage/schema'
 import type { ParticipantInvited, StoreEventPayloads } from '../event-store'
 import type { ChatFacts, ChatFactsSource } from './facts'
 import type { Seat, SeatPatch } from './seats'
@@ -40,15 +40,6 @@ export interface SeatClosing {
   receivedAt?: number
 }
 
-export interface ChatInviteState {
-  inviteMode?: InviteMode | undefined
-  /** When the invite mode last changed (ms). */
-  changedAt?: number | undefined
-  changedBound?: boolean | undefined
-  /** When the chat was first closed to open invites (ms). */
-  firstClosedAt?: number | undefined
-}
-
 /** For each metadata field, the clock of the change that last set it. */
 export interface ChatMetadataClock {
   name?: FieldClock | undefined
@@ -71,7 +62,7 @@ type WrittenChatField =
   | 'inviteMode'
   | 'inviteModeChangedAt'
   | 'inviteModeBound'
-  | 'firstClosedAt'
+  | 'accessChanges'
 
 /** Changes to a chat row. A field set to undefined is cleared. */
 export type ChatPatch = { [Field in WrittenChatField]?: ChatRow[Field] | undefined }
@@ -93,7 +84,8 @@ export interface MembershipStorage extends ChatFactsSource {
   wasReceived(eventId: string): Promise<boolean>
   getActiveIntroductions(chatId: string): Promise<Seat[]>
   updateChatMetadata(chatId: string, patch: ChatPatch): Promise<void>
-  getChatInviteState(chatId: string): Promise<ChatInviteState | undefined>
+  /** Returns the latest changes of the invite mode, oldest first. */
+  getChatInviteState(chatId: string): Promise<readonly AccessChange[]>
   getClassDeclarations(chatId: string): Promise<ClassFields[]>
   addClassDeclaration(chatId: string, declaration: ClassFields): Promise<void>
   getChatMetadataClock(chatId: string): Promise<ChatMetadataClock | undefined>

@@ -67,9 +67,16 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
 
     async getChatInviteState(chatId) {
       const chat = await db.chats.get(chatId)
-      if (!chat) return undefined
-      const { inviteMode, inviteModeChangedAt: changedAt, inviteModeBound: changedBound } = chat
-      return { inviteMode, changedAt, changedBound, firstClosedAt: chat.firstClosedAt }
+      const {
+        inviteMode: mode,
+        inviteModeChangedAt: at,
+        inviteModeBound,
+        accessChanges,
+      } = chat ?? {}
+      if (accessChanges || !mode || !at) return accessChanges ?? []
+      // Older versions kept only the last change. Before it, the mode was most likely the other one.
+      const last = { mode, at, isBound: Boolean(inviteModeBound) }
+      return [{ ...last, mode: mode === 'open' ? 'closed' : 'open', at: 0 }, last]
     },
 
     async getClassDeclarations(chatId) {

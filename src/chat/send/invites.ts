@@ -1,7 +1,6 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import { isChatChannel } from '@/protocol/codes'
-import { nowMicroseconds } from '@/protocol/time'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
@@ -114,15 +113,14 @@ export async function setChatInviteMode(
   if (!chat) throw new Error(`Chat not found: ${chatId}`)
   if (chat.encryptionMode !== 'basic') throw new Error('Invite mode is fixed for this chat class')
 
-  // The later change wins, and the last one may come from a device whose clock is ahead of ours.
-  const ts = Math.max(nowMicroseconds(), ((chat.inviteModeChangedAt ?? 0) + 1) * 1000)
   const change = newSystemMessage(context, chatId, await ownDid(context, chatId), {
     type: 'access_change',
     content: '',
-    ts,
     technicalData: { type: 'access_change', chatId, inviteMode },
   })
-  const { accepted, reason } = await publishMembershipEvent(context, change)
+  // The later change wins, and the last one may come from a device whose clock is ahead of ours.
+  const dated = datedAfter(context, change, new Date(chat.inviteModeChangedAt ?? 0))
+  const { accepted, reason } = await publishMembershipEvent(context, dated)
   if (!accepted) throw new Error(`Invite mode change rejected: ${reason}`)
   // Guests who joined while the chat was closed were refused its history, and may now have it.
   if (inviteMode === 'open')

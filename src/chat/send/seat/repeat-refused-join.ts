@@ -1,4 +1,5 @@
 import { sleep } from '@/base/sleep'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
@@ -32,7 +33,7 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   const seat = await anySeatOf(context, chatId, avatar.did)
   if (seat && !(seat.isActive && (await wasClosedAt(context, chatId, seat.introducedAt)))) return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
-  if (lastJoin && lastJoin.row.timestamp < openedAt)
+  if (lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp) < openedAt)
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }
 
