@@ -55,6 +55,24 @@ it('keeps out who joined while the chat was closed, although its creator was unk
     expect(await membersOf(service, chatId)).toMatchObject([{ name: 'anna' }])
 })
 
+it('takes back the seat and the messages of a guest whose join overtook the closing of the chat', async () => {
+  const [chatId, zoe] = [await createChat(anna), await Writer.named('zoe')]
+  await bootstrapGuest(anna, boris, chatId)
+  const inviteToken = await bootstrapGuest(anna, zoe, chatId)
+  await anna.service.setChatInviteMode(chatId, 'closed')
+  await join(zoe, chatId, inviteToken)
+  for (const { service } of [boris, zoe]) await service.materializeBacklog(chatId)
+  await zoe.service.sendMessage('Hello', chatId)
+  await deliver(boris, zoe)
+  const names = async () => (await membersOf(boris.service, chatId)).map(({ name }) => name).sort()
+  await until(async () => expect(await names()).toEqual(['anna', 'zoe']))
+  await until(async () => expect(await readMessages(boris.service, chatId)).toHaveLength(1))
+
+  await deliver(boris, anna)
+  await until(async () => expect(await names()).toEqual(['anna']))
+  await until(async () => expect(await readMessages(boris.service, chatId)).toEqual([]))
+})
+
 it('gives a late joiner the full history, whatever order the events arrive in', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 0 })

@@ -71,6 +71,12 @@ export class ChatRoster {
     return true
   }
 
+  /** Forgets a member who turns out never to have been one. */
+  remove(did: string): void {
+    this.#members.delete(did)
+    this.#active = this.#former = undefined
+  }
+
   isActive = (did: string): boolean => this.#members.get(did)?.isActive ?? false
   has = (did: string): boolean => this.#members.has(did)
   get = (did: string): RosterMember | undefined => this.#members.get(did)

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
 import { newBase64KeyPair } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -58,6 +59,29 @@ it('lets members invite, leave and rejoin, but lets only the creator rename the 
   await until(async () =>
     expect((await vera.db.chats.get(chat))?.participation?.state ?? 'member').toBe('member'),
   )
+})
+
+it('shows a guest that the link of a creator who has left does not let him in, but a newer link does', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 0 })
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
+  const [anna, boris] = all
+  const dead = await invite(anna.service, anna.avatar, chat)
+  await anna.service.leaveChat(chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+
+  const vera = await ChatClient.named('vera', relay)
+  const membersAre = (...members: ChatClient[]) =>
+    until(async () => {
+      const dids = members.map(({ did }) => did).sort()
+      for (const client of [boris, vera])
+        expect((await client.members(chat)).map(({ did }) => did)).toEqual(dids)
+    })
+  await join(vera.service, vera.avatar, dead)
+  await membersAre(boris)
+  await join(vera.service, vera.avatar, await invite(boris.service, boris.avatar, chat))
+  await membersAre(boris, vera)
 })
 
 it('lets the creator of a direct chat change its key and come back after the other has left', async () => {

@@ -14,6 +14,7 @@ import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
 import { resyncAfterKey } from '../resync-after-key'
 import { holdRefusedPosts } from './hold-own-messages'
+import { judgeJoinsAgain } from './judge-joins-again'
 import { markMessageSent } from './mark-sent'
 import { retractAfterExit } from './retract-after-exit'
 import { deferFutureSeatChange } from '../defer-future-seat-change'
@@ -182,6 +183,7 @@ export async function processMembershipMessage(
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
   else if (message.type === 'invite') await holdRefusedPosts(context, message)
+  if (verdict.accepted) await judgeJoinsAgain(context, message)
   return verdict
 }
 

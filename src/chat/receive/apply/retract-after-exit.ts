@@ -29,11 +29,19 @@ interface Effect {
  * the exit first never applied it. The caller must hold the chat's lock.
  */
 export async function retractAfterExit(context: ChatContext, exit: MessageView): Promise<void> {
-  const { db, seatWaits } = context
   const { chatId, technicalData, senderAvatarId } = exit
   const did = technicalData?.participantDid ?? senderAvatarId
-  const exitAt = orderKeyOf(exit)
-  if (!(await mayRetract(context, exit))) return
+  if (await mayRetract(context, exit)) await retractSince(context, chatId, did, orderKeyOf(exit))
+}
+
+/** Takes back what somebody wrote from `exitAt` (µs) on, when they were no member. */
+export async function retractSince(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+  exitAt: number,
+): Promise<void> {
+  const { db, seatWaits } = context
   const late = (await appliedSince(context, chatId, exitAt / 1000)).filter(
     ({ event: { metadata, transport } }) =>
       metadata.S === did && relayTimeOf(metadata, transport.ts) >= exitAt,
