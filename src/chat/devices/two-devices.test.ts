@@ -108,6 +108,28 @@ it('renames a pool on all devices, also if one is set up from an old account fil
   })
 })
 
+it('deletes a pool on all devices, except where a chat needs it, and adds it again', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const club = { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' }
+  const tennis = { ...club, name: 'Tennis', slug: 'tennis' }
+  const slugsOn = async ({ client }: AccountDevice) =>
+    (await client.db.getAllPools())
+      .map(({ slug }) => slug)
+      .filter((slug) => /club|tennis/.test(slug))
+  for (const pool of [club, tennis]) await phone.command('pool.add', pool)
+  await both(async () => expect(await slugsOn(laptop)).toHaveLength(2))
+  const chat = (await laptop.client.db.chats.toCollection().first())!
+  await laptop.client.db.chats.put({ ...chat, id: 'tennis:tea:1' })
+
+  for (const { id, type } of await phone.client.db.getAllPools())
+    if (type !== 'vault') await phone.command('pool.remove', { pool: id })
+  await both(async () => expect(await slugsOn(laptop)).toEqual(['tennis']))
+  expect(await slugsOn(phone)).toEqual([])
+  await phone.command('pool.add', club)
+  await both(async () => expect(await slugsOn(laptop)).toContain('club'))
+  expect(await slugsOn(phone)).toEqual(['club'])
+})
+
 it('hides whoever may be hidden until a new device has read the settings, for a minute at most', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)

@@ -17,6 +17,8 @@ export interface PoolRecord {
   vaultPublicKey?: string | undefined
   vaultPrivateKey?: string | undefined
   renamedAt?: number | undefined
+  /** When the user deleted the pool on one of their devices (ms). */
+  deletedAt?: number | undefined
 }
 
 interface SharedPoolsDeps {
@@ -25,7 +27,7 @@ interface SharedPoolsDeps {
   records: AccountRecords
 }
 
-/** Publishes this device's pools, and adds and renames those of the account's other devices. */
+/** Keeps this device's pools in step with those of the account's other devices. */
 export class SharedPools implements SharedThing {
   readonly name = 'pools'
 
@@ -51,11 +53,36 @@ export class SharedPools implements SharedThing {
       // The other devices read these records in the storage chat, so they already have its pool.
       // Publishing it would also leave its private key unencrypted in the collection tables.
       if (storageChat.startsWith(`${pool.slug}:`) || !poolFromState(s)) continue
-      const key = `pool:${pool.slug}`
-      if (await records.holds(this.name, key, s)) continue
-      const body = (owner: string) => ({ t: { y: 'account', i: owner }, s })
-      await records.write(this.name, key, body, { origin: 'auto' })
+      if (await records.holds(this.name, recordKey(pool), s)) continue
+      const held = await records.read(this.name, recordKey(pool))
+      if (!(await this.#isGivenUp(pool, poolFromState(held?.state)))) await this.#write(pool, s)
     }
+    await this.#publishDeletions()
+  }
+
+  async #publishDeletions(): Promise<void> {
+    const { db, router, records } = this.deps
+    for (const forgotten of await db.forgottenPools.toArray()) {
+      const held = await records.read(this.name, recordKey(forgotten))
+      const record = poolFromState(held?.state)
+      if (!held || !record || record.deletedAt || router.getPoolBySlug(record.slug)) continue
+      const deletedAt = Number(forgotten.at)
+      // A later record is that of a device that still needs the pool.
+      const isSame = (await poolFromRecord(record, '')).id === forgotten.id
+      if (isSame && held.ts < deletedAt * 1000)
+        await this.#write(record, poolToState({ ...record, deletedAt }))
+    }
+  }
+
+  #write(pool: PoolRecord, s: Record<string, unknown>): Promise<void> {
+    const body = (owner: string) => ({ t: { y: 'account', i: owner }, s })
+    return this.deps.records.write(this.name, recordKey(pool), body, { origin: 'auto' })
+  }
+
+  /** Whether the pool was deleted on another device, and no chat here would be lost with it. */
+  async #isGivenUp({ slug, createdAt }: PoolConfig, record?: PoolRecord): Promise<boolean> {
+    if (!record?.deletedAt || record.deletedAt < Number(createdAt)) return false
+    return !(await this.deps.db.chats.where('id').startsWith(`${slug}:`).count())
   }
 
   async apply({ values }: AccountSnapshot): Promise<void> {
@@ -72,8 +99,13 @@ export class SharedPools implements SharedThing {
     const { db, router } = this.deps
     const pool = await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? '')
     const known = router.getPool(pool.id)
-    if (known) return this.#takeName(known, record)
-    if (await db.forgottenPools.get(pool.id)) return
+    if (known && (await this.#isGivenUp(known, record))) {
+      await router.removePool(pool.id)
+      // If the user adds the pool again on the other device, it comes back here too.
+      return db.forgottenPools.delete(pool.id)
+    }
+    if (known) return record.deletedAt ? this.publish() : this.#takeName(known, record)
+    if (record.deletedAt || (await db.forgottenPools.get(pool.id))) return
     await router.addPool(pool)
     console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
     if (pool.serverUrl)
@@ -111,6 +143,8 @@ async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<
 
 // ── The record ──
 
+const recordKey = ({ slug }: { slug: string }): string => `pool:${slug}`
+
 export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
   omitNullish({
     sl: pool.slug,
@@ -120,14 +154,15 @@ export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
     vpub: text(pool.vaultPublicKey),
     vpriv: text(pool.vaultPrivateKey),
     rt: pool.renamedAt,
+    dt: pool.deletedAt,
   })
 
 /** Returns undefined for a record that cannot be used. */
 export function poolFromState(state: unknown): PoolRecord | undefined {
-  const { sl, url, nm, pk, vpub, vpriv, rt } = fieldsOf(state)
+  const { sl, url, nm, pk, vpub, vpriv, rt, dt } = fieldsOf(state)
   const slug = text(sl)
   const keys = { poolKey: text(pk), vaultPublicKey: text(vpub), vaultPrivateKey: text(vpriv) }
   if (!slug || !(keys.poolKey || (keys.vaultPublicKey && keys.vaultPrivateKey))) return undefined
-  const renamedAt = asFiniteNumber(rt)
-  return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys, renamedAt }) }
+  const times = { renamedAt: asFiniteNumber(rt), deletedAt: asFiniteNumber(dt) }
+  return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys, ...times }) }
 }
