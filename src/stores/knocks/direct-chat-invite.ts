@@ -19,6 +19,7 @@ import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
@@ -85,14 +86,20 @@ const creations = new SingleFlight<object, DirectChat>()
  */
 export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   return creations.share(creations, order.targetDid, async () => {
-    const found = await findDirectChat(order.targetDid)
-    if (found && !found.leftAt) return { chatId: found.id, existed: true }
-    const offered = await acceptOffer(order)
-    if (offered) return { chatId: offered, existed: true, isTheirs: true }
-    if (found) return { chatId: found.id, existed: true }
-    if (!order.card) await requireRecipient(order.targetDid)
-    return createDirectChat(order)
+    // Another tab may be creating the chat.
+    const release = await acquireTabLock(`kiv-direct-chat:${order.targetDid}`)
+    return findOrCreate(order).finally(release)
   })
+}
+
+async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
+  const found = await findDirectChat(order.targetDid)
+  if (found && !found.leftAt) return { chatId: found.id, existed: true }
+  const offered = await acceptOffer(order)
+  if (offered) return { chatId: offered, existed: true, isTheirs: true }
+  if (found) return { chatId: found.id, existed: true }
+  if (!order.card) await requireRecipient(order.targetDid)
+  return createDirectChat(order)
 }
 
 async function findDirectChat(did: string): Promise<ChatRow | undefined> {
