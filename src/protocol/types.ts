@@ -210,6 +210,8 @@ export interface MessageView {
   ts: number
   clockOffset?: number
   status: MessageStatus
+  /** When a relay accepted it from this device: in microseconds, by the relay's clock. */
+  acceptedAt?: number
   encryptionLevel?: EncryptionMode
   /** Set if the message has content that could not be decrypted. */
   undecrypted?: true

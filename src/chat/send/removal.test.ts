@@ -179,16 +179,20 @@ it('counts what a co-author posted without the right as unsent, until the right 
   const line = relay.client('boris')
   line.cut({ outMs: Infinity })
   await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  // The members refuse this one too, because it reaches them too late.
+  const waiting = await boris.say(chat, 'Late news')
   await giveRole('member')
   const after = await boris.say(chat, 'More')
   line.cut()
   await until(async () => expect(await mayPost()).toBe(false))
-  await until(async () => expect(await statusOf(after)).toBe('pending'))
+  for (const refused of [waiting, after])
+    await until(async () => expect(await statusOf(refused)).toBe('pending'))
   expect(await statusOf(before)).toBe('sent')
 
   await giveRole('admin')
-  await until(async () => expect(await statusOf(after)).toBe('sent'))
-  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  for (const accepted of [waiting, after])
+    await until(async () => expect(await statusOf(accepted)).toBe('sent'))
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(3))
 })
 
 it('counts a removed member who is invited again as a member only once he has joined again', async () => {

@@ -6,6 +6,9 @@ import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { sendPendingMessage } from '../../send/blocked-chats'
 
+/** How long before the right was withdrawn a post may have been written to be looked for (a week). */
+const LONGEST_WAIT_US = 604_800_000_000
+
 /**
  * Puts the user's own messages back among the unsent ones. The members refuse them, unless the user
  * regains the right to write in the chat: then they are sent once more.
@@ -25,8 +28,9 @@ export async function holdOwnMessages(
 }
 
 /**
- * Holds what the user has posted in a channel after the right to post was withdrawn, such as on a
- * device that was offline then. Must be called for each event that gives somebody a role.
+ * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
+ * as from a device that was offline then. The members refuse it even if it was written before. Must be
+ * called for each event that gives somebody a role.
  */
 export async function holdRefusedPosts(
   context: ChatContext,
@@ -39,11 +43,12 @@ export async function holdRefusedPosts(
   const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
   const refused = await db.messagesView
     .where('[chatId+pos]')
-    .between([chatId, since], [chatId, Dexie.maxKey])
+    .between([chatId, since - LONGEST_WAIT_US], [chatId, Dexie.maxKey])
     .filter(
-      ({ senderAvatarId, status, type }) =>
+      ({ senderAvatarId, status, type, acceptedAt, pos = 0 }) =>
         [own.id, did].includes(senderAvatarId) &&
         status === 'sent' &&
+        (acceptedAt ?? pos) >= since &&
         ProtocolV3Adapter.messageTypeToEnvelopeType(type) === 'M',
     )
     .primaryKeys()

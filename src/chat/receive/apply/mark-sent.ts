@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
@@ -10,7 +11,7 @@ export function markMessageSent(
 ): void {
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   db.messagesView
-    .update(messageId, { status: 'sent' })
+    .update(messageId, { status: 'sent', acceptedAt: orderKeyNow(chatId) })
     .catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
 }
 
