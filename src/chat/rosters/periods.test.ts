@@ -122,6 +122,24 @@ test('the membership tree lists whom a member invited during each period', () =>
   expect(buildMembershipTree([])).toEqual({ orphans: [] })
 })
 
+test('in a direct chat, the creator has invited the other person, who joins without a token', async () => {
+  const [anna, boris] = [await Author.named('Anna'), await Author.named('Boris')]
+  const { chatId, genesis: founding } = await anna.found({
+    chatType: 'direct',
+    encryptionMode: 'enhanced',
+    inviteMode: 'closed',
+    targetDid: boris.did,
+  })
+  const device = new ChatDevice()
+  await device.open(chatId)
+  await device.takeAll([founding, await anna.join(chatId, 1), await boris.join(chatId, 10)])
+  const periods = await device.state.membershipPeriods.getPeriods(chatId, device.db)
+  const { root, orphans } = buildMembershipTree(periods)
+  expect(root?.period.did).toBe(anna.did)
+  expect(root?.children.map(({ period }) => period.did)).toEqual([boris.did])
+  expect(orphans).toEqual([])
+})
+
 describe('roleLevelAt', () => {
   const periods = foldMembershipPeriods([
     genesis(0, 'a'),

@@ -17,7 +17,7 @@ export interface MembershipEvent {
   ts: number
   /** The sender's DID. All users in this file are identified by DID. */
   sender: string
-  /** The DID of the removed member. */
+  /** The DID of the removed member or, in the genesis of a direct chat, of the other person. */
   subject?: string
   inviterDid?: string
   name?: string
@@ -54,7 +54,7 @@ export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
  */
 export function membershipEventFromMessage(message: MessageView): MembershipEvent | undefined {
   const { id, ts, createdAt, clockOffset, senderAvatarId, technicalData } = message
-  const { avatarDid, participantDid, removedBy, inviterDid, avatarName, bound } =
+  const { avatarDid, participantDid, removedBy, inviterDid, avatarName, targetDid, bound } =
     technicalData ?? {}
   const type = EVENT_TYPES.get(message.type)
   if (!type) return undefined
@@ -67,6 +67,7 @@ export function membershipEventFromMessage(message: MessageView): MembershipEven
     ts: orderKeyOf({ ts, createdAt, clockOffset }),
     sender,
     ...(type === 'R' && participantDid && { subject: participantDid }),
+    ...(type === 'G' && targetDid && { subject: targetDid }),
     ...(inviterDid && { inviterDid }),
     ...(avatarName && { name: avatarName }),
     ...(bound && { bound: true }),
@@ -88,6 +89,7 @@ export function foldMembershipPeriods(events: readonly MembershipEvent[]): Membe
   const boundPeriods = new Set<MembershipPeriod>()
   const boundExits = new Set<string>()
   let creatorDid: string | undefined
+  let guestDid: string | undefined
 
   const join = ({ sender: did, name, ts: from, inviterDid, bound }: MembershipEvent) => {
     let period = open.get(did)
@@ -118,10 +120,15 @@ export function foldMembershipPeriods(events: readonly MembershipEvent[]): Membe
     else if (type === 'R') exit(subject, event, { leftReason: 'removed', removedBy: sender })
     else if (creatorDid === undefined) {
       creatorDid = sender
+      guestDid = subject
       delete open.get(sender)?.inviterDid
     }
   }
-  for (const period of periods) period.isCreator = period.did === creatorDid
+  for (const period of periods) {
+    period.isCreator = period.did === creatorDid
+    // The other person of a direct chat joins without an invite token, which would name the inviter.
+    if (creatorDid && !period.isCreator && period.did === guestDid) period.inviterDid ??= creatorDid
+  }
   return periods
 }
 
