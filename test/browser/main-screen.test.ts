@@ -9,7 +9,12 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
-import { currentIdentity, localUser, setLocalUser } from '@/account/current-user'
+import {
+  currentIdentity,
+  localUser,
+  setCurrentIdentity,
+  setLocalUser,
+} from '@/account/current-user'
 import { sleep } from '@/base/sleep'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
@@ -140,6 +145,21 @@ it('shows the offline banner after five seconds without a connection', async () 
   await pause(4999)
   expect(seen('offline-banner').query()).toBeNull()
   await pause(1)
+  expect(seen('offline-banner').query()).not.toBeNull()
+})
+
+it('does not call a new user offline who took long to choose a name', async () => {
+  const identity = currentIdentity()!
+  onTestFinished(() => setCurrentIdentity(identity))
+  setCurrentIdentity(null)
+  stores.contract.push('connection', { online: false, relays: [] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await open('/', 1280)
+  await vi.advanceTimersByTimeAsync(6000)
+  setCurrentIdentity(identity)
+  await vi.advanceTimersByTimeAsync(4999)
+  expect(seen('offline-banner').query()).toBeNull()
+  await vi.advanceTimersByTimeAsync(1)
   expect(seen('offline-banner').query()).not.toBeNull()
 })
 

@@ -47,10 +47,11 @@ export function useChatListColumn(
   const isNodeAway = useNodeAway()
   const isOffline = ref(false)
   watch(
-    () => store.isConnected,
-    (isConnected, _, onCleanup) => {
+    // Nothing connects before there is an identity, so that time must not count.
+    () => store.isConnected || !store.currentUser,
+    (isFine, _, onCleanup) => {
       isOffline.value = false
-      if (isConnected) return
+      if (isFine) return
       const timer = setTimeout(() => (isOffline.value = true), OFFLINE_AFTER_MS)
       onCleanup(() => clearTimeout(timer))
     },
@@ -133,9 +134,7 @@ export function useChatListColumn(
     isAwaited,
     /** Whether a narrow window is about to show the list for the first time. */
     isAboutToOpen: computed(() => isStarting.value && (isAwaited.value || store.chats.length > 0)),
-    showOfflineBanner: computed(
-      () => isNodeAway.value || (isOffline.value && store.currentUser !== null),
-    ),
+    showOfflineBanner: computed(() => isNodeAway.value || isOffline.value),
     open,
   }
 }
