@@ -425,6 +425,18 @@ it.each([
   expect(caller()).toBe(name)
 })
 
+it('rings in the name of the caller if the history is here before the first heartbeat', async () => {
+  const cid = await call()
+  const clara = room.device('clara')
+  const announced: string[] = []
+  clara.service.onIncoming(({ from }) => announced.push(from))
+  const offer = buildCallOfferEnvelope('anna', cid, 'audio', 'anna-phone')
+  clara.service.handleEvent('chat', offer, { arrival: 'history', sentAt: Date.now() })
+  const heartbeat = buildCallJoinEnvelope('boris', cid, Date.now(), {})
+  clara.service.handleEvent('chat', heartbeat, { arrival: 'live' })
+  expect(announced).toEqual(['anna'])
+})
+
 it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
   anna!.promptMs = 5000
   const starting = anna!.service.call('chat')

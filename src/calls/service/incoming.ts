@@ -34,7 +34,7 @@ export function handleCallEvent(
   followLeftCall(state, chatId, event)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
-    if (event.kind === 'offer') nameCaller(state, chatId, event)
+    if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)
     if (event.kind === 'exit') onMissedExit(state, chatId, event)
     return
   }
@@ -133,27 +133,49 @@ function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat
     return
   }
   if (state.session && state.session.chatId !== chatId) return
-  const call = notice(state, chatId, event, { at, media: 'audio', live: true })
-  if (call) confirm(state, call)
+  if (!notice(state, chatId, event, { at, media: 'audio', live: true })) return
+  const offer = state.lateOffers.get(chatId)?.event
+  if (offer) nameCaller(state, chatId, offer)
+  const call = state.observed.get(chatId)
+  if (call && !call.own) confirm(state, call)
 }
 
 /**
- * Names the caller of a ringing call that is known only from its first heartbeat. That can come from
- * anybody who is in it, and the offer reaches whoever has just come online only with the history.
+ * Handles the offer of a call that may still ring. It reaches whoever has just come online only with the
+ * history, before or after the first heartbeat.
  */
-function nameCaller(state: CallState, chatId: string, event: EventOf<'offer'>): void {
+function onLateOffer(state: CallState, chatId: string, event: EventOf<'offer'>, sentAt = 0): void {
+  const isFresh = Math.abs(Date.now() - sentAt) < RING_EXPIRY_MS
+  if (isFresh && sentAt > (state.lateOffers.get(chatId)?.sentAt ?? 0))
+    state.lateOffers.set(chatId, { event, sentAt })
+  const call = nameCaller(state, chatId, event)
+  // Replaces the notification in the other name.
+  if (call?.live) state.on.incoming.emit(call)
+}
+
+/**
+ * Names the caller of a ringing call that is known only from its first heartbeat, which can come from
+ * anybody who is in it. Returns the call if another name was shown before.
+ */
+function nameCaller(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'offer'>,
+): ObservedCall | undefined {
   const { cid, from, device: fromDevice, media } = event
   const known = state.observed.get(chatId)
-  if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return
-  if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, known.at)
+  if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return undefined
+  if (isOwnOtherDevice(state, chatId, from)) {
+    markElsewhere(state, chatId, event, known.at)
+    return undefined
+  }
   const fromName = state.deps.getParticipantName(chatId, from)
   // Unless the caller is heard soon, the next heartbeat names somebody who is still there.
   const callerSeen = Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS
   const caller = { from, fromDevice, fromName, hasCallerLeft: false, callerSeen }
   const call = state.updateObserved(known, { ...caller, media })
   state.notify()
-  // Replaces the notification in the other name.
-  if (call.live) state.on.incoming.emit(call)
+  return call
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>

@@ -1,6 +1,7 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
 import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import type { IncomingCallEvent } from '@/protocol/events/calls'
 import type { LinkTrouble } from '../mesh/types'
 import type { CallDeps } from './call-deps'
 import type { Answer, CallSession, InterruptedCall, LeftCall } from './session'
@@ -46,6 +47,11 @@ export type ChatCall =
   | { phase: 'answering'; call?: ObservedCall; since: number; waitingFor: 'mic' | 'mesh' }
   | { phase: 'reconnecting'; call: InterruptedCall }
 
+export interface LateOffer {
+  readonly event: Extract<IncomingCallEvent, { kind: 'offer' }>
+  readonly sentAt: number
+}
+
 const DECLINED_KEY = 'kiv-declined-calls'
 const MAX_DECLINED = 20
 
@@ -71,6 +77,8 @@ export class CallState {
    * reloaded. They can be joined, but do not ring.
    */
   readonly entered = new Set(declinedCalls())
+  /** The newest offer in each chat that came with the history, if its call may still ring. */
+  readonly lateOffers = new Map<string, LateOffer>()
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
 

@@ -370,6 +370,7 @@ async function verifyAndPrepare(
     if (outcome === 'applied' && ['CO', 'CX', 'CE'].includes(metadata.T))
       context.ports.calls?.handleEvent(row.chatId, mergeEnvelope(metadata, event.content), {
         arrival: 'history',
+        sentAt: Math.round(row.timestamp / 1000),
       })
     return outcome === 'waiting' ? { row } : undefined
   } catch (error) {
