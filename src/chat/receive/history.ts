@@ -137,7 +137,9 @@ function afterSyncedBatch(batch: Batch): void {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
-  later.push(async () => {
+  // This comes first. The other jobs may wait for the network, and what came late counts as read if the
+  // user reads a newer message meanwhile.
+  later.unshift(async () => {
     const { updateUnreadAfterHistory } = await import('../signals/unread-after-history')
     await updateUnreadAfterHistory(context, chatId, received.values(), receipts)
   })
