@@ -254,6 +254,11 @@ it.each([
   await service.sendMessage('Hello', chat)
   await untilAllRead(chat, [restored], ['Hello'])
   await until(() => expect(silentChats.size).toBe(0))
+
+  await service.leaveChat(chat)
+  onlineSince.mockReturnValue(Date.now() + 7_200_000)
+  await followSilentPeer(service, chat, 0)
+  expect(silentChats.size).toBe(0)
 })
 
 it('stops knocking once the peer has refused', async () => {

@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { sleep } from '@/base/sleep'
 import type { ChatContext } from '@/chat/chat-context'
+import { isPersonBlocked } from '@/chat/devices/is-person-blocked'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { cardOfMember } from '../direct-knocks'
@@ -36,7 +37,11 @@ export async function followSilentPeer(
     await sleep(silenceMs)
     const since = state.presence.onlineSince(to) ?? 0
     const isSilent = since - REPORT_DELAY_MS > (state.heardAt.get(chatId) ?? 0)
-    const card = isSilent && !state.silentChats.has(chatId) && (await cardOfMember(db, chatId, to))
+    if (!isSilent || state.silentChats.has(chatId)) return
+    // Whoever has left or blocked the other person does not ask for them.
+    const isIn = own?.did && (await context.permissions.getActiveIntroduction(chatId, own.did))
+    if (!isIn || (await isPersonBlocked(context, own, to))) return
+    const card = await cardOfMember(db, chatId, to)
     if (!card) return
     state.silentChats.add(chatId)
     if (mustAskBeforeKeySharing()) return
