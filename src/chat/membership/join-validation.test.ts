@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author, ChatDevice, dateAt, decodeEvent, decodeMessage } from '@test/support/chat/chat'
 import { newBase64KeyPair } from '@test/support/identity'
+import { buildAccessChangeEnvelope } from '@/protocol/events/builders'
 import { proveHotKeys } from '@/protocol/events/genesis'
 import { createInviteToken } from '@/protocol/contact/invites'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
@@ -71,6 +72,14 @@ it('accepts a join that was valid at the time, even if the member or their invit
   expect(await judge(await clara.join(chatId, 6.5))).toMatchObject({ reason: 'no_invite_token' })
   const late = await clara.join(chatId, 8, { inviteToken })
   expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
+})
+
+it('does not hold up who joins by a link in a chat that was founded closed and has been opened', async () => {
+  await annasChat({ inviteMode: 'closed' })
+  await device.take(await anna.write(chatId, 2, buildAccessChangeEnvelope(anna.did, 'open')))
+  const join = await boris.join(chatId, 3, { inviteToken: await anna.token(chatId) })
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: anna.did })
+  expect(await device.take(join)).toMatchObject({ accepted: true })
 })
 
 it('does not accept invite tokens from a removed member', async () => {

@@ -126,7 +126,8 @@ async function judgeRight(
     senderHotPublicKey: hotPublicKey,
     inviteToken,
     eventTsMs,
-    genesis,
+    // The invite mode of a basic chat can change. Only the membership engine judges by the changes.
+    genesis: genesis?.encryptionMode === 'basic' ? { ...genesis, inviteMode: undefined } : genesis,
     activeSeat: seat,
   }
   return verdictOf(await resolveJoinRightWithInviter(context.membership, known, inviter), join)
