@@ -74,6 +74,24 @@ it('accepts a join that was valid at the time, even if the member or their invit
   expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
 })
 
+it('accepts a join by a personal link if its maker has left since, but not if she was removed', async () => {
+  await annasChat({ inviteMode: 'closed' })
+  await device.takeAll([
+    await anna.invite(chatId, 2, boris),
+    await boris.join(chatId, 3),
+    await boris.invite(chatId, 4, clara),
+    await boris.leave(chatId, 5),
+  ])
+  const inviteToken = await boris.token(chatId)
+  const join = await clara.join(chatId, 6, { inviteToken })
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: boris.did })
+  const stranger = await (await Author.named('Dora')).join(chatId, 6, { inviteToken })
+  expect(await judge(stranger)).toEqual({ result: 'pending', inviterDid: boris.did })
+
+  await device.takeAll([await anna.invite(chatId, 7, boris), await anna.remove(chatId, 8, boris)])
+  expect(await judge(join)).toEqual({ result: 'pending', inviterDid: boris.did })
+})
+
 it('does not hold up who joins by a link in a chat that was founded closed and has been opened', async () => {
   await annasChat({ inviteMode: 'closed' })
   await device.take(await anna.write(chatId, 2, buildAccessChangeEnvelope(anna.did, 'open')))

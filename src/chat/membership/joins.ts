@@ -160,7 +160,15 @@ export async function resolveJoinRightWithInviter(
   known: JoinFacts,
   inviter: Seat | undefined,
 ): Promise<JoinRight> {
-  if (!inviter || !mayVouchAt(inviter, known.eventTsMs)) return resolveJoinRight(known)
+  const { activeSeat } = known
+  if (!inviter || !mayVouchAt(inviter, known.eventTsMs)) {
+    const right = await resolveJoinRight(known)
+    // The seat was reserved while the inviter was a member, and is enough without any token.
+    const hasInviterLeft = inviter?.leftReason === 'left' && right.right === 'waiting'
+    return hasInviterLeft && activeSeat
+      ? { right: 'granted', inviterDid: activeSeat.inviterDid }
+      : right
+  }
 
   const rightUnder = (key: string) =>
     resolveJoinRight({ ...known, inviterSeat: { hotPublicKey: key, roles: rolesOf(inviter) } })
@@ -168,7 +176,7 @@ export async function resolveJoinRightWithInviter(
   if (!isBadSignature(right)) return right
   // A seat was reserved for the candidate, so the token is not needed. The inviter may have changed
   // her hot key since she signed it.
-  if (known.activeSeat) return { right: 'granted', inviterDid: known.activeSeat.inviterDid }
+  if (activeSeat) return { right: 'granted', inviterDid: activeSeat.inviterDid }
   const signedAt = parseInviteToken(known.inviteToken ?? '')?.ts || Infinity
   if (!(Math.min(signedAt, known.eventTsMs) <= Number(inviter.hotKeyAt))) return right
   for (const key of await facts.provenKeys(known.chatId, inviter.avatarDid)) {
