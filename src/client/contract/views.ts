@@ -90,6 +90,8 @@ export interface ChatRow {
   isPinned: boolean
   type?: string | undefined
   createdBy?: string | undefined
+  /** The DID of whoever made the link that the user has joined with last. */
+  inviterDid?: string | undefined
   metadata?: unknown
   leftAt?: Date
   /** Set if another member has removed the user from the chat. */

@@ -70,6 +70,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       lastMessageSenderName: nickname ?? record.lastMessageSenderName,
       type: record.type,
       createdBy: record.createdBy,
+      inviterDid: record.inviterDid,
       metadata,
       isSystem: record.isSystem,
       encryptionMode: record.encryptionMode,
