@@ -145,6 +145,9 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   await read(20)
   expect(await endAt(600)).toBe(false)
   expect(await endAt(65)).toBe(true)
+  // Opening the microphone and noticing the time take a moment.
+  await read(66)
+  expect(await endAt(67)).toBe(true)
 })
 
 test('a message that arrives after later ones were read is unread until the chat is read again', async () => {

@@ -139,9 +139,10 @@ const countsOf = new WeakMap<ChatTables, UnreadCounts>()
  * Whether the event tells of the end of a call that has long been over, such as one whose caller had closed
  * the app. A reader who has seen the call would otherwise find it unread again.
  */
-const isLateEnd = (call: MessageView['call']): boolean =>
+const isLateEnd = ({ call, ts }: MessageView): boolean =>
   call?.endedTs !== undefined &&
-  call.endedTs - call.startedAt > (call.durationSec ?? 0) * 1000 + RING_EXPIRY_MS
+  // Both times are by the sender's clock. Nobody gives up at the very moment at which the ringing expires.
+  ts / 1000 - call.startedAt > (call.durationSec ?? 0) * 1000 + 2 * RING_EXPIRY_MS
 
 /** One reader's unread messages and calls in one chat. */
 class Unread {
@@ -234,7 +235,7 @@ class Unread {
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
       if (this.isOurs(row)) ours.add(call)
-      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row.call))
+      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
     return [...times].flatMap(([call, at]) => (at > this.mark && !ours.has(call) ? at : []))
