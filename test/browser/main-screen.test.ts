@@ -21,6 +21,7 @@ import type { ChatRow } from '@/client/contract/types'
 import { getContactsService } from '@/contacts/contacts-service'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { i18n } from '@/locales'
+import { setSearchFacade } from '@/search/contract'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
 import NavHost from '@/app/NavHost.vue'
@@ -118,6 +119,24 @@ it('opens and closes the chat list while navigating on a phone', async () => {
   await expect.poll(isSideMenuOpen).toBe(false)
   router.back()
   await expect.poll(isSideMenuOpen).toBe(true)
+})
+
+it("searches again when a phone's chat list opens over a chat", async () => {
+  const hits = [{ chat: TEA, message: 'a', ts: 1, snippet: 'tea', hits: [] }]
+  setSearchFacade(() => ({
+    command: async () => {
+      const value = { hits: [...hits], total: hits.length, truncated: false, perChat: {} }
+      return { ok: true, value }
+    },
+  }))
+  await open(`/?chatId=${TEA}`, 390)
+  await openSideMenu()
+  await seen('search-bar-input').fill('tea')
+  await expect.element(seen('sidebar-search-count')).toHaveTextContent('Found: 1')
+  await closeOpenMenus()
+  hits.unshift({ ...hits[0]!, message: 'b' })
+  await openSideMenu()
+  await expect.element(seen('sidebar-search-count')).toHaveTextContent('Found: 2')
 })
 
 it('closes the chat list during its opening animation', async () => {

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import { useSetting } from '@/account/use-setting'
 import { useChatStore } from '@/stores/chat'
@@ -35,6 +36,8 @@ export function useSidebarSearch(query: Readonly<Ref<string>>) {
   const limit = shallowRef(HITS_PER_PAGE)
   watch(query, () => (limit.value = HITS_PER_PAGE))
   const search = useMessageSearch({ query, chatIds, limit })
+  // Messages may have arrived while a chat covered a phone's chat list.
+  useEventListener(document, 'ionWillOpen', () => void search.refresh())
   const hasMore = computed(() => search.total.value > search.hits.value.length)
 
   /** Asks for another page of hits, unless the previous page has not arrived yet. */
