@@ -1,5 +1,6 @@
 import type { RuleAction } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
+import type { InviteMode } from '@/protocol/types'
 import { invite, join } from '../chat/joining'
 import type { Outcome, Player } from './player'
 import type { Round, Written } from './round'
@@ -17,6 +18,7 @@ export const OPERATIONS: Operations = [
   [4, asMember(react)],
   [3, asMember(admit)],
   [1, asMember(leave)],
+  [4, asMember(changeAccess)],
   [2, asMember(rotateHotKey)],
   [3, cutLine],
   [1, restartRelay],
@@ -154,6 +156,17 @@ export async function admit(round: Round, inviter: Player): Promise<void> {
   } while (outcome === 'interrupted' && !(await isListed()))
   guest.hasJoined = true
 }
+
+/** Opens or closes the chat to invite links. */
+async function changeAccess(round: Round, player: Player): Promise<void> {
+  if (player.did !== round.founder.did || round.isEnhanced) return
+  await setAccess(round, player, round.dice.pick(['open', 'closed'] as const))
+}
+
+export const setAccess = (round: Round, player: Player, mode: InviteMode): Promise<Outcome> =>
+  round.act(player, `makes the chat ${mode}`, ({ service }) =>
+    service.setChatInviteMode(round.chat, mode),
+  )
 
 async function leave(round: Round, player: Player): Promise<void> {
   if (player.did === round.founder.did) return

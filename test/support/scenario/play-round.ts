@@ -2,7 +2,7 @@ import { sleep } from '@/base/sleep'
 import { useDeviceClocks } from '../device-clock'
 import { findExcused } from './excuses'
 import { findFaults } from './expectations'
-import { admit, type Operations, send } from './operations'
+import { admit, type Operations, send, setAccess } from './operations'
 import { Round, type RoundOptions } from './round'
 import { fetchFiles } from './shared-data'
 import { describeSnapshot, takeSnapshot } from './snapshot'
@@ -38,6 +38,8 @@ export async function playRound(
       await dice.pick(choices)!(round, dice.pick(players))
     }
     await heal(round)
+    // Guests who were kept out are let in.
+    if (!round.isEnhanced) await setAccess(round, founder, 'open')
     await settle(round)
     await sayLastWords(round)
     fetchFiles(round)
