@@ -6,7 +6,7 @@ import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
 import { isAttachedTo } from './is-attached-to'
-import { findNewestMessages } from './message-queries'
+import { findNewestMessages, getMessagesBefore } from './message-queries'
 import { sentAtOf } from './order'
 import { latestOrderKey } from './relay-clock'
 
@@ -129,6 +129,9 @@ export async function withNewMessagePreview(
   const isReturn = arrived.some(({ type }) => RETURN_TYPES.has(type))
   if (isReturn && EXIT_TYPES.has(chat.lastMessageType ?? ''))
     return withNewestPreview(db, avatars, chat)
+  // An answer or a refusal may arrive together with the call's end, or after it.
+  const isMissedCall = [chat, candidate?.preview].some((it) => it?.lastMessage?.call?.missed)
+  if (isMissedCall && arrived.some(({ call }) => call)) return withNewestPreview(db, avatars, chat)
   const canBePreview = previewRule(db)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
   // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
@@ -203,7 +206,8 @@ async function extractLastMessage(
 ): Promise<LastMessagePreview> {
   const { type, content, format, fileRefs = [], stickerMeta, technicalData, undecrypted } = row
   const by = author ? { author } : {}
-  if (type === 'call' || type === 'call_participation') return { kind: 'call', ...callOf(row.call) }
+  if (type === 'call' || type === 'call_participation')
+    return { kind: 'call', ...(row.call && { call: await callOf(db, row, row.call) }) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
   if (type === 'participant_removed') {
     const did = technicalData?.participantDid
@@ -222,11 +226,31 @@ async function extractLastMessage(
   }
 }
 
-function callOf(call: CallRecord | undefined): Pick<LastMessagePreview, 'call'> {
-  if (!call) return {}
+async function callOf(
+  db: ChatTables,
+  row: MessageView,
+  call: CallRecord,
+): Promise<NonNullable<LastMessagePreview['call']>> {
   const event = call.durationSec === undefined ? 'offered' : 'ended'
-  const missed = callState(call, Date.now()) === 'missed'
-  return { call: { event, ...(missed && { missed }) } }
+  const missed = callState(call, Date.now()) === 'missed' && !(await wasAnswered(db, row, call))
+  return { event, ...(missed && { missed }) }
+}
+
+/** A call that was missed is short, so its other events are among this many rows before its end. */
+const MISSED_CALL_ROWS = 50
+
+/**
+ * Whether somebody has declined or entered the call with this end, which names only those whom its sender
+ * has met.
+ */
+async function wasAnswered(db: ChatTables, end: MessageView, call: CallRecord): Promise<boolean> {
+  const rows = await getMessagesBefore(db, end.chatId, rowOrderKey(end), MISSED_CALL_ROWS)
+  return rows.some(
+    ({ call: other }) =>
+      other?.cid === call.cid &&
+      (other.rejectedBy?.length ||
+        other.participants.some((did) => !call.participants.includes(did))),
+  )
 }
 
 /** Returns one preview entry per file. Only the first carries details. */

@@ -465,6 +465,28 @@ describe('the chat preview', () => {
 
   const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: Date.now() }
   const parts = { media: 'audio' as const, participants: [ANNA] }
+  const ended = { type: 'call', call: { ...call, ...parts, durationSec: 0 } }
+  const entry = { type: 'call_participation', call: { ...call, ...parts, participants: [BORIS] } }
+
+  test.each<[string, Partial<MessageView>, true | undefined]>([
+    ['declined', { type: 'call', call: { ...call, ...parts, rejectedBy: [BORIS] } }, undefined],
+    ['answered at the last moment', entry, undefined],
+    ['made after an answered one', { ...entry, call: { ...entry.call, cid: 'earlier' } }, true],
+  ])('tells whether a call was missed that was %s', async (_, event, missed) => {
+    const [answer, end] = [message('answer', 1, event), message('end', 2, ended)]
+    for (const batches of [[[answer], [end]], [[end], [answer]], [[answer, end]]]) {
+      await db.messagesView.clear()
+      await db.chats.put(chat(CHAT))
+      for (const batch of batches)
+        await persistMessages(
+          db,
+          batch.map((each) => ({ message: each })),
+        )
+      const { lastMessageId, lastMessage } = (await db.chats.get(CHAT))!
+      expect([lastMessageId, lastMessage?.call?.missed]).toEqual(['end', missed])
+    }
+  })
+
   test.each<[string, Partial<MessageView>, object | undefined]>([
     ['sticker', { content: '' }, { kind: 'sticker', text: '', sticker: true }],
     ['forward', {}, { kind: 'forward', text: 'm', forwarded: true }],
@@ -480,11 +502,7 @@ describe('the chat preview', () => {
       { kind: 'system', system: 'removed', author: 'Anna', targetName: 'Boris' },
     ],
     ['call', { call: { ...call, ...parts } }, { kind: 'call', call: { event: 'offered' } }],
-    [
-      'call',
-      { call: { ...call, ...parts, durationSec: 0 } },
-      { kind: 'call', call: { event: 'ended', missed: true } },
-    ],
+    ['call', ended, { kind: 'call', call: { event: 'ended', missed: true } }],
     ['invite', {}, undefined],
     ['join', {}, undefined],
   ])('summarizes a message of type %s', async (type, rest, summary) => {
