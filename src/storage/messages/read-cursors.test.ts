@@ -104,6 +104,22 @@ test('counts each call once, and ignores calls we started or joined', async () =
   expect(await count()).toBe(1)
 })
 
+test('counts two calls once if one caller went over to the other', async () => {
+  await read(1)
+  const facts = { chatId: CHAT, startedAt: START, media: 'audio' as const, participants: [] }
+  const boris = { ...facts, cid: 'second', initiator: 'did:boris' }
+  await save(call('o1', 2, 'first'), call('o2', 2, 'second', { call: boris }))
+  expect(await count()).toBe(2)
+  const end = { ...facts, cid: 'first', initiator: '', durationSec: 0 }
+  await save(call('e1', 3, 'first', { call: { ...end, participants: [ANNA, 'did:boris'] } }))
+  expect(await count()).toBe(1)
+
+  // Anna calls again after nobody has answered.
+  await save(call('o3', 4, 'third'))
+  await save(call('e3', 5, 'third', { call: { ...end, cid: 'third', participants: [ANNA] } }))
+  expect(await count()).toBe(2)
+})
+
 test('re-reads only rows that another tab changed, and everything after a failure', async () => {
   await save(...Array.from({ length: 50 }, (_, second) => message(`m${second}`, second)))
   await read(1)

@@ -231,14 +231,31 @@ class Unread {
    */
   private unreadCalls(): number[] {
     const times = new Map<string, number>()
-    const ours = new Set<string>()
+    const ignored = new Set<string>()
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
-      if (this.isOurs(row)) ours.add(call)
+      if (this.isOurs(row) || this.isGivenUp(row)) ignored.add(call)
       if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
-    return [...times].flatMap(([call, at]) => (at > this.mark && !ours.has(call) ? at : []))
+    return [...times].flatMap(([call, at]) => (at > this.mark && !ignored.has(call) ? at : []))
+  }
+
+  /**
+   * Whether this is the unread end of a call whose caller went over to that of somebody who had called at the
+   * same moment. The two are shown as one.
+   */
+  private isGivenUp(row: MessageView): boolean {
+    const { call: end, senderAvatarId } = row
+    if (end?.durationSec !== 0 || end.participants.length < 2 || rowOrderKey(row) <= this.mark)
+      return false
+    return [...this.calls.values()].some(
+      ({ call }) =>
+        call?.initiator &&
+        call.initiator !== senderAvatarId &&
+        end.participants.includes(call.initiator) &&
+        Math.abs(call.startedAt - end.startedAt) < RING_EXPIRY_MS,
+    )
   }
 
   private isOurs({ senderAvatarId }: MessageView): boolean {
