@@ -18,6 +18,7 @@ import {
 import { sleep } from '@/base/sleep'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
+import { hasOtherDevices } from '@/collections/personal/other-devices'
 import { getContactsService } from '@/contacts/contacts-service'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { i18n } from '@/locales'
@@ -335,6 +336,10 @@ it('says that nobody can be called in a group that everybody else has left', asy
     { ...boris, isFormer: true },
   ])
   await expect.element(seen('chat-call')).toHaveAttribute('title', 'There is nobody here to call')
+  // The user's devices can call each other.
+  hasOtherDevices.value = true
+  onTestFinished(() => void (hasOtherDevices.value = false))
+  await expect.element(seen('chat-call')).toHaveAttribute('title', 'Call')
 })
 
 it('shows no pool notice while the page is still connecting', async () => {

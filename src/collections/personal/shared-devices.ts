@@ -2,7 +2,8 @@ import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/va
 import type { HotKeyEntry } from '@/keys/ports'
 import { SharedRuns } from '@/base/shared-runs'
 import { fieldsOf, sha256Hex } from '@/protocol/encoding'
-import type { AccountRecords, SharedThing } from './account-records'
+import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
+import { hasOtherDevices } from './other-devices'
 import type { PersonalRecordBody, PersonalValue } from './record-store'
 
 const DEVICES = 'devices'
@@ -31,8 +32,11 @@ export class SharedDevice implements SharedThing {
   /** Writes the record, unless the account already holds the same. */
   publish = (): Promise<void> => this.#runs.run('')
 
-  /** Another device may have removed the record. */
-  apply = this.publish
+  apply({ values }: Pick<AccountSnapshot, 'values'>): Promise<void> {
+    hasOtherDevices.value = values.length > 1
+    // Another device may have removed the record.
+    return this.publish()
+  }
 
   async #publish(): Promise<void> {
     const device = await this.device()

@@ -1,17 +1,21 @@
 import type { ChatRow } from '@/client/contract/types'
+import { hasOtherDevices } from '@/collections/personal/other-devices'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import { identityIn } from '@/stores/chat/identity-in'
 import { screenState } from '@/stores/screen-state'
 import { missingPeer } from './missing-peer'
 
-/** Whether somebody else in the chat can answer a call. Also true until its members are known. */
+/**
+ * Whether somebody else, or another device of the user, can answer a call in the chat. Also true until its
+ * members are known.
+ */
 export function hasAnybodyToCall(chat: ChatRow | undefined): boolean {
   if (!chat || chat.type === 'direct') return !missingPeer(chat)
   const { id, type } = chat
   const { membershipCache } = screenState()
   membershipCache.versionOf(id)
   const roster = membershipCache.isLoaded(id) && membershipCache.get(id)
-  if (!roster || !type) return true
+  if (!roster || !type || (type === 'group' && hasOtherDevices.value)) return true
   const [myDid, creatorDid] = [identityIn(id)?.did, roster.getCreator()]
   // The readers of a channel take no part in its calls. Without a key, somebody has not joined yet.
   return roster.getActive().some(({ did: senderDid, hotPublicKey, roles: seatRoles }) => {
