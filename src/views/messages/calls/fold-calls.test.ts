@@ -88,6 +88,14 @@ test('shows a finished call once, where it ended, and a running one where it beg
   expect(idsOf(foldCallRows(finished.slice(0, 5)).rows)).toEqual(['text -1', 'offer', 'text 10'])
 })
 
+test('knows what it can of a finished call whose first rows are not loaded', () => {
+  const answered = finished.slice(5)
+  const missed = [exit('anna#phone', 41), end('anna', 41, ['anna'])]
+  const recordOf = (rows: MessageRow[]) => [...foldCallRows(rows).widgets.values()][0]!.record
+  expect(recordOf(answered)).toMatchObject({ startedAt: START, initiator: '' })
+  expect(recordOf(missed)).toMatchObject({ startedAt: START, initiator: 'anna' })
+})
+
 test('tells when people called and joined by the relay’s clock', () => {
   const fast = (row: MessageRow) => ({ ...row, clockOffset: 3600e6 })
   const rows = [fast(offer(3600)), enter('boris#phone', 3), fast(enter('vera#phone', 3605))]

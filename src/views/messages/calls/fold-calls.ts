@@ -192,12 +192,18 @@ const reuse = <Value>(before: Value | undefined, next: Value): Value =>
 /** Combines the rows of one call into its record. */
 export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefined {
   let record: CallRecord | undefined
-  for (const row of rows.filter(isCallRow))
+  const events = rows.filter(isCallRow)
+  for (const row of events)
     for (const apply of stepsOf(row)) {
       const step = apply(record)
       if (step.kind === 'write') record = step.record
     }
-  return record
+  // While the call's first rows are not loaded, its end tells when it began, and who called if nobody answered.
+  const end = events.find(({ call }) => call.endedTs !== undefined)?.call
+  if (!record || record.initiator || !end) return record
+  const startedAt = Math.min(record.startedAt, end.startedAt)
+  const [initiator = '', ...others] = record.participants
+  return { ...record, startedAt, ...(!others.length && { initiator }) }
 }
 
 function stepsOf(row: CallRow): ((record: CallRecord | undefined) => CallRecordStep)[] {
