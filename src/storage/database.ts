@@ -108,6 +108,7 @@ export class ChatDatabase extends ChatTables {
   readonly getReadCursor = method(readMarks.getReadCursor)
   readonly advanceReadCursor = method(readMarks.advanceReadCursor)
   readonly addLateMessages = method(readMarks.addLateMessages)
+  readonly removeLateMessages = method(readMarks.removeLateMessages)
   readonly countUnread = method(countUnread)
 
   messageToView(message: MessageView): MessageView {

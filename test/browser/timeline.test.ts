@@ -332,6 +332,27 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(0))
   })
 
+  it('counts what came late as read although another such message, far above, is unreadable', async () => {
+    const chat = await openTimelinePage({ messages: 800 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(801)))
+    const late = [100, 799].map((at) =>
+      chat.message(at, { id: `m${1000 + at}`, ts: chat.message(at).ts + 1 }),
+    )
+    late[0]!.undecrypted = true
+    await chat.db.persistMessages(late.map((message) => ({ message })))
+    await chat.state.readCursors.handleLateMessages(CHAT, late)
+    await until(() => expect(chat.unread()).toBe(2))
+
+    await chat.leave()
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(101))
+    await latest.click()
+    await until(() => expect(chat.inView()).toContain(1799))
+    await until(() => expect(chat.unread()).toBe(0))
+  })
+
   it('leaves a message unread that arrives just below the view', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

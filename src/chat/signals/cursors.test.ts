@@ -176,6 +176,22 @@ test('a message that arrives after later ones were read is unread until the chat
   expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
 })
 
+test('late messages that were deleted, or whose author is blocked, are not late any more', async () => {
+  cursors.init(db, ME_NOW)
+  await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)
+  const late = [message(4), message(5, { senderAvatarId: 'did:kiv:spam' }), message(6), message(7)]
+  await db.persistMessages(late.map((each) => ({ message: each })))
+  await cursors.handleLateMessages(CHAT, late)
+  expect(await cursors.recountChat(CHAT)).toBe(4)
+
+  await db.messagesView.update('m4', { isDeleted: true })
+  await db.messagesView.delete('m7')
+  db.blockedPeople.add('did:kiv:spam')
+  expect(await cursors.recountChat(CHAT)).toBe(1)
+  await expect.poll(() => cursors.lateMessages(CHAT)).toMatchObject({ from: at(6), to: at(6) })
+  expect(await cursors.recountChat(CHAT)).toBe(1)
+})
+
 test('the badge of a chat does not flash for a message that is read at once', async () => {
   cursors.init(db, ME_NOW)
   await read(1)

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { shallowReactive } from 'vue'
+import { logError } from '@/base/errors'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -37,7 +38,11 @@ export class ReadCursorManager {
   readonly #versions = new VersionCounters()
   readonly #recounts = new UnreadRecounts(
     () => this.#current(),
-    (chatId) => this.#versions.increment(chatId),
+    (chatId) => {
+      this.#versions.increment(chatId)
+      if (!this.getCursor(chatId)?.late) return
+      this.loadCursor(chatId).catch(logError('[ReadCursorManager] Late messages not read again:'))
+    },
   )
   readonly #snapshots = shallowReactive(new Map<string, number>())
   readonly #openedAt = shallowReactive(new Map<string, number>())

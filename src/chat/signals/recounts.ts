@@ -190,9 +190,10 @@ export class UnreadRecounts {
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
     const { did, avatarId } = await readerOf(current, row)
-    const { count, nextKey }: UnreadCount = tracksUnread(row)
+    const { count, nextKey, goneLate }: UnreadCount = tracksUnread(row)
       ? await db.countUnread(chatId, did, avatarId, chatIsLeft(row))
       : { count: 0 }
+    if (goneLate) await db.removeLateMessages(chatId, did, goneLate)
     // The chat list's preview leaves out messages that are dated ahead, too.
     if (this.#waitFor(chatId, nextKey)) await db.refreshChatPreview(chatId)
     await db.transaction('rw', db.chats, async () => {

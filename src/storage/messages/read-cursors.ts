@@ -64,6 +64,22 @@ export const addLateMessages = (
     return true
   })
 
+/** Stops counting messages as late. If they were kept, the others could not all be seen. */
+export const removeLateMessages = (
+  db: ChatTables,
+  chatId: string,
+  avatarDid: string,
+  ids: readonly string[],
+): Promise<number> =>
+  db.readCursors
+    .where(':id')
+    .equals(readCursorId(chatId, avatarDid))
+    .modify((cursor) => {
+      const late = cursor.late?.filter(({ id }) => !ids.includes(id))
+      if (late?.length) cursor.late = late
+      else delete cursor.late
+    })
+
 // Notifications that unread counts are stale
 
 type RecountListener = (chatIds: string[]) => void

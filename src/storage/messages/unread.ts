@@ -25,6 +25,8 @@ export interface UnreadCount {
    * is none.
    */
   nextKey?: number
+  /** The late messages that do not count any more, such as deleted ones. */
+  goneLate?: readonly string[]
 }
 
 /**
@@ -199,11 +201,9 @@ class Unread {
    */
   moveTo(mark: number, late: readonly LateMessage[]): boolean {
     if (mark < this.mark || late.some(({ id }) => !this.late.has(id))) return false
-    if (mark > this.mark) {
-      this.late = new Set(late.map(({ id }) => id))
-      for (const [id, { pos }] of this.messages)
-        if (pos <= mark && !this.late.has(id)) this.messages.delete(id)
-    }
+    this.late = new Set(late.map(({ id }) => id))
+    for (const [id, { pos }] of this.messages)
+      if (pos <= mark && !this.late.has(id)) this.messages.delete(id)
     this.mark = mark
     return true
   }
@@ -222,7 +222,15 @@ class Unread {
     }
     for (const key of this.unreadCalls()) add(key)
     for (const { pos, sender } of this.messages.values()) if (!this.blocked.has(sender)) add(pos)
-    return { count, ...(nextKey < Infinity && { nextKey }) }
+    const goneLate = [...this.late].filter((id) => {
+      const message = this.messages.get(id)
+      return !message || this.blocked.has(message.sender)
+    })
+    return {
+      count,
+      ...(nextKey < Infinity && { nextKey }),
+      ...(goneLate.length > 0 && { goneLate }),
+    }
   }
 
   /**

@@ -85,13 +85,18 @@ export function useMarkRead(
   /** The first late message that waited above the view when the user last read below it. */
   let leftAbove: string | undefined
 
+  /** Messages that cannot be seen, such as unreadable ones. The timeline may have left them since. */
+  const unseeable = new Set<string>()
+
   /** Returns the ids of the messages that have come late, without those that cannot be seen. */
   function lateIds(): string[] {
     const { late } = readCursors.getCursor(chatId) ?? {}
     if (!late) return []
-    const unseeable = list.value.filter((row) => !takesReceipt(row, ownIds.value))
-    const skipped = new Set(unseeable.map(({ id }) => id))
-    const seeable = late.filter(({ id }) => !skipped.has(id))
+    for (const row of list.value) {
+      const isSeeable = takesReceipt(row, ownIds.value) && timeline.indexOf(row.id) >= 0
+      unseeable[isSeeable ? 'delete' : 'add'](row.id)
+    }
+    const seeable = late.filter(({ id }) => !unseeable.has(id))
     return seeable.toSorted((a, b) => a.pos - b.pos).map(({ id }) => id)
   }
 
