@@ -1,12 +1,6 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
-import {
-  isAccessChangeEnvelope,
-  isGenesisEnvelope,
-  isJoinEnvelope,
-  isNeverLoggedType,
-  TrustLevel,
-} from '@/protocol/codes'
+import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
 import { mergeEnvelope } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
@@ -323,12 +317,13 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
 }
 
 /**
- * Verifies a change of the invite mode again if its sender was unknown when the slice was decoded. The
- * creator's join may have been applied since, and the joins that follow are judged by the invite mode.
+ * Verifies a membership event again if its sender was unknown when the slice was decoded. The sender's
+ * join may have been applied since. If the event waited for the next pass, it would be judged by later
+ * ones: an invite by the inviter's removal, or a join by an invite mode from before the chat was closed.
  */
 async function verifyInTurn({ verifier }: ChatContext, event: LoggedEvent): Promise<LoggedEvent> {
   const { transport, metadata, verdict: first } = event
-  if (first.level !== TrustLevel.SUSPICIOUS || !isAccessChangeEnvelope(metadata)) return event
+  if (first.level !== TrustLevel.SUSPICIOUS || !affectsMembership(metadata)) return event
   const verdict = await verifier.verify(metadata, transport, {
     skipEphemeral: true,
     wasEncrypted: true,

@@ -103,6 +103,24 @@ it('keeps a rejoined member active when their earlier leave event arrives last',
   for (const each of all) await until(async () => expect(await each.members(chat)).toHaveLength(2))
 })
 
+it('shows newcomers whom a member had invited before she was removed', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await people(relay, 'anna', 'boris')
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const [vera, olga] = [
+    await ChatClient.named('vera', relay),
+    await ChatClient.named('olga', relay),
+  ]
+  await boris.admit(vera, chat)
+  await agree(chat, [anna, vera], 1)
+  await vera.say(chat, 'Boris brought me')
+  await agree(chat, [anna, vera], 2)
+  await anna.service.removeParticipant(chat, boris.did)
+  await anna.admit(olga, chat)
+  await agree(chat, [anna, vera, olga], 2)
+  expect(await olga.members(chat)).toEqual(await anna.members(chat))
+})
+
 describe('history of a closed chat', () => {
   /**
    * Returns the clients that sent sync requests ('q') or responses ('r') from frame index `start`
