@@ -3,6 +3,7 @@ import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilAllRead, untilJoined } from '@test/support/chat/group'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
@@ -234,13 +235,15 @@ it.each([
   ['who founded it', 'anna'],
   ['who was invited to it', 'boris'],
 ] as const)('offers a direct chat again to a person %s and has lost it', async (_, name) => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
   const relay = await testRelay()
   const { chat, ...people } = await directChat(relay)
   const lost = people[name]
   const { service } = people[name === 'anna' ? 'boris' : 'anna']
   const { presence, silentChats, heardAt } = service.state
   const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now())
-  await until(() => expect(heardAt.has(chat)).toBe(true))
+  await until(() => expect(heardAt.has(`${chat} ${lost.did}`)).toBe(true))
   await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
 
@@ -249,11 +252,16 @@ it.each([
   lost.fuse.blow()
   onlineSince.mockReturnValue(Date.now() + 3_600_000)
   await followSilentPeer(service, chat, 0)
-  expect([...silentChats]).toEqual([chat])
+  expect([...silentChats.keys()]).toEqual([chat])
+  // A reloaded page does not repeat the offer.
+  silentChats.clear()
+  await followSilentPeer(service, chat, 0)
+  expect([...silentChats.keys()]).toEqual([chat])
   await acceptNext(restored, chat)
   await service.sendMessage('Hello', chat)
   await untilAllRead(chat, [restored], ['Hello'])
   await until(() => expect(silentChats.size).toBe(0))
+  expect(await restored.db.knocks.count()).toBe(1)
 
   await service.leaveChat(chat)
   onlineSince.mockReturnValue(Date.now() + 7_200_000)

@@ -83,8 +83,9 @@ export async function routeUnlogged(
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') {
     if (isNewSyncEnvelope(metadata)) {
-      context.state.heardAt.set(chatId, Date.now())
-      context.state.silentChats.delete(chatId)
+      const { heardAt, silentChats } = context.state
+      heardAt.set(`${chatId} ${sender}`, Date.now())
+      if (silentChats.get(chatId) === sender) silentChats.delete(chatId)
       repeatOwnRotations(context, transport, sender).catch(
         logError('[ChatService] Rotation not repeated:'),
       )

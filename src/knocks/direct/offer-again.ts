@@ -5,7 +5,9 @@ import type { ChatContext } from '@/chat/chat-context'
 import { isPersonBlocked } from '@/chat/devices/is-person-blocked'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
+import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { cardOfMember } from '../direct-knocks'
+import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
 import { knockDirectInWindow } from './knock-direct-in-window'
 
 /** Two devices that have the chat hear each other within this time of the later one's start. */
@@ -13,11 +15,16 @@ const SILENCE_MS = 30_000
 /** How long after somebody has connected a relay may report it. */
 const REPORT_DELAY_MS = 60_000
 
-/** Stops following the person in the chat that was opened before. */
-const stopsOf = perOwner<ChatContext, { stop?: () => void }>(() => ({}))
+/** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
+const OFFERED_PREFIX = 'kiv-offered-again:'
+
+/** The person in the chat that was opened last. Each check of them has a number, and replaces the one before. */
+const followingOf = perOwner<ChatContext, { check: number; stop?: () => void }>(() => ({
+  check: 0,
+}))
 
 /**
- * Offers the open direct chat again if the other person is connected, but nobody is heard there: they may have
+ * Offers the open direct chat again if the other person is connected, but not heard there: they may have
  * restored an account file that is older than the chat. A device that has the chat ignores the offer.
  */
 export async function followSilentPeer(
@@ -29,23 +36,31 @@ export async function followSilentPeer(
   const chat = await db.chats.get(chatId)
   const own = await context.identities.seatIdentityOf(chatId)
   const to = chat?.type === 'direct' ? directPeerOf(chat, own?.did) : undefined
-  const following = stopsOf(context)
+  const following = followingOf(context)
   following.stop?.()
+  following.check++
   if (!to) return
 
   const check = async () => {
+    const number = ++following.check
     await sleep(silenceMs)
+    if (number !== following.check) return
+    const heardAt = state.heardAt.get(`${chatId} ${to}`) ?? 0
+    const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
+    if (heardAt > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     const since = state.presence.onlineSince(to) ?? 0
-    const isSilent = since - REPORT_DELAY_MS > (state.heardAt.get(chatId) ?? 0)
-    if (!isSilent || state.silentChats.has(chatId)) return
+    if (since - REPORT_DELAY_MS <= heardAt || state.silentChats.has(chatId)) return
     // Whoever has left or blocked the other person does not ask for them.
     const isIn = own?.did && (await context.permissions.getActiveIntroduction(chatId, own.did))
     if (!isIn || (await isPersonBlocked(context, own, to))) return
     const card = await cardOfMember(db, chatId, to)
     if (!card) return
-    state.silentChats.add(chatId)
-    if (mustAskBeforeKeySharing()) return
+    state.silentChats.set(chatId, to)
+    // Their keys may only be locked, or they have declined the last offer.
+    const isOffered = offeredAt > heardAt && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
+    if (isOffered || mustAskBeforeKeySharing()) return
     await knockDirectInWindow(context, { to, chat: chatId, name: card.name || to, card }, own)
+    writeLocalStorage(OFFERED_PREFIX + chatId, String(Date.now()))
   }
   following.stop = state.presence.onCameOnline((did) => {
     if (did === to) check().catch(logError('[knocks] The chat was not offered again:'))
