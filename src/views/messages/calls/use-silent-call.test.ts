@@ -3,32 +3,48 @@ import { effectScope, nextTick, shallowRef } from 'vue'
 import { fakeStores } from '@test/support/fakes/stores'
 import { NO_ACTIONS } from '@/calls/service/idle-view'
 import type { CallView } from '@/calls/service/types'
+import type { CallRecord } from '@/protocol/events/calls'
 import { type Calls, callStorePorts } from '@/stores/calls'
 import { useSilentCall } from './use-silent-call'
 
 afterEach(() => void vi.useRealTimers())
 
-test('tells whether anybody is heard in a call, but not while we are offline', async () => {
+/** Follows a call as Anna. */
+function follow(facts: Partial<CallRecord> = {}) {
   vi.useFakeTimers()
   const { contract } = fakeStores()
   const news = shallowRef<Partial<CallView>>({})
   const viewFor = () => ({ actions: { ...NO_ACTIONS, canCall: true }, ...news.value }) as CallView
   callStorePorts.fill({ calls: { viewFor } as Partial<Calls> as Calls })
-  const call = { cid: 'ours', chatId: 'tea', initiator: 'anna', startedAt: 0, participants: [] }
+  const call: CallRecord = {
+    cid: 'ours',
+    chatId: 'tea',
+    initiator: 'anna',
+    startedAt: 0,
+    media: 'audio',
+    participants: [],
+    ...facts,
+  }
   const now = shallowRef(new Date())
   const isSilent = effectScope().run(() =>
     useSilentCall(
       () => 'tea',
-      () => ({ ...call, media: 'audio' }),
+      () => call,
       now,
+      () => ['anna'],
     ),
   )!
-  const isSilentAfter = async (heard: Partial<CallView>) => {
+  const isSilentAfter = async (heard: Partial<CallView>, ms = 30_000) => {
     news.value = heard
     await nextTick()
-    await vi.advanceTimersByTimeAsync(30_000)
+    await vi.advanceTimersByTimeAsync(ms)
     return isSilent.value
   }
+  return { contract, call, now, isSilentAfter }
+}
+
+test('tells whether anybody is heard in a call, but not while we are offline', async () => {
+  const { contract, call, now, isSilentAfter } = follow()
   expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
   contract.push('connection', () => ({ online: true, relays: [] }))
   expect(await isSilentAfter({ phase: 'idle' })).toBe(true)
@@ -40,4 +56,13 @@ test('tells whether anybody is heard in a call, but not while we are offline', a
   call.startedAt = Date.now()
   now.value = new Date()
   expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
+})
+
+test('need not listen for a call that everybody else has left', async () => {
+  const spots = ['anna#phone', 'boris#phone']
+  const left = follow({ spots, leftSpots: ['boris#phone'] })
+  expect(await left.isSilentAfter({ phase: 'active', cid: 'ours' }, 3000)).toBe(false)
+  expect(await left.isSilentAfter({ phase: 'idle' }, 3000)).toBe(true)
+  const running = follow({ spots: [...spots, 'clara#phone'], leftSpots: ['boris#phone'] })
+  expect(await running.isSilentAfter({ phase: 'idle' }, 3000)).toBe(false)
 })

@@ -1,7 +1,7 @@
 import { createGlobalState, refDebounced } from '@vueuse/core'
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS } from '@/calls/service/call-timing'
-import { type CallRecord, RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { type CallRecord, didOfSpot, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 
@@ -22,6 +22,17 @@ const useHasListened = createGlobalState(() => {
   return hasListened
 })
 
+/** How long the last device in a call takes at most to log the end. */
+const END_DELAY_MS = 2000
+
+type SelfIds = readonly (string | undefined)[]
+
+/** Whether everybody else who was in the call has said that they left it. */
+function haveOthersLeft({ spots = [], leftSpots }: CallRecord, selfIds: SelfIds): boolean {
+  const others = spots.filter((spot) => !selfIds.includes(didOfSpot(spot)))
+  return others.length > 0 && others.every((spot) => leftSpots?.includes(spot))
+}
+
 /**
  * Tells whether nobody is heard in a call whose end is not known: all who were in it may have closed the
  * app. The delay covers the moments between hanging up and the news that others go on, or that it is over.
@@ -30,20 +41,32 @@ export function useSilentCall(
   getChatId: () => string,
   getCall: () => CallRecord,
   now: Readonly<Ref<Date>>,
+  getSelfIds: () => SelfIds,
 ): Readonly<Ref<boolean>> {
   const hasListened = useHasListened()
-  const isSilent = computed(() => {
+  const isUnheard = () => {
     const call = getCall()
-    if (call.durationSec !== undefined || !hasListened.value) return false
-    // The card of a new call can be there before the call is heard. And one that the user has declined
-    // falls silent without a notice.
-    if (now.value.getTime() - call.startedAt < RING_EXPIRY_MS) return false
     const { phase, cid, actions } = calls().viewFor(getChatId())
     // Without a call service, nobody could be heard.
     if (phase === 'idle') return actions.canCall && cid !== call.cid
     // A local node does not tell which call it is.
     return phase === 'reconnecting' || (cid ?? call.cid) !== call.cid
+  }
+  const isSilent = computed(() => {
+    const call = getCall()
+    if (call.durationSec !== undefined || !hasListened.value) return false
+    // The card of a new call can be there before the call is heard. And one that the user has declined
+    // falls silent without a notice.
+    return now.value.getTime() - call.startedAt >= RING_EXPIRY_MS && isUnheard()
+  })
+  // Whoever was cut off need not listen for those who hung up meanwhile.
+  const isDeserted = computed(() => {
+    const call = getCall()
+    return call.durationSec === undefined && haveOthersLeft(call, getSelfIds()) && isUnheard()
   })
   const wasSilent = refDebounced(isSilent, EMPTY_CALL_MS)
-  return computed(() => isSilent.value && wasSilent.value)
+  const wasDeserted = refDebounced(isDeserted, END_DELAY_MS)
+  return computed(
+    () => (isSilent.value && wasSilent.value) || (isDeserted.value && wasDeserted.value),
+  )
 }
