@@ -200,6 +200,25 @@ it('follows the last change although one clock is ten minutes fast', async () =>
 const nameOf = async ({ client }: AccountDevice) =>
   (await client.db.avatars.get(client.avatar.id))?.name
 
+it('keeps a pool that was deleted on one device and added again on the other, although one clock is ten minutes fast', async () => {
+  useDeviceClocks()
+  const clock = clockAhead(600_000)
+  const { relay, phone, laptop, onBoth } = await twoDevices({ clock })
+  const club = { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' }
+  const poolsOf = async ({ client }: AccountDevice) =>
+    (await client.db.getAllPools()).map(({ slug }) => slug)
+  await phone.command('pool.add', club)
+  await onBoth(async (device) => expect(await poolsOf(device)).toContain('club'))
+  const { id: pool } = (await phone.client.db.getAllPools()).find(({ slug }) => slug === 'club')!
+  await byClock(clock, () => laptop.command('pool.remove', { pool }))
+  await onBoth(async (device) => expect(await poolsOf(device)).not.toContain('club'))
+
+  await phone.command('pool.add', club)
+  await byClock(clock, () => laptop.command('pool.add', { ...club, slug: 'tennis' }))
+  await onBoth(async (device) => expect(await poolsOf(device)).toContain('tennis'))
+  expect(await poolsOf(phone)).toContain('club')
+})
+
 it('gives an identity its last name on both devices, although one clock is ten minutes fast', async () => {
   useDeviceClocks()
   const clock = clockAhead(600_000)

@@ -6,6 +6,8 @@ import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
 import { fieldsOf } from '@/protocol/encoding'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
+import { applyClockOffset } from '@/storage/messages/order'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { PoolConfig } from '@/storage/schema'
 import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
 
@@ -17,7 +19,7 @@ export interface PoolRecord {
   vaultPublicKey?: string | undefined
   vaultPrivateKey?: string | undefined
   renamedAt?: number | undefined
-  /** When the user deleted the pool on one of their devices (ms). */
+  /** When the user deleted the pool on one of their devices (ms, by the relays' clocks). */
   deletedAt?: number | undefined
 }
 
@@ -66,11 +68,10 @@ export class SharedPools implements SharedThing {
       const held = await records.read(this.name, recordKey(forgotten))
       const record = poolFromState(held?.state)
       if (!held || !record || record.deletedAt || router.getPoolBySlug(record.slug)) continue
-      const deletedAt = Number(forgotten.at)
       // A later record is that of a device that still needs the pool.
       const isSame = (await poolFromRecord(record, '')).id === forgotten.id
-      if (isSame && held.ts < deletedAt * 1000)
-        await this.#write(record, poolToState({ ...record, deletedAt }))
+      if (isSame && held.ts < Number(forgotten.at) * 1000)
+        await this.#write(record, poolToState({ ...record, deletedAt: relayTimeOf(forgotten.at) }))
     }
   }
 
@@ -81,7 +82,7 @@ export class SharedPools implements SharedThing {
 
   /** Whether the pool was deleted on another device, and no chat here would be lost with it. */
   async #isGivenUp({ slug, createdAt }: PoolConfig, record?: PoolRecord): Promise<boolean> {
-    if (!record?.deletedAt || record.deletedAt < Number(createdAt)) return false
+    if (!record?.deletedAt || record.deletedAt < relayTimeOf(createdAt)) return false
     return !(await this.deps.db.chats.where('id').startsWith(`${slug}:`).count())
   }
 
@@ -122,6 +123,10 @@ export class SharedPools implements SharedThing {
       await this.deps.router.updatePool({ ...pool, name, renamedAt })
   }
 }
+
+/** Makes times comparable that different devices have noted (ms). */
+const relayTimeOf = (date: Date): number =>
+  applyClockOffset(Number(date) * 1000, clockOffsets.leastOffset()) / 1000
 
 async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<PoolConfig> {
   const { slug, name = slug, serverUrl = fallbackUrl, poolKey = '' } = record
