@@ -29,7 +29,7 @@ export async function getCommonChats(
 
 /**
  * Updates the common chats and the last known names of all contacts from the seats in the user's chats. With
- * `changedChats`, only reads those, unless a contact has a new name there.
+ * `changedChats`, only reads those, and all seats of the contacts who have a new name there.
  */
 export async function syncContactsWithSeats(
   db: Pick<ChatDatabase, 'contacts' | 'chatIntroductions'>,
@@ -51,18 +51,23 @@ export async function syncContactsWithSeats(
   const seatsOf = new Map(contacts.map(({ avatarDid }) => [avatarDid, [] as SeatRow[]]))
   for (const seat of seats)
     if (seat.isActive && ownChats.has(seat.chatId)) seatsOf.get(seat.avatarDid)?.push(seat)
-  const newNameOf = (contact: Contact) =>
-    changedName(contact, seatsOf.get(contact.avatarDid) ?? []).lastKnownName
-  // A single chat may still show an old name, so the others are needed to learn the new one.
-  if (changedChats && contacts.some(newNameOf))
-    return syncContactsWithSeats(db, localUserId, ownDid)
+  // A single chat may still show an old name, so the person's other seats are needed to learn the new one.
+  const renamed = contacts.flatMap((contact) => {
+    const { avatarDid } = contact
+    return changedName(contact, seatsOf.get(avatarDid) ?? []).lastKnownName ? avatarDid : []
+  })
+  const elsewhere = changedChats
+    ? await chatIntroductions.where('avatarDid').anyOf(renamed).toArray()
+    : []
 
   const changes = contacts.flatMap((contact) => {
     const shared = seatsOf.get(contact.avatarDid) ?? []
     const others = contact.commonChats.filter((chatId) => changedChats?.includes(chatId) === false)
+    const isInOther = ({ avatarDid, chatId, isActive }: SeatRow) =>
+      isActive && avatarDid === contact.avatarDid && others.includes(chatId)
     const changed = {
       ...newCommonChats(contact, [...others, ...shared.map(({ chatId }) => chatId)]),
-      ...changedName(contact, shared),
+      ...changedName(contact, [...shared, ...elsewhere.filter(isInOther)]),
     }
     return Object.keys(changed).length ? [{ key: contact.id, changes: changed }] : []
   })

@@ -132,8 +132,12 @@ it('follows the names of contacts, and the chats that they share with the user',
     seat('b', BORIS),
     { ...seat('new', BORIS), avatarName: 'Bo' },
   ])
+  const read = vi.fn((row: { id: string }) => row)
+  db.chatIntroductions.hook('reading', read)
   await contacts.syncWithSeats(USER, 'me', ['new'])
   expect(await contacts.getContact(USER, BORIS)).toMatchObject({ lastKnownName })
+  // The other members of his other chats may be many.
+  expect(read.mock.calls.map(([{ id }]) => id)).not.toContain('bme')
   await db.chatIntroductions.bulkPut(
     ['b', '__vault'].map((chat) => ({ ...seat(chat, BORIS), avatarName: 'Bo' })),
   )
