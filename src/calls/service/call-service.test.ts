@@ -823,6 +823,19 @@ describe('several tabs and devices', () => {
     expect(allOff()).toBe(true)
   })
 
+  it('is soon over for the others if the last device in the call has lost its line', async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    const clara = room.device('clara')
+    await call()
+    await room.pass(60_000)
+    room.cut(boris!)
+    await anna!.service.leaveCall()
+    await room.pass(5000)
+    expect([tablet.phase, clara.phase]).toEqual(['elsewhere', 'ringing_in'])
+    await room.pass(6000)
+    expect([tablet.phase, clara.phase]).toEqual(['idle', 'idle'])
+  })
+
   it('quiets all tabs when one declines', async () => {
     const tab = room.device('boris', 'boris-phone')
     await anna!.service.startCall('chat')

@@ -330,6 +330,9 @@ function onLeave(
 ): void {
   const session = ownSession(state, chatId, event)
   const known = state.observed.get(chatId)
+  // Whoever is still in the call is heard within this time, unless they have lost their line.
+  if (known?.cid === event.cid)
+    known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
   // The caller whom the call banner names has left. The next member who announces the call replaces them.
   if (known?.cid === event.cid && known.from === event.from && !known.own)
     state.updateObserved(known, { hasCallerLeft: true })
