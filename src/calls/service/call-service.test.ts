@@ -597,12 +597,13 @@ describe('calling at the same time', () => {
 
 describe('a call that is cut off', () => {
   it.each([
-    ['ends for whoever was offline when the other side hung up', true, 'idle'],
-    ['goes on if the other side has come back since', false, 'active'],
-  ])('%s', async (_, hasLeft, expected) => {
+    ['ends for whoever was offline when the other side hung up', 12_000, true, 'idle'],
+    ['also ends for whoever was offline for almost too long', 30_000, true, 'idle'],
+    ['goes on if the other side has come back since', 12_000, false, 'active'],
+  ])('%s', async (_, cutFor, hasLeft, expected) => {
     const cid = await call()
     room.cut(anna!)
-    await room.pass(12_000)
+    await room.pass(cutFor)
     if (hasLeft) await boris!.service.leaveCall()
     await room.pass(100)
     room.offline.clear()

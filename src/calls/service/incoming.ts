@@ -352,9 +352,12 @@ function onLeave(
  */
 function onMissedExit(state: CallState, chatId: string, event: EventOf<'exit'>): void {
   const session = ownSession(state, chatId, event)
+  const spot = spotOf(event.from, event.device)
   const now = Date.now()
+  // If the connection expires before that, the call was not cut off, and nobody wants it back.
+  if (session?.participants.get(spot)?.state !== 'connected') session?.reached.delete(spot)
   session?.after(EMPTY_CALL_MS, () => {
-    const person = session.participants.get(spotOf(event.from, event.device))
+    const person = session.participants.get(spot)
     if (person && person.state !== 'connected' && person.lastSeen < now)
       onLeave(state, chatId, event)
   })
