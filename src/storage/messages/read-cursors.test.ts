@@ -104,19 +104,24 @@ test('counts each call once, and ignores calls we started or joined', async () =
   expect(await count()).toBe(1)
 })
 
-test('counts two calls once if one caller went over to the other', async () => {
+test('does not count a call whose caller went over to another one', async () => {
   await read(1)
-  const facts = { chatId: CHAT, startedAt: START, media: 'audio' as const, participants: [] }
-  const boris = { ...facts, cid: 'second', initiator: 'did:boris' }
-  await save(call('o1', 2, 'first'), call('o2', 2, 'second', { call: boris }))
+  await save(call('o1', 2, 'first'), call('o2', 2, 'second', { senderAvatarId: 'did:boris' }))
   expect(await count()).toBe(2)
-  const end = { ...facts, cid: 'first', initiator: '', durationSec: 0 }
-  await save(call('e1', 3, 'first', { call: { ...end, participants: [ANNA, 'did:boris'] } }))
+  const endOf = (cid: string, ...participants: string[]) => {
+    const times = { startedAt: START, durationSec: 0 }
+    return {
+      call: { cid, chatId: CHAT, initiator: '', media: 'audio' as const, participants, ...times },
+    }
+  }
+  await save(
+    call('in', 3, 'second', { type: 'call_participation' }),
+    call('e1', 3, 'first', endOf('first', ANNA, 'did:boris')),
+  )
   expect(await count()).toBe(1)
 
-  // Anna calls again after nobody has answered.
-  await save(call('o3', 4, 'third'))
-  await save(call('e3', 5, 'third', { call: { ...end, cid: 'third', participants: [ANNA] } }))
+  // Nobody answers this one.
+  await save(call('o3', 4, 'third'), call('e3', 5, 'third', endOf('third', ANNA)))
   expect(await count()).toBe(2)
 })
 

@@ -250,19 +250,20 @@ class Unread {
   }
 
   /**
-   * Whether this is the unread end of a call whose caller went over to that of somebody who had called at the
-   * same moment. The two are shown as one.
+   * Whether this is the unread end of a call whose caller went over to another one, such as that of somebody
+   * who had called at the same moment. The timeline then shows only that one.
    */
   private isGivenUp(row: MessageView): boolean {
-    const { call: end, senderAvatarId } = row
+    const { call: end, senderAvatarId: caller } = row
     if (end?.durationSec !== 0 || end.participants.length < 2 || rowOrderKey(row) <= this.mark)
       return false
     return [...this.calls.values()].some(
-      ({ call }) =>
-        call?.initiator &&
-        call.initiator !== senderAvatarId &&
-        end.participants.includes(call.initiator) &&
-        Math.abs(call.startedAt - end.startedAt) < RING_EXPIRY_MS,
+      (other) =>
+        other.type === 'call_participation' &&
+        other.senderAvatarId === caller &&
+        other.call?.cid !== end.cid &&
+        !other.call?.leftSpots &&
+        Math.abs(rowOrderKey(row) - rowOrderKey(other)) < RING_EXPIRY_MS * 1000,
     )
   }
 

@@ -96,6 +96,14 @@ test('knows what it can of a finished call whose first rows are not loaded', () 
   expect(recordOf(missed)).toMatchObject({ startedAt: START, initiator: 'anna' })
 })
 
+test('leaves out a redial that was given up because others had gone on with the call', () => {
+  const talk = [offer(), ...['anna', 'boris', 'clara'].map((did) => enter(`${did}#phone`, 3))]
+  const redial = row({ id: 'redial', by: 'anna', at: 90, call: { cid: 'r', initiator: 'anna' } })
+  const given = end('anna', 92, ['anna', 'boris'])
+  Object.assign(given.call!, { cid: 'r', startedAt: redial.call!.startedAt, durationSec: 0 })
+  expect(idsOf(foldCallRows([...talk, redial, given]).rows)).toEqual(['offer'])
+})
+
 test('tells when people called and joined by the relay’s clock', () => {
   const fast = (row: MessageRow) => ({ ...row, clockOffset: 3600e6 })
   const rows = [fast(offer(3600)), enter('boris#phone', 3), fast(enter('vera#phone', 3605))]

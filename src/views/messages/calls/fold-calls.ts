@@ -160,8 +160,8 @@ function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): stri
 }
 
 /**
- * Whether the caller went over to the call of somebody who had called at the same moment. Its end then
- * names that person, although nobody else has entered.
+ * Whether the caller went over to the call of somebody who had called at the same moment, or back to one that
+ * others had gone on with. The end then names somebody there, although nobody else has entered.
  */
 const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean =>
   record.durationSec === 0 &&
@@ -169,9 +169,10 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
   callWasConnected(record) &&
   records.some(
     (other) =>
-      other.initiator !== record.initiator &&
-      record.participants.includes(other.initiator) &&
-      Math.abs(other.startedAt - record.startedAt) < RING_EXPIRY_MS,
+      wasCutOff(other, record) ||
+      (other.initiator !== record.initiator &&
+        record.participants.includes(other.initiator) &&
+        Math.abs(other.startedAt - record.startedAt) < RING_EXPIRY_MS),
   )
 
 /**
