@@ -21,4 +21,5 @@ test.each<[string, Partial<CallRecord>, number, string]>([
     ...news,
   }
   expect(shownCallState(call, now)).toBe(state)
+  expect(shownCallState(call, now, true)).toBe('ongoing')
 })
