@@ -95,6 +95,27 @@ it.each(['live', 'history'])(
   },
 )
 
+it('keeps an invited guest if the closing of the chat arrives after the inviter’s removal', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'boris'], OPEN)
+  const [anna, gleb, boris] = all
+  const vera = await ChatClient.named('vera', relay)
+  const known = new Set(await anna.db.rawEvents.toCollection().primaryKeys())
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await until(async () => expect((await boris.db.chats.get(chat))?.inviteMode).toBe('closed'))
+  await boris.admit(vera, chat)
+  await until(async () => expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(4))
+  await anna.service.removeParticipant(chat, boris.did)
+
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const [closing, ...others] = rows.filter(({ id }) => !known.has(id))
+  for (const { envelope } of [...others, closing!])
+    await gleb.service.ingestTransport(JSON.parse(envelope) as TransportEnvelope, 'live')
+  expect((await gleb.db.chats.get(chat))?.inviteMode).toBe('closed')
+  expect(await gleb.members(chat)).toEqual(await anna.members(chat))
+})
+
 it('tells of a member’s return that arrives before they have left', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)

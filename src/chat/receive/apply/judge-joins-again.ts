@@ -45,33 +45,47 @@ async function takeSeatsBack(
 ): Promise<void> {
   const { db, permissions, state } = context
   const { membershipCache, membershipPeriods } = state
-  for (const [{ did, joinedAt }, eventIds] of await joinsByLink(context, chatId, guests)) {
+  const joins = await joinsByLink(context, chatId, guests)
+  if (!joins.size) return
+  // The events first: if the page closes in between, they are judged again at the next start. Without its
+  // seat, an event that counts as applied would never bring a rightful member back.
+  const eventIds = [...joins.values()].flat()
+  await retractEvents(db, chatId, { eventIds, messageIds: eventIds, reactionIds: [] })
+  for (const { did } of joins.keys()) {
     const seats = await db.seatsOf(chatId, did)
     await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
     membershipCache.get(chatId)?.remove(did)
-    membershipCache.touch(chatId)
     permissions.invalidateParticipant(chatId, did)
-    await retractEvents(db, chatId, { eventIds, messageIds: eventIds, reactionIds: [] })
-    membershipPeriods.invalidate(chatId)
-    await retractSince(context, chatId, did, joinedAt.getTime() * 1000)
   }
+  membershipCache.touch(chatId)
+  membershipPeriods.invalidate(chatId)
+  const exits = Array.from(
+    joins.keys(),
+    ({ did, joinedAt }) => [did, joinedAt.getTime() * 1000] as const,
+  )
+  await retractSince(context, chatId, new Map(exits))
 }
 
-/** Returns the membership events of those guests for whom no member has reserved a seat. */
+/**
+ * Returns the membership events of those guests who have only a link to show for their seat: no member has
+ * reserved it. If the link's author has been removed since, it is void now, but may have been good then.
+ */
 async function joinsByLink(
   { db, keys, state }: ChatContext,
   chatId: string,
   guests: readonly RosterMember[],
 ): Promise<Map<RosterMember, string[]>> {
+  const roster = state.membershipCache.getOrCreate(chatId)
+  const byDid = new Map(guests.map((guest) => [guest.did, guest]))
+  for (const { did, inviterDid = '' } of guests)
+    if (roster.get(inviterDid)?.leftReason === 'removed') byDid.delete(did)
   const events = new Map<RosterMember, string[]>()
-  const reserved = new Set<RosterMember>()
   for (const { id, envelope } of await db.eventsOfTypes(chatId, ['I', 'J', 'K', 'L', 'R'])) {
     const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-    const guest = event && guests.find(({ did }) => did === seatHolderOf(event))
-    if (!guest) continue
-    events.set(guest, [...(events.get(guest) ?? []), id])
-    if (event.T === 'I' && state.membershipCache.get(chatId)?.isActive(event.S)) reserved.add(guest)
+    const guest = event && byDid.get(String(seatHolderOf(event)))
+    if (guest) events.set(guest, [...(events.get(guest) ?? []), id])
+    // Its author need not be a member any more.
+    if (guest && event.T === 'I' && roster.has(event.S)) byDid.delete(guest.did)
   }
-  for (const guest of reserved) events.delete(guest)
-  return events
+  return new Map([...events].filter(([{ did }]) => byDid.has(did)))
 }

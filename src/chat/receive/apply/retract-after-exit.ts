@@ -31,40 +31,43 @@ interface Effect {
 export async function retractAfterExit(context: ChatContext, exit: MessageView): Promise<void> {
   const { chatId, technicalData, senderAvatarId } = exit
   const did = technicalData?.participantDid ?? senderAvatarId
-  if (await mayRetract(context, exit)) await retractSince(context, chatId, did, orderKeyOf(exit))
+  if (await mayRetract(context, exit))
+    await retractSince(context, chatId, new Map([[did, orderKeyOf(exit)]]))
 }
 
-/** Takes back what somebody wrote from `exitAt` (µs) on, when they were no member. */
+/**
+ * Takes back what people wrote when they were no members.
+ *
+ * @param exits for each DID, the time (µs) from which on
+ */
 export async function retractSince(
   context: ChatContext,
   chatId: string,
-  did: string,
-  exitAt: number,
+  exits: ReadonlyMap<string, number>,
 ): Promise<void> {
   const { db, seatWaits } = context
-  const late = (await appliedSince(context, chatId, exitAt / 1000)).filter(
+  const firstExit = Math.min(...exits.values())
+  const written = (await appliedSince(context, chatId, firstExit / 1000)).filter(
     ({ event: { metadata, transport } }) =>
-      metadata.S === did && relayTimeOf(metadata, transport.ts) >= exitAt,
+      relayTimeOf(metadata, transport.ts) >= (exits.get(metadata.S) ?? Infinity),
   )
-  if (!late.length) return
-  // Retract nothing on the author's own device, so that they keep what they wrote.
-  if (await db.avatars.where({ did }).count()) {
-    const hasReturned = (await anySeatOf(context, chatId, did))?.isActive
-    if (hasReturned) return
-    const ids = late.flatMap(({ event, messageId }) =>
-      event.row.id === messageId ? messageId : [],
-    )
-    // The others refuse her edits and deletions too, and go on seeing the messages as they were.
-    for (const { event, messageId, reactionId } of late)
-      if (!reactionId && !ids.includes(messageId))
-        context.state.unsentChanges.add(messageId, event.row.id)
-    return holdOwnMessages(context, chatId, ids)
+  if (!written.length) return
+  const avatars = await db.avatars
+    .where('did')
+    .anyOf([...exits.keys()])
+    .toArray()
+  const own = avatars.map(({ did }) => did)
+  for (const did of own) {
+    const changes = written.filter(({ event }) => event.metadata.S === did)
+    await holdAfterExit(context, chatId, did, changes)
   }
+  const late = written.filter(({ event }) => !own.includes(event.metadata.S))
+  if (!late.length) return
 
   // What she changed is built again from the remaining events.
   const subjects = new Set(late.map(subjectOf))
   const messages = await db.messagesView.bulkGet(late.map(({ messageId }) => messageId))
-  const since = Math.min(exitAt, ...messages.flatMap((row) => (row ? orderKeyOf(row) : [])))
+  const since = Math.min(firstExit, ...messages.flatMap((row) => (row ? orderKeyOf(row) : [])))
   const related = (await appliedSince(context, chatId, since / 1000)).filter((effect) =>
     subjects.has(subjectOf(effect)),
   )
@@ -74,6 +77,23 @@ export async function retractSince(
     reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
   })
   seatWaits.noteLogWaiting(chatId)
+}
+
+/** Retracts nothing on the author's own device, so that they keep what they wrote. */
+async function holdAfterExit(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+  late: readonly Effect[],
+): Promise<void> {
+  const hasReturned = (await anySeatOf(context, chatId, did))?.isActive
+  if (hasReturned || !late.length) return
+  const ids = late.flatMap(({ event, messageId }) => (event.row.id === messageId ? messageId : []))
+  // The others refuse her edits and deletions too, and go on seeing the messages as they were.
+  for (const { event, messageId, reactionId } of late)
+    if (!reactionId && !ids.includes(messageId))
+      context.state.unsentChanges.add(messageId, event.row.id)
+  await holdOwnMessages(context, chatId, ids)
 }
 
 /** Backdating a removal must not let a mere inviter erase all that her guest has written. */
