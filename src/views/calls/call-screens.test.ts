@@ -34,6 +34,11 @@ test('rings for the first call that is announced, confirmed and neither muted no
   ]
   expect(ringingChatOf(calls, (chatId) => chatId === 'muted')).toBe('tea')
   expect(ringingChatOf(calls.slice(0, 4), (chatId) => chatId === 'muted')).toBeUndefined()
+
+  // The user's answer to one call may wait for a password while another begins to ring.
+  const [first, second] = [call('tea', { cid: 'first' }), call('work', { cid: 'second' })]
+  expect(ringingChatOf([first], () => false, first)).toBeUndefined()
+  expect(ringingChatOf([first, second], () => false, first)).toBe('work')
 })
 
 test.each([

@@ -18,23 +18,30 @@ export const isAnnounced = ({ phase, joinable, caller }: CallView): boolean =>
   phase === 'ringing_in' && !joinable && !isPersonBlocked(caller?.did)
 
 /**
- * Returns the chat whose call rings. A call is silent in a muted chat, and until its caller's first
- * heartbeat.
+ * Returns the chat whose call rings. A call is silent in a muted chat, until its caller's first heartbeat,
+ * and once the user has answered or declined it.
  */
 export const ringingChatOf = (
   incoming: readonly CallView[],
   isMuted: (chatId: string) => boolean,
+  reaction?: Pick<CallView, 'cid'>,
 ): string | undefined =>
-  incoming.find((call) => isAnnounced(call) && call.live !== false && !isMuted(call.chatId))?.chatId
+  incoming.find(
+    (call) =>
+      isAnnounced(call) &&
+      call.live !== false &&
+      !isMuted(call.chatId) &&
+      !(reaction && reaction.cid === call.cid),
+  )?.chatId
 
-/**
- * Plays the ringtone while a call rings and the user has not reacted, until the returned function is called.
- */
-export function watchRinging(hasReacted: Readonly<Ref<boolean>>): () => void {
+/** Plays the ringtone while a call rings, until the returned function is called. */
+export function watchRinging(
+  reaction: Readonly<Ref<Pick<CallView, 'cid'> | undefined>>,
+): () => void {
   const store = useChatStore()
   const isMuted = (chatId: string) => isMutedNow(store.rowOf(chatId)?.mutedUntil)
   const stop = watch(
-    () => !hasReacted.value && ringingChatOf(calls().overview().incoming, isMuted) !== undefined,
+    () => ringingChatOf(calls().overview().incoming, isMuted, reaction.value) !== undefined,
     (rings) => {
       if (!rings) return
       callSounds.startRinging()

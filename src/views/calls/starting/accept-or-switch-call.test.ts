@@ -13,6 +13,7 @@ test.each([
   const teaPhase = shallowRef<CallPhase>('ringing_in')
   const done: string[] = []
   const calls: Partial<Calls> = {
+    viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
     overview: () => ({ active: { chatId: 'oskar' } }) as ReturnType<Calls['overview']>,
     phaseOf: () => teaPhase.value,
     leave: async (chatId) => void done.push(`leave ${chatId}`),
@@ -39,6 +40,7 @@ test.each([
 ] as const)('%s', async (_, isUnlocked, phase, expected) => {
   const accepted: string[] = []
   const calls: Partial<Calls> = {
+    viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
     overview: () => ({ active: null }) as ReturnType<Calls['overview']>,
     phaseOf: () => phase,
     accept: async (chatId) => void accepted.push(chatId),

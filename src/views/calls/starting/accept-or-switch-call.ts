@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue'
-import type { JoinOptions } from '@/calls/service/types'
+import type { CallView, JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { ensureUnlocked } from '@/shell/unlock-prompt'
@@ -8,10 +8,10 @@ import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 
 /**
- * Set while the user's answer or refusal waits, perhaps for a question that a ringing call's sheet would
- * cover.
+ * The call that the user has answered or declined, while that waits, perhaps for a question that a ringing
+ * call's sheet would cover.
  */
-export const isAnswering = shallowRef(false)
+export const pendingReaction = shallowRef<Pick<CallView, 'cid'>>()
 
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
@@ -23,11 +23,12 @@ export async function acceptOrSwitchCall(
   titleOf: (chatId: string) => string | undefined,
   options?: JoinOptions,
 ): Promise<boolean> {
-  isAnswering.value = true
+  const { cid } = calls().viewFor(chatId)
+  pendingReaction.value = { cid }
   try {
     return await answer(chatId, titleOf, options)
   } finally {
-    isAnswering.value = false
+    pendingReaction.value = undefined
   }
 }
 

@@ -1,6 +1,6 @@
 import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
-import { isAnswering } from './accept-or-switch-call'
+import { pendingReaction } from './accept-or-switch-call'
 
 /**
  * Declines the call of a chat. Asks for the password of locked keys first, because without them the caller
@@ -8,11 +8,11 @@ import { isAnswering } from './accept-or-switch-call'
  */
 export async function declineCall(chatId: string): Promise<void> {
   const { cid } = calls().viewFor(chatId)
-  isAnswering.value = true
+  pendingReaction.value = { cid }
   try {
     await ensureUnlocked()
   } finally {
-    isAnswering.value = false
+    pendingReaction.value = undefined
   }
   // The caller may have hung up meanwhile, and another call may ring.
   if (calls().viewFor(chatId).cid === cid) await calls().decline(chatId)
