@@ -159,6 +159,8 @@ export interface RawEventRow {
   syncedAt?: Date
   /** Set together with `syncedAt` if this device wrote the event. */
   isOwn?: true
+  /** When a relay accepted this device's edit, deletion or file event: in microseconds, by its clock. */
+  acceptedAt?: number
   /** The message that an edit, deletion or reaction points at. */
   targetMessageId?: string
   threadParentId?: string

@@ -28,10 +28,14 @@ export class UnsentChanges {
 
   add = (messageId: string, eventId: string): void => this.#write(messageId, eventId)
 
-  /** Forgets a change because a relay has accepted its event, or because it will never be sent. */
-  remove(eventId: string): void {
-    for (const [messageId, waiting] of this.#eventIds)
-      if (waiting === eventId) this.#write(messageId, undefined)
+  /**
+   * Forgets a change because a relay has accepted its event, or because it will never be sent. Returns
+   * false if none is known under that id.
+   */
+  remove(eventId: string): boolean {
+    const [change] = [...this.#eventIds].filter(([, waiting]) => waiting === eventId)
+    if (change) this.#write(change[0], undefined)
+    return change !== undefined
   }
 
   #write(messageId: string, eventId: string | undefined): void {

@@ -52,11 +52,9 @@ export async function decodeTransport(
   }
 }
 
-type DuplicateContext = Pick<ChatContext, 'db' | 'quarantine' | 'state'>
-
 /** Like `dropIfLogged`, but spares knocks, sync frames and file chunks the look-up. */
 export const checkDuplicate = async (
-  context: DuplicateContext,
+  context: ChatContext,
   transport: TransportEnvelope,
 ): Promise<boolean> =>
   !isKnockTransport(transport) && !claimsUnlogged(transport) && dropIfLogged(context, transport)
@@ -69,7 +67,7 @@ const claimsUnlogged = (transport: TransportEnvelope): boolean =>
  * it is our own pending message, marks it as sent.
  */
 export async function dropIfLogged(
-  context: DuplicateContext,
+  context: ChatContext,
   transport: TransportEnvelope,
 ): Promise<boolean> {
   if (!(await isLogged(context, transport))) return false
@@ -107,7 +105,7 @@ const loggedRow = perOwner((db: ChatDatabase) =>
 )
 
 async function isLogged(
-  { db, state }: DuplicateContext,
+  { db, state }: ChatContext,
   transport: TransportEnvelope,
 ): Promise<boolean> {
   const { id, c: chatId } = transport

@@ -7,7 +7,7 @@ import { type DecodedEnvelope, receiveLaneOf } from './lanes'
 import { dropIfLogged } from './decode'
 import { type RouteOutcome, staysInQuarantine } from './outcomes'
 import type { HeldEnvelope } from './quarantine'
-import { markMessageSent } from './apply/mark-sent'
+import { markChangeSent, markMessageSent } from './apply/mark-sent'
 import { noteDroppedForKey } from './resync-after-key'
 import { verifyAndRouteEnvelope } from './verify'
 
@@ -54,16 +54,14 @@ export async function rerouteHeldEnvelope(
 }
 
 /** Subscribes to incoming envelopes and relay acknowledgements. Returns an unsubscribe function. */
-export function setupEventHandlers(
-  context: Pick<ChatContext, 'db' | 'receiveIntake' | 'state' | 'wsAdapter'>,
-): () => void {
+export function setupEventHandlers(context: ChatContext): () => void {
   const { wsAdapter } = context
   return combineStops(
     wsAdapter.onV3Envelope((transport) => void context.receiveIntake.admit(transport, 'live')),
     wsAdapter.onEnvelopeState((id, chatId, state) => {
       if (state !== 'acked') return context.state.localOps.setEnvelopeState(id, state)
       markMessageSent(context, chatId, id)
-      context.state.unsentChanges.remove(id)
+      markChangeSent(context, chatId, id)
     }),
   )
 }

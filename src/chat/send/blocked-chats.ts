@@ -10,6 +10,7 @@ import type { RawEventRow } from '@/storage/schema'
 import { readLocalAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
+import { acceptByChatForm } from '../membership/channels'
 import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
 import { loggedBefore } from './build-event'
@@ -81,7 +82,7 @@ async function isAccepted(
 ): Promise<boolean> {
   const { db, identities, keys, state } = context
   const did = (await identities.seatIdentityOf(chatId))?.did
-  if (!did) return false
+  if (!did || !(await acceptByChatForm(context, chatId, { T: 'M', S: did }))) return false
   if ((await anySeatOf(context, chatId, did))?.isActive) return true
   const event = await storedEventOf(chatId, envelope, keys.chatKeys)
   if (!event) return false

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -179,7 +180,8 @@ it('counts what a co-author posted without the right as unsent, until the right 
   const line = relay.client('boris')
   line.cut({ outMs: Infinity })
   await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
-  // The members refuse this one too, because it reaches them too late.
+  // The members refuse these too, because they reach them too late.
+  await boris.service.editMessage(before, 'Old news')
   const waiting = await boris.say(chat, 'Late news')
   await giveRole('member')
   const after = await boris.say(chat, 'More')
@@ -188,11 +190,36 @@ it('counts what a co-author posted without the right as unsent, until the right 
   for (const refused of [waiting, after])
     await until(async () => expect(await statusOf(refused)).toBe('pending'))
   expect(await statusOf(before)).toBe('sent')
+  const { has: isUnsent } = boris.service.state.unsentChanges
+  await until(() => expect(isUnsent(before)).toBe(true))
 
   await giveRole('admin')
   for (const accepted of [waiting, after])
     await until(async () => expect(await statusOf(accepted)).toBe('sent'))
-  await until(async () => expect(await anna.messages(chat)).toHaveLength(3))
+  await until(() => expect(isUnsent(before)).toBe(false))
+  const texts = async () => (await anna.messages(chat)).map(({ text }) => text)
+  await until(async () => expect(await texts()).toEqual(['Old news', 'Late news', 'More']))
+})
+
+it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {
+  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], creation)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const giveRole = (role: string) =>
+    anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
+  const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
+  await giveRole('admin')
+  await until(async () => expect(await mayPost()).toBe(true))
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  const refused = await boris.say(chat, 'News')
+  await giveRole('member')
+  relay.rule({ client: 'boris', type: 'ack' }, { delay: 1000 })
+  line.cut()
+  await until(async () => expect(await mayPost()).toBe(false))
+  await sleep(2000)
+  expect(await boris.db.messagesView.get(refused)).toMatchObject({ status: 'pending' })
 })
 
 it('counts a removed member who is invited again as a member only once he has joined again', async () => {

@@ -1,10 +1,14 @@
 import { Dexie } from 'dexie'
+import { perOwner } from '@/base/per-owner'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { MessageView } from '@/protocol/types'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { sendPendingMessage } from '../../send/blocked-chats'
+
+/** By chat, the event that has withdrawn the user's right to post there. */
+const withdrawalsOf = perOwner<object, Map<string, MessageView>>(() => new Map())
 
 /** How long before the right was withdrawn a post may have been written to be looked for (a week). */
 const LONGEST_WAIT_US = 604_800_000_000
@@ -30,27 +34,46 @@ export async function holdOwnMessages(
 /**
  * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
  * as from a device that was offline then. The members refuse it even if it was written before. Must be
- * called for each event that gives somebody a role.
+ * called for each event that gives somebody a role. See also `holdIfRefused`.
  */
-export async function holdRefusedPosts(
-  context: ChatContext,
-  { chatId, technicalData }: MessageView,
-): Promise<void> {
-  const { db } = context
+export async function holdRefusedPosts(context: ChatContext, message: MessageView): Promise<void> {
+  const { chatId, technicalData } = message
+  const { db, state } = context
   const did = technicalData?.avatarDid ?? ''
   const own = await db.avatars.where({ did }).first()
-  if (!own || (await acceptByChatForm(context, chatId, { T: 'M', S: did }))) return
+  if (!own) return
+  const withdrawals = withdrawalsOf(db)
+  if (await acceptByChatForm(context, chatId, { T: 'M', S: did }))
+    return void withdrawals.delete(chatId)
+  withdrawals.set(chatId, message)
   const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
   const refused = await db.messagesView
     .where('[chatId+pos]')
     .between([chatId, since - LONGEST_WAIT_US], [chatId, Dexie.maxKey])
     .filter(
-      ({ senderAvatarId, status, type, acceptedAt, pos = 0 }) =>
+      ({ senderAvatarId, status, type, isDeleted, acceptedAt, pos = 0 }) =>
         [own.id, did].includes(senderAvatarId) &&
         status === 'sent' &&
+        !isDeleted &&
         (acceptedAt ?? pos) >= since &&
         ProtocolV3Adapter.messageTypeToEnvelopeType(type) === 'M',
     )
     .primaryKeys()
   if (refused.length) await holdOwnMessages(context, chatId, refused)
+
+  const changes = await db.rawEvents
+    .where('[chatId+timestamp]')
+    .between([chatId, since - LONGEST_WAIT_US], [chatId, Dexie.maxKey])
+    .filter(({ acceptedAt = 0 }) => acceptedAt >= since)
+    .toArray()
+  for (const { id, targetMessageId = id } of changes) state.unsentChanges.add(targetMessageId, id)
+}
+
+/**
+ * Holds what a relay has just accepted, if the user's right to post was withdrawn before. Must be called
+ * after each acceptance, which may be confirmed only after the withdrawal has been applied.
+ */
+export async function holdIfRefused(context: ChatContext, chatId: string): Promise<void> {
+  const withdrawal = withdrawalsOf(context.db).get(chatId)
+  if (withdrawal) await holdRefusedPosts(context, withdrawal)
 }

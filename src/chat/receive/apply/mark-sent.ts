@@ -2,17 +2,26 @@ import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
+import { holdIfRefused } from './hold-own-messages'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
-export function markMessageSent(
-  { db, state }: Pick<ChatContext, 'db' | 'state'>,
-  chatId: string,
-  messageId: string,
-): void {
+export function markMessageSent(context: ChatContext, chatId: string, messageId: string): void {
+  const { db, state } = context
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   db.messagesView
     .update(messageId, { status: 'sent', acceptedAt: orderKeyNow(chatId) })
+    .then((isMessage) => (isMessage ? holdIfRefused(context, chatId) : undefined))
     .catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
+}
+
+/** Does the same for an edit, deletion or file event of ours. */
+export function markChangeSent(context: ChatContext, chatId: string, eventId: string): void {
+  const { db, state } = context
+  if (!state.unsentChanges.remove(eventId)) return
+  db.rawEvents
+    .update(eventId, { acceptedAt: orderKeyNow(chatId) })
+    .then(() => holdIfRefused(context, chatId))
+    .catch(logError(`[ChatService] Change is sent, but not noted as such: ${eventId}`))
 }
 
 /**
@@ -20,7 +29,7 @@ export function markMessageSent(
  * closed before the acknowledgement.
  */
 export async function markSentIfPending(
-  context: Pick<ChatContext, 'db' | 'state'>,
+  context: ChatContext,
   { id, c: chatId }: TransportEnvelope,
 ): Promise<void> {
   const known = await context.db.messagesView.get(id)
