@@ -824,18 +824,21 @@ describe('several tabs and devices', () => {
     expect(allOff()).toBe(true)
   })
 
-  it('is soon over for the others if the last device in the call has lost its line', async () => {
-    const tablet = room.device('boris', 'boris-tablet')
-    const clara = room.device('clara')
-    await call()
-    await room.pass(60_000)
-    room.cut(boris!)
-    await anna!.service.leaveCall()
-    await room.pass(5000)
-    expect([tablet.phase, clara.phase]).toEqual(['elsewhere', 'ringing_in'])
-    await room.pass(6000)
-    expect([tablet.phase, clara.phase]).toEqual(['idle', 'idle'])
-  })
+  it.each([10_000, 60_000])(
+    'is soon over for the others if the last device in a call of %s ms has lost its line',
+    async (duration) => {
+      const tablet = room.device('boris', 'boris-tablet')
+      const clara = room.device('clara')
+      await call()
+      await room.pass(duration)
+      room.cut(boris!)
+      await anna!.service.leaveCall()
+      await room.pass(5000)
+      expect([tablet.phase, clara.phase]).toEqual(['elsewhere', 'ringing_in'])
+      await room.pass(6000)
+      expect([tablet.phase, clara.phase]).toEqual(['idle', 'idle'])
+    },
+  )
 
   it('quiets all tabs when one declines', async () => {
     const tab = room.device('boris', 'boris-phone')
