@@ -247,6 +247,18 @@ it.each([
   await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
 
+  // So does somebody who was reported anew after a short interruption, once they are asked.
+  heardAt.clear()
+  const coordinator = service.syncCoordinator!
+  const initiateSync = coordinator.initiateSync.bind(coordinator)
+  const asking = vi.spyOn(coordinator, 'initiateSync').mockImplementation(async (...request) => {
+    await initiateSync(...request)
+    await until(() => expect(heardAt.has(`${chat} ${lost.did}`)).toBe(true))
+  })
+  await followSilentPeer(service, chat, 0)
+  expect(silentChats.size).toBe(0)
+  asking.mockRestore()
+
   // An old account file brings back the identity, but not the chat.
   const restored = await (await lost.device(name, relay)).openMailbox(relay)
   lost.fuse.blow()

@@ -10,7 +10,7 @@ import { cardOfMember } from '../direct-knocks'
 import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
 import { knockDirectInWindow } from './knock-direct-in-window'
 
-/** Two devices that have the chat hear each other within this time of the later one's start. */
+/** Two devices that have the chat hear each other within this time of a start or a request for news. */
 const SILENCE_MS = 30_000
 /** How long after somebody has connected a relay may report it. */
 const REPORT_DELAY_MS = 60_000
@@ -41,23 +41,28 @@ export async function followSilentPeer(
   following.check++
   if (!to) return
 
+  const heardAt = () => state.heardAt.get(`${chatId} ${to}`) ?? 0
+  const isSilent = () => (state.presence.onlineSince(to) ?? 0) - REPORT_DELAY_MS > heardAt()
+
   const check = async () => {
     const number = ++following.check
     await sleep(silenceMs)
-    if (number !== following.check) return
-    const heardAt = state.heardAt.get(`${chatId} ${to}`) ?? 0
     const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
-    if (heardAt > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
-    const since = state.presence.onlineSince(to) ?? 0
-    if (since - REPORT_DELAY_MS <= heardAt || state.silentChats.has(chatId)) return
+    if (heardAt() > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
+    if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
+    // After a short interruption of either connection, people are reported anew, but nobody asks for news.
+    await context.syncCoordinator?.initiateSync(chatId, undefined, { byHand: true })
+    await sleep(silenceMs)
+    if (number !== following.check) return
     // Whoever has left or blocked the other person does not ask for them.
     const isIn = own?.did && (await context.permissions.getActiveIntroduction(chatId, own.did))
     if (!isIn || (await isPersonBlocked(context, own, to))) return
     const card = await cardOfMember(db, chatId, to)
-    if (!card) return
+    if (!card || !isSilent()) return
     state.silentChats.set(chatId, to)
     // Their keys may only be locked, or they have declined the last offer.
-    const isOffered = offeredAt > heardAt && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
+    const isOffered =
+      offeredAt > heardAt() && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
     if (isOffered || mustAskBeforeKeySharing()) return
     await knockDirectInWindow(context, { to, chat: chatId, name: card.name || to, card }, own)
     writeLocalStorage(OFFERED_PREFIX + chatId, String(Date.now()))
