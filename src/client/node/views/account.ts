@@ -63,9 +63,13 @@ const CARD_TEXTS = ['did', 'coldPublicKey', 'hotPublicKey', 'proof', 'mailboxPub
 
 function nodeIdentityCard(value: unknown): PeerCard | undefined {
   if (!hasNonEmptyStrings(value, CARD_TEXTS)) return undefined
-  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name } = value as NodeRecord
+  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name, pass } =
+    value as NodeRecord
   const card = { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey } as PeerCard // checked above
-  return { ...card, ...omitNullish({ name: asNonEmptyString(name) }) }
+  return {
+    ...card,
+    ...omitNullish({ name: asNonEmptyString(name), pass: asNonEmptyString(pass) }),
+  }
 }
 
 export const connectionValue = (state: NodeRecord): ViewValues['connection'] => ({
