@@ -296,6 +296,16 @@ it('stops knocking once the peer has refused', async () => {
   await refused
 })
 
+it('stops knocking once the user has left the chat', async () => {
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const request = await offer(anna, boris, common)
+  const joined = knockUntilJoined(anna.service, request)
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  const ended = expect(joined).rejects.toThrow('we have left the chat')
+  await anna.service.leaveChat(request.chatId)
+  await ended
+})
+
 // The last test, because the dates of events never go back within a process.
 it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {
   const { anna, boris, common, chat } = await directChat()

@@ -162,9 +162,11 @@ export async function knockUntilJoined(
       refused(deliver) {
         const stopRelay = relayRefusals(router, mailboxChatId)(deliver)
         const stopPeer = onPeerRefused(context.db, card.did, deliver)
+        const stopOwn = onOwnExit(context.db, params, deliver)
         return () => {
           stopRelay()
           stopPeer()
+          stopOwn()
         }
       },
       capMs,
@@ -188,6 +190,21 @@ function onPeerRefused(
     return newer.map(({ content }) => content).find(isDirectRefusedKnock)
   }
   return answerFromDb(readRefusal)(({ reason }) => listener(new KnockRefused(reason)))
+}
+
+/** Calls the listener when we leave the chat. Somebody who asks to come back has left it before. */
+function onOwnExit(
+  db: ChatDatabase,
+  { chatId, avatarDid }: DirectKnockParams,
+  listener: (reason: KnockNotPossible) => void,
+): () => void {
+  let wasIn = false
+  const hasLeft = async () => {
+    const isIn = (await db.getIntroductionByDid(chatId, avatarDid))?.isActive === true
+    wasIn ||= isIn
+    return (wasIn && !isIn) || null
+  }
+  return answerFromDb(hasLeft)(() => listener(new KnockNotPossible('we have left the chat')))
 }
 
 async function directRequest(
