@@ -44,9 +44,9 @@ export function createChatState(eventStore = new EventStore()) {
     openingStatus: new OpeningStatus(),
     /** Chats that use a key we lack and have not let us in, and the time (ms) since when. */
     keylessChats: shallowReactive(new Map<string, number>()),
-    /** Direct chats in which a person who is connected does not answer, as if they lacked the chat, with their DID. */
-    silentChats: shallowReactive(new Map<string, string>()),
-    /** When each member last sent a sync frame in a chat (ms), keyed "chat DID". */
+    /** Direct chats in which a person who is connected does not answer, as if they lacked the chat. */
+    silentChats: shallowReactive(new Set<string>()),
+    /** When somebody else last sent a sync frame in each chat (ms). */
     heardAt: new Map<string, number>(),
     /** What the last audit of chats from old versions found. */
     legacyMigrationReport: shallowRef<ClassAuditReport | null>(null),

@@ -243,7 +243,7 @@ it.each([
   const { service } = people[name === 'anna' ? 'boris' : 'anna']
   const { presence, silentChats, heardAt } = service.state
   const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now())
-  await until(() => expect(heardAt.has(`${chat} ${lost.did}`)).toBe(true))
+  await until(() => expect(heardAt.has(chat)).toBe(true))
   await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
 
@@ -253,7 +253,7 @@ it.each([
   const initiateSync = coordinator.initiateSync.bind(coordinator)
   const asking = vi.spyOn(coordinator, 'initiateSync').mockImplementation(async (...request) => {
     await initiateSync(...request)
-    await until(() => expect(heardAt.has(`${chat} ${lost.did}`)).toBe(true))
+    await until(() => expect(heardAt.has(chat)).toBe(true))
   })
   await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
@@ -264,11 +264,11 @@ it.each([
   lost.fuse.blow()
   onlineSince.mockReturnValue(Date.now() + 3_600_000)
   await followSilentPeer(service, chat, 0)
-  expect([...silentChats.keys()]).toEqual([chat])
+  expect([...silentChats]).toEqual([chat])
   // A reloaded page does not repeat the offer.
   silentChats.clear()
   await followSilentPeer(service, chat, 0)
-  expect([...silentChats.keys()]).toEqual([chat])
+  expect([...silentChats]).toEqual([chat])
   await acceptNext(restored, chat)
   await service.sendMessage('Hello', chat)
   await untilAllRead(chat, [restored], ['Hello'])

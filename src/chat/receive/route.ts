@@ -83,9 +83,11 @@ export async function routeUnlogged(
     return console.warn(`[ChatService] Unknown envelope type (not message, not ephemeral): ${type}`)
   if (arrival === 'live') {
     if (isNewSyncEnvelope(metadata)) {
-      const { heardAt, silentChats } = context.state
-      heardAt.set(`${chatId} ${sender}`, Date.now())
-      if (silentChats.get(chatId) === sender) silentChats.delete(chatId)
+      // A history bot counts too, since the other person leaves it to the bot to answer.
+      if (!context.identities.all().some(({ did }) => did === sender)) {
+        context.state.heardAt.set(chatId, Date.now())
+        context.state.silentChats.delete(chatId)
+      }
       repeatOwnRotations(context, transport, sender).catch(
         logError('[ChatService] Rotation not repeated:'),
       )

@@ -24,7 +24,7 @@ const followingOf = perOwner<ChatContext, { check: number; stop?: () => void }>(
 }))
 
 /**
- * Offers the open direct chat again if the other person is connected, but not heard there: they may have
+ * Offers the open direct chat again if the other person is connected, but nobody is heard there: they may have
  * restored an account file that is older than the chat. A device that has the chat ignores the offer.
  */
 export async function followSilentPeer(
@@ -41,7 +41,7 @@ export async function followSilentPeer(
   following.check++
   if (!to) return
 
-  const heardAt = () => state.heardAt.get(`${chatId} ${to}`) ?? 0
+  const heardAt = () => state.heardAt.get(chatId) ?? 0
   const isSilent = () => (state.presence.onlineSince(to) ?? 0) - REPORT_DELAY_MS > heardAt()
 
   const check = async () => {
@@ -59,7 +59,7 @@ export async function followSilentPeer(
     if (!isIn || (await isPersonBlocked(context, own, to))) return
     const card = await cardOfMember(db, chatId, to)
     if (!card || !isSilent()) return
-    state.silentChats.set(chatId, to)
+    state.silentChats.add(chatId)
     // Their keys may only be locked, or they have declined the last offer.
     const isOffered =
       offeredAt > heardAt() && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
