@@ -437,6 +437,15 @@ it('rings in the name of the caller if the history is here before the first hear
   expect(announced).toEqual(['anna'])
 })
 
+it('keeps ringing in the name of the caller if another member claims to have called', async () => {
+  const clara = room.device('clara')
+  const cid = await anna!.service.startCall('chat')
+  await room.pass(100)
+  const claim = buildCallOfferEnvelope('boris', cid!, 'audio', 'boris-phone')
+  clara.service.handleEvent('chat', claim, { arrival: 'history', sentAt: Date.now() })
+  expect(clara.service.viewFor('chat').caller?.did).toBe('anna')
+})
+
 it('shows a new call, and lets it be cancelled, while the microphone is being opened', async () => {
   anna!.promptMs = 5000
   const starting = anna!.service.call('chat')

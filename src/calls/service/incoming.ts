@@ -91,12 +91,14 @@ function onOffer(
   if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, Date.now())
   const known = state.observed.get(chatId)
   if (known?.cid === cid) {
-    if (known.from !== from || known.media === media || known.own) return
-    state.updateObserved(known, { media })
-    return state.notify()
+    if (known.from !== from || known.own) return
+    state.updateObserved(known, { media, isOffered: true })
+    if (known.media !== media) state.notify()
+    return
   }
   // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
-  const call = notice(state, chatId, event, { at: Date.now(), media, live: sentAt === undefined })
+  const facts = { at: Date.now(), media, live: sentAt === undefined, isOffered: true }
+  const call = notice(state, chatId, event, facts)
   if (call?.live) confirm(state, call)
 }
 
@@ -165,6 +167,8 @@ function nameCaller(
   const { cid, from, device: fromDevice, media } = event
   const known = state.observed.get(chatId)
   if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return undefined
+  // Any member can claim to have made the call. Somebody blocked could silence it in that way.
+  if (known.isOffered) return undefined
   if (isOwnOtherDevice(state, chatId, from)) {
     markElsewhere(state, chatId, event, known.at)
     return undefined
@@ -197,11 +201,11 @@ function notice(
   state: CallState,
   chatId: string,
   { cid, from, device }: { cid: string; from: string; device: string | undefined },
-  { at, media, live }: { at: number; media: CallMedia; live: boolean },
+  facts: { at: number; media: CallMedia; live: boolean; isOffered?: boolean },
 ): ObservedCall | undefined {
   const fromName = state.deps.getParticipantName(chatId, from)
-  const ongoing = state.entered.has(cid) || Date.now() - at >= RING_EXPIRY_MS
-  const call = { chatId, cid, from, fromDevice: device, fromName, media, at, live, ongoing }
+  const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS
+  const call = { chatId, cid, from, fromDevice: device, fromName, ongoing, ...facts }
   const { session } = state
   if (session?.chatId === chatId && isRedialOf(state, session, from)) {
     // We go on as if we had noticed too, and answer.
@@ -220,7 +224,7 @@ function notice(
     rival !== undefined &&
     rival.live !== false &&
     Date.now() - rival.lastSeen <= PARTICIPANT_EXPIRY_MS
-  if (isRivalAlive && (rival.own || !live || rival.cid < cid)) return undefined
+  if (isRivalAlive && (rival.own || !facts.live || rival.cid < cid)) return undefined
   const shown = state.observe(call)
   preloadMesh(state.deps)
   state.notify()
