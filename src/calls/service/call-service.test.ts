@@ -773,6 +773,18 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, anna!.openMicrophones]).toEqual(['idle', 0])
   })
 
+  it('is redialled only once the history could tell that the other has hung up', async () => {
+    const cid = await cutOff()
+    anna!.service.stopReconnecting()
+    await room.pass(28_000)
+    room.offline.clear()
+    await room.pass(4000)
+    const end = buildCallEndEnvelope('anna', cid, 0, 1, [])
+    boris!.service.handleEvent('chat', end, { arrival: 'history' })
+    await room.pass(30_000)
+    expect([boris!.phase, room.types(boris)]).toEqual(['idle', expect.not.arrayContaining(['CO'])])
+  })
+
   it('ends at once if the other reloads the page and declines to come back', async () => {
     const cid = await call()
     const decline = buildCallDeclineEnvelope('boris', cid, 'declined', 'boris-phone')

@@ -124,6 +124,8 @@ function redial(state: CallState, now: number): void {
     (call) => call.live !== false && (call.chatId === chatId || call.own || !call.ongoing),
   )
   if (current.stage !== 'idle' || isOccupied || interrupted.needsUser) return
+  // Once we are online again, the history first gets the time to tell that the others have hung up.
+  if (!deps.canHear(chatId)) interrupted.lastAttemptAt = now
   if (now - interrupted.lastAttemptAt < RECONNECT_ATTEMPT_MS) return
   const isOurTurn = peers.every((peer) => did < peer)
   if (!isOurTurn && waited <= RECONNECT_TAKEOVER_MS) return
