@@ -843,6 +843,7 @@ describe('several tabs and devices', () => {
     await anna!.service.leaveCall()
     await room.pass(100)
     expect(allOff()).toBe(true)
+    expect(room.types()).toContain('CE')
   })
 
   it.each([10_000, 60_000])(

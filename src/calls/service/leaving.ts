@@ -54,7 +54,10 @@ export async function leave(
   else if (reason === 'interrupted') rememberInterrupted(state, session, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
-  const others = session.others.map(({ spot }) => spot)
+  // The user's other devices hang up now too, if everybody else has left.
+  const others = session.others
+    .filter(({ isSelf }) => !isSelf || reason !== 'deserted')
+    .map(({ spot }) => spot)
   close(state, session)
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
