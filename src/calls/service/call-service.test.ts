@@ -254,12 +254,14 @@ describe('a call of two', () => {
 
   it('tells somebody who has declined it whether others are still in it', async () => {
     const clara = room.device('clara')
+    const tablet = room.device('clara', 'clara-tablet')
     const cid = await call()
     const heard = computed(() => clara.service.viewFor('chat').cid)
     clara.service.declineCall('chat')
     expect([clara.phase, heard.value]).toEqual(['idle', undefined])
     await room.pass(6000)
     expect([clara.phase, heard.value]).toEqual(['idle', cid])
+    expect([tablet.phase, tablet.service.viewFor('chat').cid]).toEqual(['idle', cid])
     await anna!.service.leaveCall()
     await room.pass(100)
     expect(clara.service.viewFor('chat').cid).toBeUndefined()

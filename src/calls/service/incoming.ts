@@ -441,6 +441,7 @@ function declineWith(state: CallState, chatId: string, cid: string): void {
   // The call may have been answered here or there in the meantime.
   if (isKnownHere(state, chatId, cid) || call?.own) return
   state.noteDeclined(chatId, cid)
+  if (call?.cid === cid) state.lastDeclined.set(chatId, call)
   if (state.forget(chatId, 'declined on another device', cid)) state.notify()
 }
 
