@@ -200,7 +200,7 @@ it('follows the last change although one clock is ten minutes fast', async () =>
 const nameOf = async ({ client }: AccountDevice) =>
   (await client.db.avatars.get(client.avatar.id))?.name
 
-it('keeps a pool that was deleted on one device and added again on the other, although one clock is ten minutes fast', async () => {
+it('deletes a pool on both devices, and keeps one that is added again, although one clock is ten minutes fast', async () => {
   useDeviceClocks()
   const clock = clockAhead(600_000)
   const { relay, phone, laptop, onBoth } = await twoDevices({ clock })
@@ -217,6 +217,10 @@ it('keeps a pool that was deleted on one device and added again on the other, al
   await byClock(clock, () => laptop.command('pool.add', { ...club, slug: 'tennis' }))
   await onBoth(async (device) => expect(await poolsOf(device)).toContain('tennis'))
   expect(await poolsOf(phone)).toContain('club')
+
+  const tennis = (await phone.client.db.getAllPools()).find(({ slug }) => slug === 'tennis')!
+  await phone.command('pool.remove', { pool: tennis.id })
+  await onBoth(async (device) => expect(await poolsOf(device)).not.toContain('tennis'))
 })
 
 it('gives an identity its last name on both devices, although one clock is ten minutes fast', async () => {

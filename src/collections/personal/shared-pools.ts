@@ -34,6 +34,8 @@ export class SharedPools implements SharedThing {
   readonly name = 'pools'
 
   readonly #runs = new SharedRuns(() => this.#publish())
+  /** The ids of the pools that were here when they were last published. */
+  #published: ReadonlySet<string> = new Set()
 
   constructor(private readonly deps: SharedPoolsDeps) {}
 
@@ -59,18 +61,22 @@ export class SharedPools implements SharedThing {
       const held = await records.read(this.name, recordKey(pool))
       if (!(await this.#isGivenUp(pool, poolFromState(held?.state)))) await this.#write(pool, s)
     }
-    await this.#publishDeletions()
+    const before = this.#published
+    this.#published = new Set(router.getPools().map(({ id }) => id))
+    await this.#publishDeletions(before)
   }
 
-  async #publishDeletions(): Promise<void> {
+  async #publishDeletions(before: ReadonlySet<string>): Promise<void> {
     const { db, router, records } = this.deps
     for (const forgotten of await db.forgottenPools.toArray()) {
       const held = await records.read(this.name, recordKey(forgotten))
       const record = poolFromState(held?.state)
       if (!held || !record || record.deletedAt || router.getPoolBySlug(record.slug)) continue
-      // A later record is that of a device that still needs the pool.
+      // A later record is that of a device that still needs the pool. But if the pool was deleted just now, the
+      // record only seems to be later, because the clock of its device is fast.
+      const isLater = held.ts >= Number(forgotten.at) * 1000 && !before.has(forgotten.id)
       const isSame = (await poolFromRecord(record, '')).id === forgotten.id
-      if (isSame && held.ts < Number(forgotten.at) * 1000)
+      if (isSame && !isLater)
         await this.#write(record, poolToState({ ...record, deletedAt: relayTimeOf(forgotten.at) }))
     }
   }
