@@ -110,6 +110,18 @@ describe('a removed member who dates events inside her stay', () => {
   })
 })
 
+it('does not let a member unseat her guests by backdating her exit', async () => {
+  const { relay, chat, boris, mallory } = await chatWithHostile()
+  const ts = nowMicroseconds()
+  const guest = await ChatClient.named('guest', relay)
+  await mallory.client.admit(guest, chat)
+  await until(async () => expect(await dids(boris, chat)).toContain(guest.did))
+  await boris.db.chats.update(chat, { lacksHistory: true })
+  await inject(boris, await mallory.seal(build.buildLeaveEnvelope(mallory.did), { ts }))
+  expect(await dids(boris, chat)).not.toContain(mallory.did)
+  expect(await dids(boris, chat)).toContain(guest.did)
+})
+
 describe('membership events dated in the future', () => {
   const friendOf = async (scene: Awaited<ReturnType<typeof chatWithHostile>>) => {
     const friend = await ChatClient.named('friend')

@@ -183,7 +183,7 @@ export async function processMembershipMessage(
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
   else if (message.type === 'invite') await holdRefusedPosts(context, message)
-  if (verdict.accepted) await judgeJoinsAgain(context, message)
+  if (verdict.accepted) await judgeJoinsAgain(context, message, arrival)
   return verdict
 }
 

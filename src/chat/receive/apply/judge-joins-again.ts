@@ -5,6 +5,7 @@ import type { ChatContext } from '../../chat-context'
 import { storedEventOf } from '../../membership/membership-storage'
 import { seatTimeOf } from '../../membership/seats'
 import type { RosterMember } from '../../rosters/roster'
+import type { Arrival } from '../outcomes'
 import { retractSince } from './retract-after-exit'
 
 /**
@@ -12,7 +13,11 @@ import { retractSince } from './retract-after-exit'
  * inviter had left. Devices that learned it first have not accepted them. The caller must hold the chat's
  * lock.
  */
-export async function judgeJoinsAgain(context: ChatContext, change: MessageView): Promise<void> {
+export async function judgeJoinsAgain(
+  context: ChatContext,
+  change: MessageView,
+  arrival: Arrival,
+): Promise<void> {
   const { db, locks, seatWaits, state } = context
   const { chatId, senderAvatarId, technicalData, type } = change
   const isClosing = type === 'access_change' && technicalData?.inviteMode === 'closed'
@@ -24,8 +29,9 @@ export async function judgeJoinsAgain(context: ChatContext, change: MessageView)
     .filter(({ joinedAt, isCreator }) => Number(joinedAt) > since && !isCreator)
   if (!later.length) return
   const { accessChanges = [], lacksHistory } = (await db.chats.get(chatId)) ?? {}
-  // If we have the history, the exit is a delayed one, and the members may have let the guests in before.
-  if (!isClosing && !lacksHistory) return
+  // Anybody can backdate an exit. Unless it is part of the history that we lacked, the members have let the
+  // guests in before it was sent.
+  if (!isClosing && (arrival === 'live' || !lacksHistory)) return
   const reopened = accessChanges.find(({ at, mode }) => at > since && mode === 'open')
   const guests = later.filter(({ inviterDid, joinedAt }) =>
     isClosing ? Number(joinedAt) < (reopened?.at ?? Infinity) : inviterDid === senderAvatarId,
