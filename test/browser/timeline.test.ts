@@ -332,6 +332,28 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(0))
   })
 
+  it('leaves a message unread that came late if the user only passes through the chat', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    await chat.leave()
+    const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
+    await chat.db.persistMessages([{ message: late }])
+    await chat.state.readCursors.handleLateMessages(CHAT, [late])
+    await until(() => expect(chat.unread()).toBe(1))
+
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now())
+    await chat.open()
+    await until(() => expect(chat.seen()).toContain(1050))
+    await sleep(500)
+    expect(chat.unread()).toBe(1)
+    clock.mockRestore()
+    await chat.leave()
+    await chat.open()
+    await until(() => expect(chat.unread()).toBe(0))
+  })
+
   it('counts what came late as read although another such message, far above, is unreadable', async () => {
     const chat = await openTimelinePage({ messages: 800 })
     await chat.open()
@@ -347,7 +369,7 @@ describe('scroll position', () => {
 
     await chat.leave()
     await chat.open()
-    await until(() => expect(chat.inView()).toContain(101))
+    await until(() => expect(chat.seen()).toContain(101))
     await latest.click()
     await until(() => expect(chat.inView()).toContain(1799))
     await until(() => expect(chat.unread()).toBe(0))

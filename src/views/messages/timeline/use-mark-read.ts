@@ -110,10 +110,12 @@ export function useMarkRead(
     store.markReadUpTo(chatId, key, source, leftAbove !== undefined)
   }
 
-  function noteSeen(messageId: string): void {
+  /** Must be called when a message comes into view, and again once it `isRead`, if that is later. */
+  function noteSeen(messageId: string, isRead: boolean): void {
     seen.add(messageId)
     const late = lateIds()
-    if (!late.includes(messageId) || !seen.has(late[0]!) || !seen.has(late.at(-1)!)) return
+    if (!isRead || !late.includes(messageId) || !seen.has(late[0]!) || !seen.has(late.at(-1)!))
+      return
     markReadUpTo(readCursors.lateMessages(chatId)!.to, 'строка в кадре')
   }
 

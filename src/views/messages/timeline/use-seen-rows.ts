@@ -148,12 +148,13 @@ export function useSeenRows(
     for (const row of historyBatches.isRunning(chatId) ? [] : unreported) {
       reported.add(row.id)
       store.markMessageSeen(row.id, chatId)
-      noteSeen(row.id)
+      noteSeen(row.id, !isNew(row.id))
     }
     const now = Date.now()
     const read = seen.filter(({ id }) => isNew(id) && armedAt.get(id)! <= now)
     if (!read.length) return
     markReadUpTo(Math.max(...read.map(readMarkOf)), 'строка в кадре')
+    for (const { id } of read) noteSeen(id, true)
     fade(read.map(({ id }) => id))
   }
 
