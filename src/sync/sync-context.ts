@@ -67,8 +67,8 @@ export interface SyncCoordinatorDeps {
     genesis: ProtocolEvent,
     chatId: string,
   ): Promise<{ valid: boolean; creatorDid?: string; error?: string }>
-  /** Returns our own logged events of the given types. */
-  ownEvents?(chatId: string, types: readonly string[]): Promise<RawEventRow[]>
+  /** Returns a member's logged membership events of the given types. */
+  eventsOf?(chatId: string, did: string, types: readonly string[]): Promise<RawEventRow[]>
   isPersonBlocked?(did: string, chatId: string): Promise<boolean>
   /**
    * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.

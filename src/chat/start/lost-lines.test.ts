@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
+import { SharedAccount } from '@test/support/fakes/account'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join } from '@test/support/chat/joining'
@@ -47,6 +48,28 @@ it('catches up with a member who changed her hot key in our absence', async () =
 
   reconnect(relay, 'boris')
   await untilAllRead(chat, all, ['one'])
+})
+
+it('learns from a member of a closed chat that our other device has changed the hot key', async () => {
+  const relay = await testRelay()
+  const account = new SharedAccount()
+  const phone = await ChatClient.named('phone', relay, { account: account.device() })
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await phone.admit(boris, chat)
+  const tablet = await phone.device('tablet', relay, { account: account.device() })
+  await untilJoined(chat, [phone, boris, tablet])
+  await missedBy(relay, ['tablet'], async () => {
+    for (const _ of [1, 2]) await phone.rotateHotKey()
+  })
+  const key = await phone.service.keys.hotKeys.publicKey(phone.avatar.id)
+  phone.service.wsAdapter.getPoolRouter().halt()
+  phone.fuse.blow()
+
+  reconnect(relay, 'tablet')
+  await until(async () =>
+    expect(await tablet.service.verifier.getPublicKey(chat, phone.did)).toBe(key),
+  )
 })
 
 it('reunites two members of a closed chat who both changed their hot keys while apart', async () => {

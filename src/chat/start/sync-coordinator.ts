@@ -44,10 +44,8 @@ export async function initializeSyncCoordinator(context: ChatContext): Promise<v
       (await context.state.membershipCache.ensureLoaded(chatId, db)).getActiveDids(),
     sendEnvelope: (frame, chatId) => sendEnvelope(context, frame, chatId),
     onSyncEventsReceived: (chatId, rows) => handleSyncedEvents(context, chatId, rows),
-    async ownEvents(chatId, types) {
-      const did = (await identityOf(chatId))?.did ?? ''
-      return (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row)
-    },
+    eventsOf: async (chatId, did, types) =>
+      (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row),
     isPersonBlocked: async (did, chatId) => isPersonBlocked(context, await identityOf(chatId), did),
     horizonMs,
     onMissingHistory: setMissingHistory,

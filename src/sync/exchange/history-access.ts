@@ -88,6 +88,9 @@ const UNKNOWN_TO_NEWCOMERS: ReadonlySet<HistoryClaim> = new Set([
 /**
  * Sends the events that prove our own key to a requester whom we cannot verify. They may be unable
  * to verify us either, and then neither side would ever give the other the events that it lacks.
+ *
+ * The requester may also sign with a key that another device of theirs has replaced. So we send the
+ * changes of their key as well, which contain only public keys and prove themselves.
  */
 async function identifySelf(
   context: SyncContext,
@@ -104,9 +107,13 @@ async function identifySelf(
     (await storage.getLatestReceivedEventTimestamp(chatId)) === null
   if (!isKeyUnknown && !isNewcomer) return
 
-  const rows = (await options.ownEvents?.(chatId, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
+  const header = await context.frameHeader(chatId)
+  const own = (await options.eventsOf?.(chatId, header.S, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
+  const isOther = isKeyUnknown && did !== header.S
+  const theirs = (isOther && (await options.eventsOf?.(chatId, did, ['K']))) || []
+  const rows = [...own, ...theirs.filter(({ materialized }) => materialized)]
   const print = rows.map(({ id }) => id).join()
   if (!print || serveGuard.holdFor([chatId, did, '', 'self'].join(KEY_SEPARATOR), print)) return
-  const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), ...(mt && { rt: mt }) }
+  const head = { T: 'CRS' as const, ...header, ...(mt && { rt: mt }) }
   await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
 }
