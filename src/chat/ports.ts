@@ -49,8 +49,11 @@ export interface KnockKey {
 /** The keys and checks that decide whether a knock on our mailbox is accepted. */
 export interface MailboxRules extends KnockKey {
   mailboxPublicKey: string
-  /** Returns the keys of the user's other identities, which share the mailbox. */
-  otherKeys(): readonly KnockKey[]
+  /**
+   * Returns the keys of the user's other identities, which share the mailbox, and all earlier keys: a
+   * "write me" link names the key of the day on which it was made.
+   */
+  otherKeys(): Promise<readonly KnockKey[]>
   strangersMayKnock(): boolean
   isPersonBlocked(did: string): Promise<boolean>
   refuseBlocked(did: string, mailboxPublicKey: string, hotPublicKey: string): Promise<void>

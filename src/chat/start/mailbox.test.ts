@@ -10,6 +10,10 @@ import {
   testPool,
   testRelay,
 } from '@test/support/relay/relay-client'
+import { generateHotKeyPair } from '@/keys/crypto/did-crypto'
+import { setCurrentHotKey } from '@/keys/identity/hot-key-lifecycle'
+import { putHotKey } from '@/keys/sealed/sealed-keys'
+import { sealToPublicKey } from '@/protocol/crypto/boxes'
 import { BLOCKED, personBlockKey } from '../devices/blocks'
 import type { ChatPorts } from '../ports'
 import { until } from '@test/support/until'
@@ -79,6 +83,24 @@ it('waits for a regular pool if the mailbox has no relay, then opens it for the 
   const stored = await db.pools.get(mailbox.poolId)
   expect(stored).toMatchObject({ serverUrl: pool.serverUrl, sealed: {} })
   expect(JSON.stringify(stored)).not.toContain(mailbox.keys.privateKey)
+})
+
+it('opens knocks that are sealed to a hot key from before a rotation', async () => {
+  const { mailbox, service, avatar, db, keyStore, start } = await owner()
+  await mailbox.store(db, keyStore)
+  await start()
+  const { avatarKeys } = service.keys
+  const earlier = avatarKeys.getHotPublicKey(avatar.id)!
+  const next = await generateHotKeyPair(avatar.id)
+  await putHotKey(db, next, keyStore)
+  await setCurrentHotKey(db, avatar.id, next.id)
+  await avatarKeys.loadFromDB(db, [avatar.id])
+
+  const knock = await sealToPublicKey('Tea?', earlier)
+  await expect(mailbox.rules!.decrypt(knock)).rejects.toThrow()
+  const [key, ...others] = await mailbox.rules!.otherKeys()
+  expect([key?.hotPublicKey, others]).toEqual([earlier, []])
+  expect(await key!.decrypt(knock)).toBe('Tea?')
 })
 
 it('opens the mailbox also before the hot key is cached, but not without one', async () => {

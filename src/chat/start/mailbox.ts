@@ -108,12 +108,17 @@ const buildMailboxRules = (
     return context.keys.avatarKeys.getHotPublicKey(avatarId) ?? hotPublicKey
   },
   decrypt: (sealed) => context.keys.hotKeys.openSealed(avatarId, sealed),
-  otherKeys: () =>
-    context.identities.all().flatMap(({ id }) => {
-      const key = id === avatarId ? undefined : context.keys.avatarKeys.getHotPublicKey(id)
+  async otherKeys() {
+    const { avatarKeys, hotKeys } = context.keys
+    const current = avatarKeys.getHotPublicKey(avatarId)
+    const owners = context.identities.all().map(({ id }) => id)
+    const rows = await context.db.hotKeys.where('avatarId').anyOf(owners).toArray()
+    return rows.flatMap(({ avatarId: owner, publicKey }) => {
+      const key = publicKey === current ? undefined : hotKeys.forPublicKey?.(publicKey)
       if (!key) return []
-      return { hotPublicKey: key, decrypt: (sealed) => context.keys.hotKeys.openSealed(id, sealed) }
-    }),
+      return { hotPublicKey: publicKey, decrypt: (sealed) => key.openSealed(owner, sealed) }
+    })
+  },
   strangersMayKnock: () => settingOrDefault(context.ports.identity.settings(), 'strangersMayKnock'),
   isPersonBlocked: (did) => isPersonBlocked(context, context.identities.current(), did),
   refuseBlocked: (...sender) => refuseBlocked(context, ...sender),

@@ -86,7 +86,7 @@ it('stores a knock at another identity of the user, but refuses nobody in its na
   const rules = {
     hotPublicKey,
     decrypt: (sealed: string) => openWithPrivateKey(sealed, privateKey),
-    otherKeys: () => [key],
+    otherKeys: async () => [key],
   }
   openInbox(rules)
   expect(await inbox.accept(await knock(request('Hello')))).toMatchObject({

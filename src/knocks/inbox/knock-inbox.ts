@@ -93,9 +93,11 @@ export class KnockInbox {
     const nowMicros = accountTimeNow()
     const open = (key: KnockKey) => openSealedKnock(frame, { ...key, mailboxChatId, nowMicros })
     let opened = await open(deps)
-    for (const key of deps.otherKeys?.() ?? []) {
-      if (opened.ok || opened.reason !== 'not_for_me') break
+    const isForOtherKey = () => !opened.ok && opened.reason === 'not_for_me'
+    const others = (isForOtherKey() && (await deps.otherKeys?.())) || []
+    for (const key of others) {
       opened = await open(key)
+      if (!isForOtherKey()) break
     }
     if (!opened.ok) return drop(opened.reason)
     const size = knockContentBytes(opened.knock.m)
