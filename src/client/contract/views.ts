@@ -100,6 +100,8 @@ export interface ChatRow {
   isReadOnly?: true
   /** When a chat that the user has left will be erased from the device. */
   purgeAt?: Date
+  /** Set once the messages of a chat that the user has left have been erased. Its row stays for weeks. */
+  isErased?: true
   isSystem?: boolean | undefined
   isStickerPack: boolean
   encryptionMode?: EncryptionMode | undefined

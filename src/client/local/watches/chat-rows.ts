@@ -82,6 +82,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(left === false
       ? record.assemblyMissing && { assemblyMissing: record.assemblyMissing }
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
+    ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),

@@ -155,6 +155,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('of others')).toMatchObject({ title: 'of others' })
   expect(row('of others')).not.toHaveProperty('peer')
   expect(row('left')).toMatchObject({ leftAt: new Date(1000), purgeAt: new Date(604_801_000) })
+  expect(row('left')).toMatchObject({ isErased: true })
   expect(row('left')).not.toHaveProperty('assemblyMissing')
 
   const left = row('left')
