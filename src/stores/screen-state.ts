@@ -1,6 +1,7 @@
 import { currentIdentity } from '@/account/current-user'
 import { chatState, type ChatState } from '@/chat/chat-state'
 import { chatPorts } from '@/chat/ports'
+import { hotKeyPending } from '@/keys/identity/hot-key-pending'
 
 /**
  * The engine's in-memory state that screens read, or tell what is on screen. A chat's messages are
@@ -32,6 +33,12 @@ export const nicknameOf = (id: string): string | undefined =>
  */
 export const hasUnsentChange = (messageId: string): boolean =>
   chatState().unsentChanges.has(messageId)
+
+/**
+ * Whether the chat expects a hot key that has yet to arrive from another device of the user. Reactive.
+ */
+export const awaitsOtherDevice = (chatId: string): boolean =>
+  hotKeyPending.awaitsOtherDevice(chatId)
 
 /** The number of the user's messages that wait until their chat can be sent to. Reactive. */
 export const heldMessageCount = (chatId: string): number => chatState().localOps.heldCount(chatId)

@@ -80,6 +80,8 @@ export type RefusalCode =
   | 'identity-present'
   | 'storage-full'
   | 'keys-locked'
+  // Another device of the user has changed the hot key, and has yet to pass it on.
+  | 'hot_key_pending'
   // The lobby that gives out history bots.
   | 'lobby-unavailable'
   | 'lobby-silent'

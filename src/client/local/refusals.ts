@@ -35,7 +35,7 @@ export function refusalFromError(error: unknown, codeOf?: RefusalCodeMapper): Re
     error instanceof CommandError
       ? error.code
       : // Any command can need the user's keys.
-        (codeOf?.(error) ?? refusedWith('keys-locked')(error))
+        (codeOf?.(error) ?? refusedWith('keys-locked', 'hot_key_pending')(error))
   return refusal(code ?? 'internal', error instanceof Error ? error.message : String(error))
 }
 

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { Listeners } from '@/base/listeners'
 import { HotKeyLockedError } from './key-access'
 
@@ -40,18 +41,27 @@ export class HotKeyPending {
    */
   ownRotation: { did: string; hotPublicKey: string } | undefined
 
-  #chats: ReadonlySet<string> = new Set()
+  readonly #chats = shallowRef<ReadonlySet<string>>(new Set())
   #seatKeyListener: SeatKeyListener | undefined
   readonly #listeners = new Listeners('[HotKeyPending] A listener failed:')
 
   has(chatId: string): boolean {
-    return this.#chats.has(chatId)
+    return this.#chats.value.has(chatId)
+  }
+
+  /**
+   * Whether the chat expects a hot key that another device of the user has made and not passed on yet.
+   * Reactive.
+   */
+  awaitsOtherDevice(chatId: string): boolean {
+    return this.has(chatId) && !this.ownRotation
   }
 
   replace(chatIds: Iterable<string>): void {
-    const before = this.#chats
-    this.#chats = new Set(chatIds)
-    const isSame = before.size === this.#chats.size && [...before].every((id) => this.has(id))
+    const before = this.#chats.value
+    const chats = new Set(chatIds)
+    this.#chats.value = chats
+    const isSame = before.size === chats.size && [...before].every((id) => chats.has(id))
     if (!isSame) queueMicrotask(() => this.#listeners.emit())
   }
 
@@ -68,7 +78,7 @@ export class HotKeyPending {
   async notifySeatKeyChanged(chatId: string, did: string): Promise<void> {
     // Mark the chat synchronously: its next message could be signed before the listener has read
     // the seat.
-    if (did === this.ownRotation?.did) this.replace([...this.#chats, chatId])
+    if (did === this.ownRotation?.did) this.replace([...this.#chats.value, chatId])
     await this.#seatKeyListener?.(chatId, did)
   }
 }

@@ -3,6 +3,7 @@ import type { ChatService } from '@/chat/chat-service'
 import { autoDownloadContextOf } from '@/files/auto/auto-download-decision'
 import { pickedBytes } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
+import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { readFileInfoChanges } from '@/protocol/events/file-info'
 import type { CommandParams, ContractAttachment } from '../../contract/types'
 import type { FilesSource } from '../deps'
@@ -29,6 +30,7 @@ export function fileCommands(chats: ChatService) {
     }: CommandParams['file.send']) {
       await chats.whenFileService()
       await requireRight(chats, chat, 'mayPost')
+      if (chats.keys.hotKeyPending.awaitsOtherDevice(chat)) throw new HotKeyPendingError(chat)
       return chats.acceptFileSend({
         chatId: chat,
         files: await Promise.all(attachments.map(attachmentToFile)),

@@ -21,6 +21,15 @@ it.each<
   expect(assemblyNotice({ missing, waitedMs, keylessMs, isInviterOnline: false })).toBe(text)
 })
 
+it('names the other device whose hot key we lack, even if messages are missing', () => {
+  const facts = { keylessMs: undefined, isInviterOnline: false, awaitsOtherDevice: true }
+  for (const missing of ['messages', undefined]) {
+    expect(assemblyNotice({ ...facts, missing, waitedMs: 0 })).toBeUndefined()
+    const late = assemblyNotice({ ...facts, missing, waitedMs: ASSEMBLY_PATIENCE_MS })
+    expect(late).toBe('refusal.hot_key_pending')
+  }
+})
+
 it('does not wait for somebody to come online while the inviter is', () => {
   const facts = { missing: 'genesis', keylessMs: undefined, isInviterOnline: true }
   expect(assemblyNotice({ ...facts, waitedMs: 0 })).toBeUndefined()

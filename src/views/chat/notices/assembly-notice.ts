@@ -12,6 +12,8 @@ export interface AssemblyFacts {
   keylessMs: number | undefined
   /** Whether the person who invited us is known to be online. */
   isInviterOnline: boolean
+  /** Whether our new hot key has yet to arrive from another of our devices. */
+  awaitsOtherDevice?: boolean
 }
 
 /** Returns the text key of what a chat is waiting for, or undefined while it may still arrive soon. */
@@ -20,7 +22,11 @@ export function assemblyNotice({
   waitedMs,
   keylessMs,
   isInviterOnline,
+  awaitsOtherDevice,
 }: AssemblyFacts): string | undefined {
+  // Until then, the members refuse to send us anything.
+  if (awaitsOtherDevice)
+    return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
