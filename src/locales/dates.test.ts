@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest'
-import { shortDateLabel } from './dates'
+import { expect, it, vi } from 'vitest'
+import { dateFormat, shortDateLabel } from './dates'
 
 const now = new Date(2026, 6, 15, 12)
 
@@ -15,3 +15,15 @@ it.each<[string, Date | number | undefined, string]>([
 ])('formats the date for %s', (_, date, label) =>
   expect(shortDateLabel(date, 'en', now)).toBe(label),
 )
+
+it.each([
+  ['en', 'en-US', '07/15'],
+  ['en', 'en-GB', '15/07'],
+  ['en', 'fr-FR', '15/07'],
+  ['en', 'en', '07/15'],
+  ['es-AR', 'en-US', '15/7'],
+])('writes a date in %s as the country of a device in %s does', (locale, device, date) => {
+  vi.stubGlobal('navigator', { language: device })
+  expect(dateFormat(locale, { day: '2-digit', month: '2-digit' }).format(now)).toBe(date)
+  vi.unstubAllGlobals()
+})

@@ -11,8 +11,21 @@ export function dateFormat(
   let byLocale = formats.get(options)
   if (!byLocale) formats.set(options, (byLocale = new Map()))
   let format = byLocale.get(locale)
-  if (!format) byLocale.set(locale, (format = new Intl.DateTimeFormat(locale, options)))
+  if (!format) {
+    format = new Intl.DateTimeFormat(regionalForm(locale), options)
+    byLocale.set(locale, format)
+  }
   return format
+}
+
+/**
+ * Adds the device's region to a language without one. In English, 01/08 is a day in January or in
+ * August, depending on the country.
+ */
+function regionalForm(locale: string): string {
+  const device = globalThis.navigator?.language
+  const region = device && new Intl.Locale(device).region
+  return region && !new Intl.Locale(locale).region ? `${locale}-${region}` : locale
 }
 
 const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
