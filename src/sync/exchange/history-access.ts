@@ -5,6 +5,8 @@ import { type ChunkRequest, type SyncFrame } from '../wire/frames'
 import { KEY_SEPARATOR } from './guards'
 import { toSyncEvent } from '../wire/wire-chunks'
 import { send } from './responses'
+import { turnDelay } from './turn-order'
+import { turnKey } from './turns'
 
 export type HistoryClaim =
   | 'serve'
@@ -90,7 +92,8 @@ const UNKNOWN_TO_NEWCOMERS: ReadonlySet<HistoryClaim> = new Set([
  * to verify us either, and then neither side would ever give the other the events that it lacks.
  *
  * The requester may also sign with a key that another device of theirs has replaced. So we send the
- * changes of their key as well, which contain only public keys and prove themselves.
+ * changes of their key as well, which contain only public keys and prove themselves. Any member could
+ * do that, so those who have nothing else to send take turns.
  */
 async function identifySelf(
   context: SyncContext,
@@ -98,7 +101,7 @@ async function identifySelf(
   { S: did, mt }: ChunkRequest,
   claim: HistoryClaim,
 ): Promise<void> {
-  const { storage, options, serveGuard } = context
+  const { storage, options, serveGuard, turns } = context
   const isKeyUnknown = claim === 'signature_unverified'
   if (!isKeyUnknown && !UNKNOWN_TO_NEWCOMERS.has(claim)) return
   // Until we have received the chat's history, our join event may never have left this device.
@@ -113,7 +116,11 @@ async function identifySelf(
   const theirs = (isOther && (await options.eventsOf?.(chatId, did, ['K']))) || []
   const rows = [...own, ...theirs.filter(({ materialized }) => materialized)]
   const print = rows.map(({ id }) => id).join()
-  if (!print || serveGuard.holdFor([chatId, did, '', 'self'].join(KEY_SEPARATOR), print)) return
-  const head = { T: 'CRS' as const, ...header, ...(mt && { rt: mt }) }
-  await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
+  if (!print) return
+  const delayMs = own.length ? 0 : await turnDelay(context, chatId, { seed: mt ?? did, asker: did })
+  await turns.take(turnKey(chatId, mt), { delayMs }, async () => {
+    if (serveGuard.holdFor([chatId, did, '', 'self'].join(KEY_SEPARATOR), print)) return
+    const head = { T: 'CRS' as const, ...header, ...(mt && { rt: mt }) }
+    await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
+  })
 }

@@ -108,6 +108,24 @@ describe('access to a closed chat’s history', () => {
     expect(await ask({ since: 1 })).toHaveLength(answers)
   })
 
+  it('lets one member tell a requester that his hot key was replaced', async () => {
+    await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
+    const change = event('k', '2024-05-01', { st: 'membership', et: 'K', e: 'k'.repeat(300) })
+    const names = ['vera', 'gleb', 'dora']
+    const options = {
+      memberDids: async () => [boris.did, ...names.map((name) => `did:${name}`)],
+      eventsOf: async (_: string, did: string) =>
+        did === boris.did ? [{ ...change, materialized: true }] : [],
+    }
+    for (const name of names)
+      (await room.join(name, options)).storage.seats.push(seat({ hotPublicKey: 'another key' }))
+    const signed = await boris.signed(request({ since: 1 }))
+    for (const member of room.members.slice(2)) await member.receive(signed)
+    await room.settle()
+    const answers = room.frames.flatMap(({ frame }) => (frame.T === 'CRS' ? frame : []))
+    expect(answers.map(({ events }) => events?.map(({ id }) => id))).toEqual([['k']])
+  })
+
   it('answers a refused request once its sender has become a member', async () => {
     await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
     await anna.log(event('m', '2024-05-01T10:00:00Z'))
