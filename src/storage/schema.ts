@@ -299,6 +299,8 @@ export interface ChatRow extends KeyChatRow {
   mutedUntil?: number
   retention?: RetentionRule
   retentionErasedUntilMs?: number
+  /** What a retention rule erased up to this time has been requested again from the other members. */
+  refetchedUntilMs?: number
 
   lastMessageId?: string
   /** Order key of the last message. Missing in rows from older versions. */

@@ -130,4 +130,10 @@ test('counts a message as unread that nobody was there to receive, although late
   const fetched = { ...received, syncedAt: new Date(Date.now() + 1000) }
   await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
   expect(readCursors.lateMessages(chat)).toBeUndefined()
+
+  // The same, once sync has noted that everything is back.
+  const { retentionErasedUntilMs: refetchedUntilMs } = (await reader.db.chats.get(chat))!
+  await reader.db.chats.update(chat, { retentionErasedUntilMs: undefined, refetchedUntilMs })
+  await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
+  expect(readCursors.lateMessages(chat)).toBeUndefined()
 })

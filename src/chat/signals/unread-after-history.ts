@@ -75,10 +75,11 @@ async function countLateMessages(
       .first(),
   ])
   // Old history is what was written before the chat was on this device, and what comes back after a
-  // retention rule has ended.
+  // retention rule has ended. Sync removes the rule's own mark before the last of it is applied.
   const heldSince = Math.max(
     Number((!first?.isOwn && first?.syncedAt) || first?.wallClockTime),
     chat?.retentionErasedUntilMs ?? 0,
+    chat?.refetchedUntilMs ?? 0,
   )
   const ids = earlier.flatMap(({ id, wallClockTime }) =>
     Number(wallClockTime) > heldSince ? id : [],

@@ -228,6 +228,7 @@ it('asks the members for what a retention rule has erased as soon as the rule ch
   const request = vi.spyOn(anna.service.sync!, 'requestSync')
   await command('chat.retention', { chat, clear: true })
   expect(request).toHaveBeenCalledExactlyOnceWith(chat)
+  expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true, refetchedUntilMs: 1 })
 })
 
 it('finds nothing to repair in a chat of this version, also after a hot key rotation', async () => {

@@ -68,8 +68,10 @@ async function writeChatRetention(
     if (Object.keys(rule).length) chat.retention = rule
     else delete chat.retention
     // Under the new rule, the other members may have to send again what the old one erased.
-    isErased = Boolean(chat.retentionErasedUntilMs)
-    if (isErased) chat.lacksHistory = true
+    const { retentionErasedUntilMs } = chat
+    isErased = Boolean(retentionErasedUntilMs)
+    if (retentionErasedUntilMs)
+      Object.assign(chat, { lacksHistory: true, refetchedUntilMs: retentionErasedUntilMs })
   })
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
