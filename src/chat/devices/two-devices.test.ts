@@ -3,6 +3,7 @@ import { switchIdentity } from '@test/support/fakes/chat-ports'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
@@ -434,6 +435,39 @@ it('shows the laptop what was encrypted for a hot key that it had not even heard
     expect(await laptop.client.messages(chat)).toMatchObject([{ text: 'For the new key' }])
     expect(await db.getReactionsForChat(chat)).toHaveLength(1)
   })
+})
+
+it('shows a new device what was encrypted for an earlier hot key, once the phone hands that over', async () => {
+  const { relay, phone, boris, chat } = await twoDevicesAndBoris()
+  await boris.say(chat, 'For the earlier key')
+  const fileId = await filesOf(boris).sendFile(chat, randomFile(100))
+  await untilRow(phone.client, fileId)
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  await sleep(11 * 60_000)
+
+  const file = await phone.exportFile()
+  const storage = await phone.storageChat()
+  const release = relay.rule({ client: 'tablet', chat: storage, type: 'envelope' }, 'drop')
+  const tablet = await phone.device('tablet', relay, {
+    async prepare({ db, avatar }) {
+      const { currentHotKeyId } = (await db.avatars.get(avatar.id))!
+      await db.hotKeys.where('id').notEqual(currentHotKeyId).delete()
+    },
+  })
+  await tablet.importFile(file)
+  const { db, service, avatar } = tablet.client
+  await service.connectForSync(avatar.id)
+  const text = () => db.messagesView.where('[chatId+type]').equals([chat, 'text']).first()
+  await settled([phone, tablet], async () =>
+    expect(await text()).toMatchObject({ undecrypted: true }),
+  )
+
+  release()
+  relay.client('tablet').cut()
+  await settled([phone, tablet], async () =>
+    expect(await text()).toMatchObject({ content: 'For the earlier key' }),
+  )
+  await untilRow(tablet.client, fileId)
 })
 
 it('lets the laptop write with the hot key that the phone rotated to', async () => {

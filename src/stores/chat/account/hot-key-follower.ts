@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { SharedRuns } from '@/base/shared-runs'
 import type { ChatService } from '@/chat/chat-service'
+import { openUndecrypted } from '@/chat/receive/open-undecrypted'
 import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import type { HotKeyEntry } from '@/keys/ports'
@@ -19,7 +20,7 @@ export class HotKeyFollower {
   constructor(
     private readonly chats: Pick<
       ChatService,
-      'db' | 'keys' | 'ports' | 'seatWaits' | 'signAgain' | 'sync'
+      'db' | 'identities' | 'keys' | 'ports' | 'seatWaits' | 'signAgain' | 'sync'
     >,
   ) {}
 
@@ -52,12 +53,13 @@ export class HotKeyFollower {
     if (!identity?.did) return
     const deps = { db, cold: keys.coldKeys, store: keys.keyStore, pending: keys.hotKeyPending }
     const entries = this.#entries
-    const { refused } = await adoptHotKeys(deps, identity, entries)
+    const { adopted, refused } = await adoptHotKeys(deps, identity, entries)
     // Refused entries are kept: they may open once the keys are unlocked.
     if (refused) console.warn(`[HotKeys] ${refused} keys of other devices were refused`)
     else if (entries === this.#entries) this.#entries = []
     const onSwitched = () => keys.avatarKeys.loadFromDB(db, [identity.id])
     await followSeatHotKey({ ...deps, onSwitched }, identity)
+    if (adopted) openUndecrypted(this.chats).catch(logError('[HotKeys] Messages stay closed:'))
     await this.#signAgain(identity.did)
   }
 

@@ -1,0 +1,51 @@
+import { parseTransport } from '@/protocol/events/envelope'
+import type { StreamType } from '@/protocol/types'
+import type { ChatContext } from '../chat-context'
+import { markUnapplied } from '../participation/mark-unapplied'
+import { openSealed } from './decrypt'
+import { splitIntoBatches, SYNC_SLICE_SIZE } from './slices'
+
+type OpeningContext = Pick<ChatContext, 'db' | 'identities' | 'keys' | 'seatWaits'>
+
+/** The streams in which an event without its content leaves too little or nothing behind. */
+const CONTENT_STREAMS: readonly StreamType[] = [
+  'messages',
+  'media',
+  'reactions',
+  'receipts',
+  'calls',
+]
+
+/**
+ * Applies the events of chats again whose messages could not be decrypted until now. Call this after one
+ * of the user's earlier hot keys has been imported.
+ */
+export async function openUndecrypted(context: OpeningContext): Promise<void> {
+  const { db, seatWaits } = context
+  // Only these chats encrypt their content for hot keys.
+  const chats = await db.chats
+    .filter(({ encryptionMode }) => encryptionMode === 'enhanced')
+    .toArray()
+  for (const { id: chatId } of chats) {
+    const rows = await db.messagesView.where({ chatId }).toArray()
+    const closed = rows.flatMap(({ id, undecrypted }) => (undecrypted ? [id] : []))
+    if (!(await opensAny(context, chatId, closed))) continue
+    for (const stream of CONTENT_STREAMS) await markUnapplied(context, chatId, stream)
+    await seatWaits.applyLog(chatId)
+  }
+}
+
+/** What was written before the user joined stays closed, and must not cause all this work each time. */
+async function opensAny(
+  context: OpeningContext,
+  chatId: string,
+  ids: readonly string[],
+): Promise<boolean> {
+  for (const batch of splitIntoBatches(ids, SYNC_SLICE_SIZE)) {
+    const rows = await context.db.rawEvents.bulkGet(batch)
+    const transports = rows.flatMap((row) => (row && parseTransport(row.envelope)) ?? [])
+    const opened = await openSealed(context, chatId, transports)
+    if (opened.some(({ content }) => content)) return true
+  }
+  return false
+}
