@@ -46,8 +46,11 @@ export interface MessageListProps extends TimelineProps {
   openAtMessageId?: string | undefined
   /** Set while the chat's first events are still missing. Nothing is marked as read until then. */
   assemblyMissing?: string | undefined
-  /** Set until the members have let the user in. They may never do so, nor send any history. */
-  isGuest?: boolean
+  /**
+   * Set while the members may refuse to send history: until they have let the user in, or the user's new
+   * hot key has arrived on this device.
+   */
+  mayBeRefused?: boolean
 }
 
 export type FileAction =
