@@ -1,8 +1,9 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { markUnapplied } from '@/chat/participation/mark-unapplied'
 import { reportChatRetention } from '@/files/space/eviction'
-import { applyChatRetention } from '@/storage/cleanup/retention'
+import { applyChatRetention, retentionCutoff } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { CommandParams } from '../../contract/types'
 import { retentionRuleFrom } from '../retention-rule'
@@ -59,9 +60,10 @@ export function membershipCommands(chats: ChatService) {
 }
 
 async function writeChatRetention(
-  { db, sync }: Pick<ChatService, 'db' | 'sync'>,
+  chats: ChatService,
   params: CommandParams['chat.retention'],
 ): Promise<void> {
+  const { db, sync } = chats
   const rule = retentionRuleFrom(params)
   let isErased = false
   const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
@@ -76,7 +78,14 @@ async function writeChatRetention(
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
   applyChatRetention(db, params.chat, rule)
-  if (!isErased || !sync) return
+  if (!isErased) return
+  if (!retentionCutoff(rule, Date.now())) {
+    // Nobody sends the membership events again: they are still in the log, and only their rows of the
+    // timeline were erased.
+    await markUnapplied(chats, params.chat, 'membership')
+    void chats.seatWaits.applyLog(params.chat)
+  }
+  if (!sync) return
   // Under the old rule, sync has turned down days that it would not request again.
   sync.cleanupChat(params.chat)
   sync.requestSync(params.chat).catch(logError('[ChatService] No sync after a retention rule:'))
