@@ -5,6 +5,7 @@ import { useToday } from './use-today'
 
 afterEach(() => {
   vi.useRealTimers()
+  vi.unstubAllGlobals()
   clockOffsets.reset()
 })
 
@@ -21,6 +22,17 @@ test('the day changes at midnight, and after a sleep past it', () => {
   expect(today.value.getDate()).toBe(8)
   scope.stop()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('the day changes as soon as the user returns to an app that has slept past midnight', () => {
+  vi.stubGlobal('document', new EventTarget())
+  vi.useFakeTimers({ now: new Date(2026, 4, 5, 23) })
+  const scope = effectScope()
+  const today = scope.run(useToday)!
+  vi.setSystemTime(new Date(2026, 4, 6, 7))
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(today.value.getDate()).toBe(6)
+  scope.stop()
 })
 
 test('the day is that of the relays, also if they are reached only later', () => {

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 import { applyClockOffset } from '@/storage/messages/order'
 import { clockOffsets } from '@/storage/messages/relay-clock'
@@ -23,6 +24,8 @@ export function useToday(): Readonly<ShallowRef<Date>> {
   }
   follow()
   const stop = clockOffsets.onCorrected(follow)
+  // The timer stands still while the device sleeps.
+  useEventListener(() => globalThis.document, 'visibilitychange', follow)
   onScopeDispose(() => {
     stop()
     clearTimeout(timer)
