@@ -84,6 +84,15 @@ describe('a call of two', () => {
     expect(sentBy('anna')).toEqual(new Set(['CO', 'CJ', 'CN', 'CL', 'CX', 'CE']))
   })
 
+  it.each([-600_000, 600_000])('rings if the caller’s clock is off by %i ms', (skew) => {
+    const now = Date.now() + skew
+    const cid = randomUuid().replaceAll('-', '')
+    const heartbeat = buildCallJoinEnvelope('anna', cid, now - 1000, { device: 'phone' })
+    boris!.service.handleEvent('chat', heartbeat, { arrival: 'live', sentAt: now })
+    expect(boris!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: false })
+    expect(boris!.service.viewFor('chat').startedAt).toBe(Date.now() - 1000)
+  })
+
   it('rings at once for somebody who is in another call', async () => {
     await boris!.service.startCall('other')
     anna!.publishMs = 300

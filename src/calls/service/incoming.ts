@@ -43,7 +43,7 @@ export function handleCallEvent(
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
     case 'heartbeat':
-      return onHeartbeat(state, chatId, event)
+      return onHeartbeat(state, chatId, event, sentAt)
     case 'enter':
       return onEnter(state, chatId, event)
     case 'leave':
@@ -102,14 +102,21 @@ function onOffer(
   if (call?.live) confirm(state, call)
 }
 
-function onHeartbeat(state: CallState, chatId: string, event: EventOf<'heartbeat'>): void {
+function onHeartbeat(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'heartbeat'>,
+  sentAt = Date.now(),
+): void {
   const { cid, from } = event
   const session = ownSession(state, chatId, event)
   if (session && state.current.stage !== 'entering') return void admit(state, session, event, event)
   if (isKnownHere(state, chatId, cid)) return
   // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   const now = Date.now()
-  const at = Math.max(Math.min(event.startedAt ?? now, now), now - CALL_ABANDONED_AFTER_MS)
+  // Both times are by the sender's clock. By ours, a call that has just begun could seem too old to ring.
+  const age = sentAt - (event.startedAt ?? sentAt)
+  const at = now - Math.min(Math.max(age, 0), CALL_ABANDONED_AFTER_MS)
   if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, at)
 
   const known = state.observed.get(chatId)

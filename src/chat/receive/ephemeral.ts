@@ -10,16 +10,25 @@ import type { ChatContext } from '../chat-context'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { presenceMode } from '../signals/presence-mode'
 
-type Handler = (context: ChatContext, event: ProtocolEvent, chatId: string) => unknown
+type Handler = (
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+  sentAt?: number,
+) => unknown
 
-/** Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. */
+/**
+ * Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. `sentAt` is
+ * the time (ms) by the sender's clock.
+ */
 export async function handleEphemeralEvent(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
+  sentAt?: number,
 ): Promise<void> {
   const handle = HANDLERS.get(event.T)
-  if (handle) await handle(context, event, chatId)
+  if (handle) await handle(context, event, chatId, sentAt)
   else console.warn('[ChatService] Unknown ephemeral event type:', event.T)
 }
 
@@ -38,8 +47,8 @@ const toFilesAndSync: Handler = (context, event, chatId) => {
   return toSync(context, event, chatId)
 }
 
-const toCalls: Handler = ({ ports }, event, chatId) =>
-  ports.calls?.handleEvent(chatId, event, { arrival: 'live' })
+const toCalls: Handler = ({ ports }, event, chatId, sentAt) =>
+  ports.calls?.handleEvent(chatId, event, { arrival: 'live', sentAt })
 
 const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['CSA', toFilesAndSync],

@@ -102,7 +102,7 @@ export async function routeUnlogged(
       )
     }
     await pauseForHistory(transport)
-    return handleEphemeralEvent(context, event, chatId)
+    return handleEphemeralEvent(context, event, chatId, Math.round(transport.ts / 1000))
   }
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,
