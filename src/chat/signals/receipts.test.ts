@@ -77,6 +77,16 @@ test('sends no receipt or typing from a new device until it knows whether the us
   expect(anna.service.state.activityService.getActivities(chat)).toEqual([])
 })
 
+test('shows a member no longer as typing once they are removed', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [{ service }, boris] = all
+  const typing = () => service.state.activityService.getActivities(chat)
+  boris.service.state.activityService.sendActivity(chat, 'typing')
+  await until(async () => expect(typing()).toMatchObject([{ senderDid: boris.did }]))
+  await service.removeParticipant(chat, boris.did)
+  expect(typing()).toEqual([])
+})
+
 test('restores from receipts in the history what was read after an old backup was made', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris'])

@@ -66,6 +66,8 @@ export function setupEventStore(context: SeatsContext): void {
   })
   eventStore.onAsync('PARTICIPANT_REMOVED', async ({ aggregateId, payload }) => {
     const { participantDid, removedBy, removedAt: leftAt = new Date() } = payload
+    // Whatever the member was doing, their signal that they have stopped would be refused.
+    state.activityService.handleIncoming(aggregateId, participantDid, '', '', false)
     const exit = { leftAt, leftReason: 'removed', ...(removedBy && { removedBy }) } as const
     await close(aggregateId, participantDid, exit)
     context.membershipChanges.checkKeyDue(aggregateId)
