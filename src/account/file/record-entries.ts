@@ -6,8 +6,11 @@ import { parseTransport, readEvent } from '@/protocol/events/envelope'
 import type { ChatDatabase } from '@/storage/database'
 import type { CollectionPendingRow } from '@/storage/schema'
 
-/** The collections that only the account's own devices hold, and whose loss the user would notice. */
-const KEPT = ['blocked', 'contacts', 'folders', 'pinned', 'settings', 'stickerpacks']
+/**
+ * The collections that only the account's own devices hold, and whose loss the user would notice.
+ * Messages from before a hot key rotation can be decrypted only with the earlier keys in "hotkeys".
+ */
+const KEPT = ['blocked', 'contacts', 'folders', 'hotkeys', 'pinned', 'settings', 'stickerpacks']
 
 /** Exports the records that another device would pass on, in case there is none left. */
 export async function exportRecords(

@@ -437,38 +437,44 @@ it('shows the laptop what was encrypted for a hot key that it had not even heard
   })
 })
 
-it('shows a new device what was encrypted for an earlier hot key, once the phone hands that over', async () => {
-  const { relay, phone, boris, chat } = await twoDevicesAndBoris()
-  await boris.say(chat, 'For the earlier key')
-  const fileId = await filesOf(boris).sendFile(chat, randomFile(100))
-  await untilRow(phone.client, fileId)
-  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
-  await sleep(11 * 60_000)
+it.each(['account file', 'phone'] as const)(
+  'shows a new device what was encrypted for an earlier hot key, which comes from the %s',
+  async (source) => {
+    const { relay, phone, boris, chat } = await twoDevicesAndBoris()
+    await boris.say(chat, 'For the earlier key')
+    const fileId = await filesOf(boris).sendFile(chat, randomFile(100))
+    await untilRow(phone.client, fileId)
+    expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    await sleep(11 * 60_000)
 
-  const file = await phone.exportFile()
-  const storage = await phone.storageChat()
-  const release = relay.rule({ client: 'tablet', chat: storage, type: 'envelope' }, 'drop')
-  const tablet = await phone.device('tablet', relay, {
-    async prepare({ db, avatar }) {
-      const { currentHotKeyId } = (await db.avatars.get(avatar.id))!
-      await db.hotKeys.where('id').notEqual(currentHotKeyId).delete()
-    },
-  })
-  await tablet.importFile(file)
-  const { db, service, avatar } = tablet.client
-  await service.connectForSync(avatar.id)
-  const text = () => db.messagesView.where('[chatId+type]').equals([chat, 'text']).first()
-  await settled([phone, tablet], async () =>
-    expect(await text()).toMatchObject({ undecrypted: true }),
-  )
-
-  release()
-  relay.client('tablet').cut()
-  await settled([phone, tablet], async () =>
-    expect(await text()).toMatchObject({ content: 'For the earlier key' }),
-  )
-  await untilRow(tablet.client, fileId)
-})
+    const file = await phone.exportFile()
+    const storage = await phone.storageChat()
+    const release = relay.rule({ client: 'tablet', chat: storage, type: 'envelope' }, 'drop')
+    const tablet = await phone.device('tablet', relay, {
+      async prepare({ db, avatar }) {
+        const { currentHotKeyId } = (await db.avatars.get(avatar.id))!
+        await db.hotKeys.where('id').notEqual(currentHotKeyId).delete()
+      },
+    })
+    // Older files have no hot keys among their records.
+    await tablet.importFile(source === 'phone' ? { ...file, records: [] } : file)
+    const { db, service, avatar } = tablet.client
+    await service.connectForSync(avatar.id)
+    const expectText = (text: object) =>
+      settled([phone, tablet], async () => {
+        const texts = db.messagesView.where('[chatId+type]').equals([chat, 'text'])
+        expect(await texts.toArray()).toMatchObject([text])
+      })
+    if (source === 'phone') {
+      await expectText({ undecrypted: true })
+      release()
+      relay.client('tablet').cut()
+    }
+    await expectText({ content: 'For the earlier key' })
+    await untilRow(tablet.client, fileId)
+    expect(await keyOf(tablet)).toBe(await keyOf(phone))
+  },
+)
 
 it('lets the laptop write with the hot key that the phone rotated to', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
