@@ -5,8 +5,11 @@ import { untilQuiet } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { byClock, clockAhead, useDeviceClocks } from '@test/support/device-clock'
 import { until } from '@test/support/until'
+import { AccountRecords } from '@/collections/personal/account-records'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import type { SyncCoordinator } from '@/sync/coordinator'
+import { AccountStorage } from './account-storage'
+import { chatRecordKey } from './chat-record'
 
 vi.mock(import('@/protocol/time'), async (original) =>
   (await import('@test/support/device-clock')).mockTime(original),
@@ -271,4 +274,20 @@ it('keeps the name, language and picture of an identity when a device that was a
     for (const client of [boris, device.client])
       expect(await seatAt(client)).toMatchObject({ ...chosen, mutedUntil })
   })
+})
+
+it('tells the other devices of a chat that is created while the app still starts', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { service } = phone.client
+  const unconnected = new AccountRecords()
+  service.ports.account = new AccountStorage(
+    service,
+    unconnected,
+    () => null,
+    () => () => {},
+  )
+  const chat = await phone.client.create()
+  await until(async () =>
+    expect((await phone.values('chats')).map(({ key }) => key)).toContain(chatRecordKey(chat)),
+  )
 })

@@ -165,7 +165,7 @@ export class AccountStorage implements AccountPort {
     place: AccountPlace,
     key: string,
     { t, s }: Partial<PersonalRecordBody>,
-  ): Promise<void> => this.records.store(place, key, t && s && { t, s })
+  ): Promise<void> => this.collections.store(place, key, t && s && { t, s }, {})
 
   /** Returns the chats that the identity has blocked, or has left on another device. */
   droppedChats = async ({ did: owner }: Pick<Identity, 'did'>): Promise<ReadonlySet<string>> => {
@@ -208,7 +208,7 @@ export class AccountStorage implements AccountPort {
     for (const { did: owner } of await db.avatars.toArray()) {
       // The next unlocking or sync of the chat tries again.
       if (!(await this.canWrite({ chat: to, owner }))) return
-      await moveRecords({ db, records: this.records }, { from, to, owner })
+      await moveRecords({ db, collections: this.collections }, { from, to, owner })
     }
     await db.localUsers.toCollection().modify((user) => {
       delete user.formerSyncChatId

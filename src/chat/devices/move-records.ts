@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
 import { logError } from '@/base/errors'
-import type { AccountRecords } from '@/collections/personal/account-records'
+import type { AccountCollections } from '@/collections/personal/account-records'
 import type { ChatDatabase } from '@/storage/database'
 import type { CollectionRecord } from '@/storage/schema'
 import { BLOCKED } from './blocks'
@@ -22,7 +22,7 @@ interface Move {
  * that the other chat holds stays. Blocks come first, so that nobody gets through for long.
  */
 export async function moveRecords(
-  { db, records }: { db: ChatDatabase; records: Pick<AccountRecords, 'store'> },
+  { db, collections }: { db: ChatDatabase; collections: Pick<AccountCollections, 'store'> },
   { from, to, owner }: Move,
 ): Promise<void> {
   const newest = new Map<string, CollectionRecord>()
@@ -38,7 +38,7 @@ export async function moveRecords(
   for (const { name, key, ts, body } of sorted) {
     const { t, s } = body
     const failed = logError(`[AccountStorage] ${name} ${key} was not moved:`)
-    await records
+    await collections
       .store({ chat: to, owner, name }, key, t && s && { t, s }, { setAt: ts })
       .catch(failed)
   }

@@ -185,19 +185,13 @@ export class AccountRecords {
       return this.#flushSoon()
     }
     if (!this.target) throw new Error('The account has no storage chat yet')
-    await this.store({ ...this.target, name }, key, body, options)
+    await this.#store({ ...this.target, name }, key, body, options)
   }
 
-  /** Writes a record of any of the account's identities at once. Rejects if that is refused. */
-  async store(
-    place: AccountPlace,
-    key: string,
-    body: Body,
-    options: WriteOptions = {},
-  ): Promise<void> {
-    if (!this.#collections) throw new Error("The account's collections are not connected yet")
+  async #store(place: AccountPlace, key: string, body: Body, options: WriteOptions): Promise<void> {
     const written = typeof body === 'function' ? body(place.owner) : body
-    await this.#collections.store(place, key, written && plainCopy(written), options)
+    // The account is only known once the collections are connected.
+    await this.#collections!.store(place, key, written && plainCopy(written), options)
   }
 
   #accountIs(account: SharedAccount | undefined): void {
@@ -263,7 +257,7 @@ export class AccountRecords {
       const { name, key, body, options } = write
       queue.delete(slot)
       try {
-        await this.store({ ...target, name }, key, body, options)
+        await this.#store({ ...target, name }, key, body, options)
       } catch (error) {
         if (await collections.canWrite(target)) {
           // Never log the state: it may hold keys.
