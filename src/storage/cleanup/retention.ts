@@ -1,3 +1,4 @@
+import { KeyedQueue } from '@/base/keyed-queue'
 import { eraseChatBefore, NOTHING_ERASED, type EraseCounts } from './erasure'
 import type { RetentionRule } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -50,10 +51,20 @@ export async function markRetentionErased(
   }
 }
 
+const erasures = new KeyedQueue()
+
+/**
+ * Resolves once no retention erase of the chat is running. Each records only at its end what it has
+ * erased.
+ */
+export const whenErased = (db: ChatTables, chatId: string): Promise<void> =>
+  erasures.run(chatId, async () => {}, db)
+
 /** Runs a retention erase in the background and logs the outcome. */
 export function scheduleRetentionErase(run: RetentionRun, chatId: string): void {
   const end = chatId.slice(-12)
-  runRetentionErase(run, chatId).then(
+  const erasure = erasures.run(chatId, () => runRetentionErase(run, chatId), run.db)
+  erasure.then(
     ({ messages, events, chunks, files, blobs }) => {
       if (!messages && !events && !files) return
       console.log(

@@ -235,6 +235,18 @@ it('asks the members for what a retention rule has erased as soon as the rule ch
   expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true, refetchedUntilMs: 1 })
 })
 
+it('asks for what was erased also if the retention rule ends while it still erases', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  const { command } = screenOf(anna, chat)
+  await anna.db.messagesView.where({ chatId: chat }).modify({ createdAt: new Date(0) })
+  const request = vi.spyOn(anna.service.sync!, 'requestSync')
+  await command('chat.retention', { chat, horizonDays: 30 })
+  await command('chat.retention', { chat, clear: true })
+  expect(request).toHaveBeenCalledExactlyOnceWith(chat)
+  expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true })
+})
+
 it('finds nothing to repair in a chat of this version, also after a hot key rotation', async () => {
   const anna = await ChatClient.named('anna')
   const chat = await anna.create(OPEN)

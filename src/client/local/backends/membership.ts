@@ -3,7 +3,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { markUnapplied } from '@/chat/participation/mark-unapplied'
 import { reportChatRetention } from '@/files/space/eviction'
-import { applyChatRetention, retentionCutoff } from '@/storage/cleanup/retention'
+import { applyChatRetention, retentionCutoff, whenErased } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { CommandParams } from '../../contract/types'
 import { retentionRuleFrom } from '../retention-rule'
@@ -65,6 +65,8 @@ async function writeChatRetention(
 ): Promise<void> {
   const { db, sync } = chats
   const rule = retentionRuleFrom(params)
+  // The rule may end while it still erases. What is gone then has to be requested as well.
+  await whenErased(db, params.chat)
   let isErased = false
   const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
     if (Object.keys(rule).length) chat.retention = rule
