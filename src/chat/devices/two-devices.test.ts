@@ -437,15 +437,19 @@ it('shows the laptop what was encrypted for a hot key that it had not even heard
   })
 })
 
-it.each(['account file', 'phone'] as const)(
-  'shows a new device what was encrypted for an earlier hot key, which comes from the %s',
-  async (source) => {
+it.each([
+  ['account file', 11],
+  ['phone', 11],
+  ['phone', 0],
+] as const)(
+  'shows a new device what was encrypted for an earlier hot key, which comes from the %s, after %i minutes',
+  async (source, minutes) => {
     const { relay, phone, boris, chat } = await twoDevicesAndBoris()
     await boris.say(chat, 'For the earlier key')
     const fileId = await filesOf(boris).sendFile(chat, randomFile(100))
     await untilRow(phone.client, fileId)
     expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
-    await sleep(11 * 60_000)
+    await sleep(minutes * 60_000)
 
     const file = await phone.exportFile()
     const storage = await phone.storageChat()
@@ -460,17 +464,19 @@ it.each(['account file', 'phone'] as const)(
     await tablet.importFile(source === 'phone' ? { ...file, records: [] } : file)
     const { db, service, avatar } = tablet.client
     await service.connectForSync(avatar.id)
-    const expectText = (text: object) =>
+    const expectTexts = (...expected: object[]) =>
       settled([phone, tablet], async () => {
         const texts = db.messagesView.where('[chatId+type]').equals([chat, 'text'])
-        expect(await texts.toArray()).toMatchObject([text])
+        expect(await texts.toArray()).toMatchObject(expected)
       })
     if (source === 'phone') {
-      await expectText({ undecrypted: true })
+      await until(async () => expect(await db.eventsOfTypes(chat, ['M', 'FA'])).toHaveLength(2))
+      // A recent message is not shown yet, because the key for it may be on its way.
+      await expectTexts(...(minutes ? [{ undecrypted: true }] : []))
       release()
       relay.client('tablet').cut()
     }
-    await expectText({ content: 'For the earlier key' })
+    await expectTexts({ content: 'For the earlier key' })
     await untilRow(tablet.client, fileId)
     expect(await keyOf(tablet)).toBe(await keyOf(phone))
   },

@@ -17,8 +17,8 @@ const CONTENT_STREAMS: readonly StreamType[] = [
 ]
 
 /**
- * Applies the events of chats again whose messages could not be decrypted until now. Call this after one
- * of the user's earlier hot keys has been imported.
+ * Applies what could not be decrypted until now. Call this after one of the user's earlier hot keys has
+ * been imported.
  */
 export async function openUndecrypted(context: OpeningContext): Promise<void> {
   const { db, seatWaits } = context
@@ -29,8 +29,9 @@ export async function openUndecrypted(context: OpeningContext): Promise<void> {
   for (const { id: chatId } of chats) {
     const rows = await db.messagesView.where({ chatId }).toArray()
     const closed = rows.flatMap(({ id, undecrypted }) => (undecrypted ? [id] : []))
-    if (!(await opensAny(context, chatId, closed))) continue
-    for (const stream of CONTENT_STREAMS) await markUnapplied(context, chatId, stream)
+    if (await opensAny(context, chatId, closed))
+      for (const stream of CONTENT_STREAMS) await markUnapplied(context, chatId, stream)
+    // Recent events have waited for the key in the log.
     await seatWaits.applyLog(chatId)
   }
 }
