@@ -28,6 +28,8 @@ export interface CallEventArrival {
   arrival: Arrival
   /** The time that the sender gave the event, in milliseconds. */
   sentAt?: number | undefined
+  /** How long it took to arrive, in milliseconds. A relay can repeat an event long afterwards. */
+  delayMs?: number | undefined
 }
 
 export interface CallsPort {

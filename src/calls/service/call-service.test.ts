@@ -93,6 +93,15 @@ describe('a call of two', () => {
     expect(boris!.service.viewFor('chat').startedAt).toBe(Date.now() - 1000)
   })
 
+  it('does not ring for a heartbeat that arrives long after it was sent', () => {
+    const sentAt = Date.now() - 600_000
+    const cid = randomUuid().replaceAll('-', '')
+    const heartbeat = buildCallJoinEnvelope('anna', cid, sentAt - 1000, { device: 'phone' })
+    const arrival = { arrival: 'live', sentAt, delayMs: 600_000 } as const
+    boris!.service.handleEvent('chat', heartbeat, arrival)
+    expect(boris!.service.viewFor('chat')).toMatchObject({ joinable: true })
+  })
+
   it('rings at once for somebody who is in another call', async () => {
     await boris!.service.startCall('other')
     anna!.publishMs = 300

@@ -23,7 +23,7 @@ export function handleCallEvent(
   state: CallState,
   chatId: string,
   event: IncomingCallEvent,
-  { arrival, sentAt }: CallEventArrival,
+  { arrival, sentAt, delayMs }: CallEventArrival,
 ): void {
   const { deps } = state
   const { from, device } = event
@@ -43,7 +43,7 @@ export function handleCallEvent(
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
     case 'heartbeat':
-      return onHeartbeat(state, chatId, event, sentAt)
+      return onHeartbeat(state, chatId, event, sentAt, delayMs)
     case 'enter':
       return onEnter(state, chatId, event)
     case 'leave':
@@ -107,6 +107,7 @@ function onHeartbeat(
   chatId: string,
   event: EventOf<'heartbeat'>,
   sentAt = Date.now(),
+  delayMs = 0,
 ): void {
   const { cid, from } = event
   const session = ownSession(state, chatId, event)
@@ -115,7 +116,7 @@ function onHeartbeat(
   // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   const now = Date.now()
   // Both times are by the sender's clock. By ours, a call that has just begun could seem too old to ring.
-  const age = sentAt - (event.startedAt ?? sentAt)
+  const age = Math.max(delayMs, 0) + sentAt - (event.startedAt ?? sentAt)
   const at = now - Math.min(Math.max(age, 0), CALL_ABANDONED_AFTER_MS)
   if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, at)
 

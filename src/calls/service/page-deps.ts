@@ -1,7 +1,10 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { withClockOffset } from '@/protocol/events/collection-events'
+import { nowMicroseconds } from '@/protocol/time'
 import { getDeviceId } from '@/relay/device-id'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { captureMedia } from '../audio/capture-media'
 import { openMicrophone } from '../audio/microphone'
 import type { CallDeps } from './call-deps'
@@ -31,10 +34,12 @@ export function createCallDeps(chats: ChatService): CallDeps {
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
 
     sendEnvelope(event, chatId, to) {
+      // Tells the others how old the event is, even if this device's clock is wrong.
+      const timed = withClockOffset(event, clockOffsets.peek(nowMicroseconds(), chatId))
       // Sealing takes a varying time, and an offer must not be overtaken by its candidates.
       sending
         .run(chatId, () =>
-          chats.sendEphemeralEnvelope(event, chatId, to === undefined ? {} : { recipients: [to] }),
+          chats.sendEphemeralEnvelope(timed, chatId, to === undefined ? {} : { recipients: [to] }),
         )
         .catch((error: unknown) => console.warn('[CallService] Not sent:', event.T, error))
     },

@@ -40,6 +40,18 @@ it('dispatches each kind of ephemeral event to its service', async () => {
   expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'XX')
 })
 
+it('tells how long a call event took to arrive, whatever the clock of its sender', async () => {
+  const calls = { handleEvent: vi.fn<NonNullable<ChatPorts['calls']>['handleEvent']>() }
+  const { service } = await Writer.named('anna', { ports: { calls } as unknown as ChatPorts })
+  const skew = 600_000
+  for (const delay of [0, 60_000]) {
+    const event = { T: 'CJ', S: 'did', o: skew * 1000 }
+    await handleEphemeralEvent(service, event, 'chat', Date.now() + skew - delay)
+    const { delayMs } = calls.handleEvent.mock.lastCall![2]
+    expect(Math.round(delayMs! / 10_000)).toBe(delay / 10_000)
+  }
+})
+
 it('labels a typing member by nickname and falls back to the end of their DID', async () => {
   const nickname = vi.fn(() => 'Bobby' as string | undefined)
   const { service } = await Writer.named('anna', { ports: { nickname } })

@@ -2,10 +2,12 @@ import { logError } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { buildPresenceAnswerEnvelope } from '@/protocol/events/builders'
 import { isChatDirect } from '@/protocol/codes'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import { clientPlatform } from '@/platform/client-platform'
 import { APP_VERSION } from '@/storage/journal/version'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { presenceMode } from '../signals/presence-mode'
@@ -47,8 +49,10 @@ const toFilesAndSync: Handler = (context, event, chatId) => {
   return toSync(context, event, chatId)
 }
 
-const toCalls: Handler = ({ ports }, event, chatId, sentAt) =>
-  ports.calls?.handleEvent(chatId, event, { arrival: 'live', sentAt })
+const toCalls: Handler = ({ ports }, event, chatId, sentAt = Date.now()) => {
+  const delayMs = (orderKeyNow(chatId) - relayTimeOf(event, sentAt * 1000)) / 1000
+  ports.calls?.handleEvent(chatId, event, { arrival: 'live', sentAt, delayMs })
+}
 
 const HANDLERS: ReadonlyMap<string, Handler> = new Map([
   ['CSA', toFilesAndSync],
