@@ -34,8 +34,10 @@ export class SharedPools implements SharedThing {
   readonly name = 'pools'
 
   readonly #runs = new SharedRuns(() => this.#publish())
-  /** The ids of the pools that were here when they were last published. */
-  #published: ReadonlySet<string> = new Set()
+  /** The ids of the pools that have been here, until their deletion is published. */
+  readonly #known = new Set<string>()
+  /** By pool, the deletion that was last taken over from another device. */
+  readonly #deletions = new Map<string, number>()
 
   constructor(private readonly deps: SharedPoolsDeps) {}
 
@@ -61,20 +63,21 @@ export class SharedPools implements SharedThing {
       const held = await records.read(this.name, recordKey(pool))
       if (!(await this.#isGivenUp(pool, poolFromState(held?.state)))) await this.#write(pool, s)
     }
-    const before = this.#published
-    this.#published = new Set(router.getPools().map(({ id }) => id))
-    await this.#publishDeletions(before)
+    for (const { id } of router.getPools()) this.#known.add(id)
+    await this.#publishDeletions()
   }
 
-  async #publishDeletions(before: ReadonlySet<string>): Promise<void> {
+  async #publishDeletions(): Promise<void> {
     const { db, router, records } = this.deps
     for (const forgotten of await db.forgottenPools.toArray()) {
       const held = await records.read(this.name, recordKey(forgotten))
       const record = poolFromState(held?.state)
-      if (!held || !record || record.deletedAt || router.getPoolBySlug(record.slug)) continue
+      if (!held || !record || router.getPoolBySlug(record.slug)) continue
+      const wasHere = this.#known.delete(forgotten.id)
+      if (record.deletedAt) continue
       // A later record is that of a device that still needs the pool. But if the pool was deleted just now, the
       // record only seems to be later, because the clock of its device is fast.
-      const isLater = held.ts >= Number(forgotten.at) * 1000 && !before.has(forgotten.id)
+      const isLater = held.ts >= Number(forgotten.at) * 1000 && !wasHere
       const isSame = (await poolFromRecord(record, '')).id === forgotten.id
       if (isSame && !isLater)
         await this.#write(record, poolToState({ ...record, deletedAt: relayTimeOf(forgotten.at) }))
@@ -87,8 +90,10 @@ export class SharedPools implements SharedThing {
   }
 
   /** Whether the pool was deleted on another device, and no chat here would be lost with it. */
-  async #isGivenUp({ slug, createdAt }: PoolConfig, record?: PoolRecord): Promise<boolean> {
+  async #isGivenUp({ id, slug, createdAt }: PoolConfig, record?: PoolRecord): Promise<boolean> {
     if (!record?.deletedAt || record.deletedAt < relayTimeOf(createdAt)) return false
+    // The user has added the pool again since. How wrong the clocks are may not be known yet.
+    if (record.deletedAt === this.#deletions.get(id)) return false
     return !(await this.deps.db.chats.where('id').startsWith(`${slug}:`).count())
   }
 
@@ -106,13 +111,15 @@ export class SharedPools implements SharedThing {
     const { db, router } = this.deps
     const pool = await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? '')
     const known = router.getPool(pool.id)
-    if (known && (await this.#isGivenUp(known, record))) {
+    if (known && record.deletedAt && (await this.#isGivenUp(known, record))) {
+      this.#deletions.set(pool.id, record.deletedAt)
       await router.removePool(pool.id)
       // If the user adds the pool again on the other device, it comes back here too.
       return db.forgottenPools.delete(pool.id)
     }
     if (known) return record.deletedAt ? this.publish() : this.#takeName(known, record)
     if (record.deletedAt || (await db.forgottenPools.get(pool.id))) return
+    this.#known.add(pool.id)
     await router.addPool(pool)
     console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
     if (pool.serverUrl)
