@@ -17,10 +17,7 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await boris.page.getByRole('button', { name: 'Share a link to me' }).click()
   await boris.page.getByText('The link to you is copied').waitFor()
   const link = await boris.page.evaluate(() => navigator.clipboard.readText())
-  // On a phone, the chat list opens by itself to show the request.
-  await boris.page.setViewportSize(PHONE.viewport!)
   await boris.page.goto('/')
-  await boris.see('pool-welcome').waitFor()
 
   // The whole link differs only in its fragment, so the browser keeps the page.
   await anna.page.goto('/me#cut-off')

@@ -15,7 +15,6 @@ import {
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
 import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
-import { useKnockRequests } from '@/stores/knocks/knock-requests'
 import { useNodeAway } from '@/stores/node/use-node-away'
 import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MainScreenContext } from './main-screen-context'
@@ -126,11 +125,6 @@ export function useChatListColumn(
     if (!chatId && !isCovered && !settingsSection.value && store.chats.length)
       void openAutomatically()
   })
-  // Without chats, a narrow window shows the welcome card, which does not tell of requests.
-  const { requests } = useKnockRequests()
-  const isRequestHidden = () =>
-    requests.value.length > 0 && store.chatsSnapshotSeen && !store.chats.length && !isChosen()
-  watch(isRequestHidden, (isHidden) => isHidden && void openAutomatically(), { immediate: true })
   onScopeDispose(() => {
     for (const stop of stops) stop()
   })
