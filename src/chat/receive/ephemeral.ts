@@ -21,7 +21,7 @@ type Handler = (
 
 /**
  * Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. `sentAt` is
- * the time (ms) by the sender's clock.
+ * the time (ms) by the sender's clock, which only calls need.
  */
 export async function handleEphemeralEvent(
   context: ChatContext,

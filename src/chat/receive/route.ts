@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { isNonEmptyString } from '@/base/values'
 import {
+  isCallEnvelopeType,
   isEphemeralType,
   isLoggedType,
   isNewSyncEnvelope,
@@ -102,7 +103,9 @@ export async function routeUnlogged(
       )
     }
     await pauseForHistory(transport)
-    return handleEphemeralEvent(context, event, chatId, Math.round(transport.ts / 1000))
+    return isCallEnvelopeType(type)
+      ? handleEphemeralEvent(context, event, chatId, Math.round(transport.ts / 1000))
+      : handleEphemeralEvent(context, event, chatId)
   }
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,

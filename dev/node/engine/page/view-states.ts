@@ -156,6 +156,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
     edited: row.isEdited,
     deleted: row.isDeleted,
     editedAt: micros(row.lastEditedAt),
+    editClockOffset: row.editClockOffset,
     deletedAt: micros(row.deletedAt),
     replyTo: row.replyToId,
     quote: row.quote,

@@ -120,10 +120,12 @@ function timelineRow(
   genesis: MessageView | undefined,
   joins: { unaccepted: ReadonlySet<string>; repeated: ReadonlySet<string> },
 ): TimelineRow {
+  // Only the engine needs to know when a relay accepted a message, and the rows of a node would lack it.
+  const { acceptedAt: _, ...shown } = row
   const { forwardedFrom, type } = row
   const sentAt = forwardedFrom?.originalTimestamp
   return {
-    ...row,
+    ...shown,
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && genesis && predates(row, genesis) && { tsUntrusted: true }),

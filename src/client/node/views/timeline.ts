@@ -81,6 +81,7 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
       stickerMeta,
       call: callRecordOf(message, chatId),
       lastEditedAt: givenMicrosDate(message.editedAt),
+      editClockOffset: asFiniteNumber(message.editClockOffset),
       deletedAt: givenMicrosDate(message.deletedAt),
       fileRefs: fileRefs.length ? fileRefs : undefined,
       replyToId,

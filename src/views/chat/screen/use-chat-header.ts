@@ -40,6 +40,10 @@ export function useChatHeader(screen: MainScreenContext) {
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
   const canBeAnswered = computed(() => hasAnybodyToCall(row.value))
+  /** Without a connection, a call in a group says that itself. */
+  const isNobodyHere = computed(
+    () => !canBeAnswered.value && (store.isConnected || ready.value?.type === 'direct'),
+  )
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -101,8 +105,8 @@ export function useChatHeader(screen: MainScreenContext) {
       isCallDisabled:
         call.value?.unavailable === 'no-signalling' ||
         call.value?.actions.canHangUp ||
-        !canBeAnswered.value,
-      callObstacle: canBeAnswered.value ? undefined : t('call.nobody_here'),
+        isNobodyHere.value,
+      callObstacle: isNobodyHere.value ? t('call.nobody_here') : undefined,
       showInviteButton:
         ready.value !== null &&
         ready.value.type !== 'direct' &&
