@@ -31,7 +31,8 @@ export class ReceiptQueue {
    * unlocked, but only as long as the page lives.
    */
   readonly #unanswered = new Map<string, Set<string>>()
-  readonly #unsentKey = `${UNSENT_PREFIX}:${opaqueId()}`
+  /** Created on first use: a page that is served over plain HTTP has no crypto, and says so. */
+  #unsentKey: string | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -72,6 +73,8 @@ export class ReceiptQueue {
     const waiting = [...this.#queued, ...this.#inFlight, ...held, ...this.#unanswered]
     for (const [chatId, ids] of waiting) (unsent[chatId] ??= []).push(...ids)
     const isEmpty = !Object.keys(unsent).length
+    if (isEmpty && !this.#unsentKey) return
+    this.#unsentKey ??= `${UNSENT_PREFIX}:${opaqueId()}`
     writeLocalStorage(this.#unsentKey, isEmpty ? undefined : JSON.stringify(unsent))
   }
 
