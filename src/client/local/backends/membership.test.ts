@@ -220,19 +220,21 @@ it('stores a retention rule, keeps it when a conflicting one is refused, and cle
   expect(await anna.db.chats.get(chat)).not.toHaveProperty('retention')
 })
 
-it('asks the members for what a retention rule has erased as soon as the rule changes', async () => {
+const MORE_HISTORY = [{ clear: true }, { horizonDays: 90 }]
+it.each(MORE_HISTORY)('brings back what a rule of 30 days has erased: %o', async (rule) => {
+  const refetchedUntilMs = Date.now() - 30 * 86_400_000
   const anna = await ChatClient.named('anna')
   const chat = await anna.create(OPEN)
   const { command } = screenOf(anna, chat)
-  await anna.db.chats.update(chat, { retentionErasedUntilMs: 1 })
+  await anna.db.chats.update(chat, { retentionErasedUntilMs: refetchedUntilMs })
   const rows = () => anna.db.messagesView.where({ chatId: chat }).primaryKeys()
   const before = await rows()
   await anna.db.messagesView.clear()
   const request = vi.spyOn(anna.service.sync!, 'requestSync')
-  await command('chat.retention', { chat, clear: true })
+  await command('chat.retention', { chat, ...rule })
   await until(async () => expect(await rows()).toEqual(before))
   expect(request).toHaveBeenCalledExactlyOnceWith(chat)
-  expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true, refetchedUntilMs: 1 })
+  expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true, refetchedUntilMs })
 })
 
 it('asks for what was erased also if the retention rule ends while it still erases', async () => {

@@ -67,25 +67,24 @@ async function writeChatRetention(
   const rule = retentionRuleFrom(params)
   // The rule may end while it still erases. What is gone then has to be requested as well.
   await whenErased(db, params.chat)
-  let isErased = false
+  let erasedUntil = 0
   const isKnown = await db.chats.where({ id: params.chat }).modify((chat) => {
     if (Object.keys(rule).length) chat.retention = rule
     else delete chat.retention
     // Under the new rule, the other members may have to send again what the old one erased.
-    const { retentionErasedUntilMs } = chat
-    isErased = Boolean(retentionErasedUntilMs)
-    if (retentionErasedUntilMs)
-      Object.assign(chat, { lacksHistory: true, refetchedUntilMs: retentionErasedUntilMs })
+    erasedUntil = chat.retentionErasedUntilMs ?? 0
+    if (erasedUntil) Object.assign(chat, { lacksHistory: true, refetchedUntilMs: erasedUntil })
   })
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
-  applyChatRetention(db, params.chat, rule)
-  if (!isErased) return
-  if (!retentionCutoff(rule, Date.now())) {
+  const erase = () => applyChatRetention(db, params.chat, rule)
+  erase()
+  if (!erasedUntil) return
+  if (retentionCutoff(rule, Date.now()) < erasedUntil) {
     // Nobody sends the membership events again: they are still in the log, and only their rows of the
-    // timeline were erased.
+    // timeline were erased. This also restores rows that the new rule does not keep.
     await markUnapplied(chats, params.chat, 'membership')
-    void chats.seatWaits.applyLog(params.chat)
+    void chats.seatWaits.applyLog(params.chat).then(erase)
   }
   if (!sync) return
   // Under the old rule, sync has turned down days that it would not request again.
