@@ -19,7 +19,7 @@ import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { useBlockedList } from '@/views/people/blocked-list'
 import { fakeStores } from '../support/fakes/stores'
 
-const { activityService, chatViewLanes } = chatState()
+const { activityService, chatViewLanes, membershipCache } = chatState()
 
 const row = (at: number, more: Partial<ChatRow> = {}): ChatRow => ({
   id: `dev:${at}:x`,
@@ -148,6 +148,22 @@ it('does not tell that a blocked person is typing', async () => {
     activityService.handleIncoming('dev:1:x', `did:${name.toLowerCase()}`, name, 'typing', true)
   await expect.element(rowOf(1)).toHaveTextContent('Boris typing…')
   expect(rowOf(1).element().textContent).not.toContain('Mallory')
+})
+
+it("shows the other person's picture for a direct chat that has none of its own", async () => {
+  await page.viewport(1280, 800)
+  const [ofChat, ofBoris] = [1, 2].map((width) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width, height: 1 })
+    return canvas.toDataURL().replace('data:image/png;base64,', '')
+  })
+  const direct = { type: 'direct', peer: 'did:boris' }
+  list.chats = [row(0, direct), row(1, { ...direct, avatar: ofChat }), row(2)]
+  const boris = { did: 'did:boris', avatarImage: ofBoris, joinedAt: new Date() }
+  for (const { id } of list.chats) membershipCache.getOrCreate(id).addMember(boris)
+  membershipCache.touch()
+  const sources = () =>
+    [0, 1, 2].map((at) => rowOf(at).element().querySelector('img')?.src.split(',')[1])
+  await until(() => expect(sources()).toEqual([ofBoris, ofChat, undefined]))
 })
 
 it('filters chats by title, and refocuses the search field when it is cleared', async () => {
