@@ -5,6 +5,7 @@ import { abbreviateDid } from '@/protocol/crypto/did'
 import type { AvatarRow } from '@/storage/schema'
 import { nameFromAnyChat, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
+import { useMemberName } from './use-member-name'
 
 const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
 const OTHER = 'did:key:z6Mkfriendfriendfriendfriendfriendfrie'
@@ -39,6 +40,13 @@ it.each([
   [OTHER, 'Boris'],
   ['did:key:z6Mknobody', '…Mknobody'],
 ])('nameFromAnyChat(%s) returns "%s"', (did, shown) => expect(nameFromAnyChat(did)).toBe(shown))
+
+it('lists a person who was invited by their DID under the name that another chat knows', () => {
+  const nameOf = useMemberName(() => 'awaiting')
+  expect(nameOf(OTHER, abbreviateDid(OTHER))).toBe('Boris')
+  const stranger = 'did:key:z6Mkstrangerstrangerstranger'
+  expect(nameOf(stranger, abbreviateDid(stranger))).toBe(abbreviateDid(stranger))
+})
 
 it.each([
   ['', '#FF6B6B'],
