@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { until } from '../support/until'
 import { readTable } from './support/people'
 import { DESKTOP, PHONE, setUpTwoUserChat, test, waitForTexts } from './support/screens'
 
@@ -18,6 +19,10 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await boris.page.getByText('The link to you is copied').waitFor()
   const link = await boris.page.evaluate(() => navigator.clipboard.readText())
   await boris.page.goto('/')
+  await boris.see('sidebar-tab-settings').click()
+  await boris.see('settings-nav-network').click()
+  await boris.see('network-diagnostics-link').click()
+  await boris.see('network-back-button').waitFor()
 
   // The whole link differs only in its fragment, so the browser keeps the page.
   await anna.page.goto('/me#cut-off')
@@ -28,6 +33,11 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await anna.see('write-me-button').click()
   await anna.say('Tea?')
   await anna.say('Or coffee?')
+  await until(async () => expect(await readTable(boris.page, 'knocks')).toHaveLength(1))
+  // Without chats, a narrow window shows the chat list only to show requests.
+  await boris.page.setViewportSize(PHONE.viewport!)
+  await boris.page.goBack()
+  await boris.page.goBack()
   await boris.page.getByRole('button', { name: 'Accept', exact: true }).click()
   await waitForTexts([anna, boris], ['Tea?', 'Or coffee?'])
   expect([...anna.complaints, ...boris.complaints]).toEqual([])

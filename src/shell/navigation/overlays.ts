@@ -39,9 +39,11 @@ const SHOWN_OVERLAY =
  */
 export const isDialogOpen = (): boolean => document.querySelector(SHOWN_OVERLAY) !== null
 
+/** Like `isOverlayOpen`, but reactive, and false as soon as the last one begins to close. */
+export const isPageCovered = (): boolean => closers.some((close) => !nonCovering.has(close))
+
 /** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */
-export const isOverlayOpen = (): boolean =>
-  closers.some((close) => !nonCovering.has(close)) || isDialogOpen()
+export const isOverlayOpen = (): boolean => isPageCovered() || isDialogOpen()
 
 /** Returns false if nothing was open. */
 export function closeTopmostOverlay(): boolean {

@@ -2,6 +2,7 @@ import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { sleep } from '@/base/sleep'
 import { setOpenListHandler, useNavigation } from '@/shell/navigation'
+import { isPageCovered } from '@/shell/navigation/overlays'
 import {
   chatListKnown,
   closeListWhenChosen,
@@ -15,6 +16,7 @@ import {
 import { readLocalStorage } from '@/platform/local-storage'
 import { useAvatarStore } from '@/stores/avatar'
 import { CHATS_SEEN_KEY } from '@/stores/chat/chat-list'
+import { useKnockRequests } from '@/stores/knocks/knock-requests'
 import { useNodeAway } from '@/stores/node/use-node-away'
 import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MainScreenContext } from './main-screen-context'
@@ -125,6 +127,25 @@ export function useChatListColumn(
     if (!chatId && !isCovered && !settingsSection.value && store.chats.length)
       void openAutomatically()
   })
+  // Without chats, a narrow window shows the welcome card, which does not tell of requests.
+  const { requests } = useKnockRequests()
+  const isRequestHidden = () =>
+    requests.value.length > 0 &&
+    store.chatsSnapshotSeen &&
+    !store.chats.length &&
+    !isChosen() &&
+    route.name === 'chat' &&
+    !isPageCovered()
+  watch(
+    isRequestHidden,
+    async (isHidden) => {
+      if (!isHidden) return
+      // The page or dialog that covered the main screen may still be closing.
+      await sleep(FIRST_CHAT_WAIT_MS)
+      if (isRequestHidden()) await openAutomatically()
+    },
+    { immediate: true },
+  )
   onScopeDispose(() => {
     for (const stop of stops) stop()
   })
