@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 
@@ -36,4 +37,19 @@ it('keeps chats, members and keys in step across tabs, whichever tab applied the
   anna.service.disconnect()
   await boris.say(chat, 'Good night')
   await until(async () => expect(await tabs[1].messages(chat)).toHaveLength(2))
+})
+
+it('forgets a guest whose seat another tab has taken back', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const tab = await anna.tab('anna, once more', relay)
+  const shown = () => tab.service.state.membershipCache.get(chat)?.getActiveDids()
+  await tab.service.state.membershipCache.ensureLoaded(chat)
+  expect(shown()).toContain(boris.did)
+
+  const { db } = anna.service
+  const seats = await db.seatsOf(chat, boris.did)
+  await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
+  await until(() => expect(shown()).toEqual([anna.did]))
 })

@@ -1,6 +1,7 @@
 import { combineStops } from '@/base/combine-stops'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
+import { seatHolderIn } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
 import { markMessageSent } from '../receive/apply/mark-sent'
@@ -18,7 +19,10 @@ export function watchOtherTabs(context: ChatContext): () => void {
   /** Ids of changed seats by chat, collected while waiting for the chat's lock. */
   const changed = new Map<string, string[]>()
   const note = async (seatIds: string[]) => {
-    for (const { id, chatId } of await seatsAmong(context, seatIds)) {
+    const seats = await db.chatIntroductions.bulkGet(seatIds)
+    for (const [at, id] of seatIds.entries()) {
+      const chatId = seats[at]?.chatId ?? chatOfDeletedSeat(context, id)
+      if (!chatId) continue
       const others = changed.get(chatId)
       changed.set(chatId, [...(others ?? []), id])
       if (!others) takeSeats(context, chatId, changed).catch(warnReadFailed)
@@ -83,6 +87,29 @@ const warnReadFailed = (error: unknown): void =>
 const seatsAmong = async ({ db }: ChatContext, ids: string[]): Promise<SeatRow[]> =>
   (await db.chatIntroductions.bulkGet(ids)).filter((seat) => seat !== undefined)
 
+/** Returns the seat's chat if this tab still lists the member there. */
+const chatOfDeletedSeat = (
+  { state: { membershipCache } }: ChatContext,
+  id: string,
+): string | undefined =>
+  membershipCache
+    .keys()
+    .find((chatId) => membershipCache.get(chatId)?.has(seatHolderIn(chatId, id) ?? ''))
+
+/** Forgets the guests among these whose seats were taken back: they were never let in. */
+async function forgetGuests(
+  { db, permissions, state: { membershipCache } }: ChatContext,
+  chatId: string,
+  seatIds: readonly string[],
+): Promise<void> {
+  for (const did of new Set(seatIds.map((id) => seatHolderIn(chatId, id) ?? ''))) {
+    if ((await db.seatsOf(chatId, did)).length) continue
+    membershipCache.get(chatId)?.remove(did)
+    permissions.invalidateParticipant(chatId, did)
+  }
+  membershipCache.touch(chatId)
+}
+
 async function takeSeats(
   context: ChatContext,
   chatId: string,
@@ -93,7 +120,9 @@ async function takeSeats(
   const hasChanged = await locks.withLiveChatLock(chatId, async () => {
     const seatIds = changed.get(chatId) ?? []
     changed.delete(chatId)
-    return state.membershipCache.mergeSeats(chatId, await seatsAmong(context, seatIds))
+    const seats = await seatsAmong(context, seatIds)
+    if (seats.length < seatIds.length) await forgetGuests(context, chatId, seatIds)
+    return state.membershipCache.mergeSeats(chatId, seats)
   })
   if (!hasChanged) return
   permissions.invalidateChat(chatId)

@@ -95,6 +95,14 @@ const seatIdPrefix = (chatId: string, did: string): string => `intro-${chatId}-$
 export const seatIdOf = (chatId: string, did: string, atMs: number): string =>
   seatIdPrefix(chatId, did) + atMs
 
+/** Returns the DID that a seat of the chat is for, or undefined if the id is that of another chat's seat. */
+export function seatHolderIn(chatId: string, seatId: string): string | undefined {
+  const prefix = seatIdPrefix(chatId, '').slice(0, -1)
+  return seatId.startsWith(prefix)
+    ? seatId.slice(prefix.length, seatId.lastIndexOf('-'))
+    : undefined
+}
+
 /**
  * Returns a DID's seats in one chat, in any order. Finds them by their ids, because the index of DIDs
  * would also yield the DID's seats in all other chats.
