@@ -304,6 +304,7 @@ export class ChatService implements ChatContext {
   readonly sendForwardedMessage = this.#method(forward.sendForwardedMessage)
   readonly sendStickerMessage = this.#method(sendStickerMessage)
   readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
+  readonly sealCallStreamEvent = this.#method(calls.sealCallStreamEvent)
   readonly publishOwnEvent = this.#method(own.publishOwnEvent)
   readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)
   readonly sendTechnicalMessage = (message: MessageView) => this.publishOwnEvent(message)

@@ -73,6 +73,16 @@ test('a missed call can be returned from its card', async ({ visitor }) => {
   await anna.see('call-panel').waitFor({ state: 'detached' })
 })
 
+test('a call stops ringing when its caller closes the app', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await anna.see('chat-call').click()
+  await boris.see('call-incoming').waitFor()
+  await anna.see('call-card').waitFor()
+  await anna.page.close()
+  await boris.page.getByText('Unanswered call').waitFor()
+  await boris.see('call-panel').waitFor({ state: 'detached' })
+})
+
 test('a double press answers once, and no dialog stays over the call', async ({ visitor }) => {
   const { anna, boris, both } = await setUpTwoUserChat(visitor)
   await boris.see('chat-call').click()

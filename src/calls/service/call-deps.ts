@@ -26,6 +26,11 @@ export interface CallDeps {
   sendEnvelope(event: ProtocolEvent, chatId: string, to?: string): void
   /** Publishes a logged event. Rejects if it could not be published. */
   sendCallEvent(event: ProtocolEvent, chatId: string): Promise<void>
+  /**
+   * Prepares a logged event. The returned function sends it without any delay, and returns false if there is
+   * no connection.
+   */
+  sealCallEvent(event: ProtocolEvent, chatId: string): Promise<() => boolean>
   getIceServers(chatId: string): Promise<RTCIceServer[]>
 
   getUserMedia(media: CallMedia, deviceId: string): Promise<MediaStream>

@@ -168,6 +168,18 @@ describe('a call of two', () => {
   })
 
   it.each([
+    ['ends an unanswered call', false, ['idle', 'idle']],
+    ['leaves an answered call to the others', true, ['active', 'active']],
+  ])('%s when the caller closes the page', async (_, isAnswered, phases) => {
+    if (isAnswered) await call()
+    else await anna!.service.startCall('chat')
+    await room.pass(100)
+    anna!.service.endUnanswered()
+    await room.pass(100)
+    expect([anna!.phase, boris!.phase]).toEqual(phases)
+  })
+
+  it.each([
     ['left by closing both apps', false, [expect.objectContaining({ dur: 120 })]],
     ['whose end is known from the history', true, []],
   ])('logs the end of a call %s, once nobody restores it', async (_, isEndKnown, expected) => {

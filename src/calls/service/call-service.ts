@@ -15,7 +15,7 @@ import { reviveDeclinedCall } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
-import { endUnfinishedCall, notedCalls } from './unfinished-call'
+import { endUnansweredCall, endUnfinishedCall, notedCalls } from './unfinished-call'
 import { callTick, dropCalls } from './upkeep'
 
 /** Runs the calls of this device in the page. */
@@ -124,6 +124,9 @@ export class PageCallService implements CallService {
 
   /** Ends what runs in a chat that the user has left or erased. */
   readonly forgetChat = (chatId: string) => dropCalls(this.#state, (lost) => lost === chatId)
+
+  /** Ends our call if nobody has answered it. Called while the page is being closed. */
+  readonly endUnanswered = () => endUnansweredCall(this.#state)
 
   // ── What other members do ──
 

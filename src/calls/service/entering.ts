@@ -18,7 +18,7 @@ import {
 import { type Answer, CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
-import { endCallBeforeNext } from './unfinished-call'
+import { endCallBeforeNext, prepareLastEnd } from './unfinished-call'
 
 /**
  * Starts a call. If another member's call appears in the chat while the microphone is being opened,
@@ -186,6 +186,7 @@ async function offerCall(
   // Members who are in another call do not ring for the offer, only for a heartbeat.
   sendHeartbeat(state, session)
   logEntry(state, session)
+  prepareLastEnd(state, session).catch(logError('[CallService] End not prepared:'))
   return cid
 }
 

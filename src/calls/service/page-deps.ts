@@ -44,6 +44,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
         .catch((error: unknown) => console.warn('[CallService] Not sent:', event.T, error))
     },
     sendCallEvent: chats.sendCallStreamEvent,
+    sealCallEvent: chats.sealCallStreamEvent,
     async getIceServers(chatId) {
       const { servers } = await chats.wsAdapter.requestIceServers(chatId)
       return servers.map(({ urls, ...login }) => ({ urls, ...omitNullish(login) }))

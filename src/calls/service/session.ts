@@ -100,6 +100,8 @@ export class CallSession {
   rival: { cid: string; since: number } | undefined
   /** Replaces the note that is kept of the call on disk, or removes it if called without a new one. */
   writeNote: ((note?: unknown) => void) | undefined
+  /** Sends the end of an unanswered call at once. Returns false if there is no connection. */
+  sendLastEnd: (() => boolean) | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   /** Why the last connection failed. */

@@ -5,6 +5,7 @@ import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/pla
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { secondsBetween } from './interrupted'
+import { close } from './leaving'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 
@@ -45,6 +46,25 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
     if (!(await takePageNote(key))) continue
     state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
   }
+}
+
+/** Prepares the end of our call for the case that the page is closed while it rings. */
+export async function prepareLastEnd({ deps }: CallState, session: CallSession): Promise<void> {
+  const { chatId, cid, did, startedAt } = session
+  const end = buildCallEndEnvelope(did, cid, startedAt, 0, [did])
+  session.sendLastEnd = await deps.sealCallEvent(end, chatId)
+}
+
+/**
+ * Ends our call if nobody has answered it, because the page is being closed and the others' phones would ring
+ * on. An answered one stays: the page may only be reloading.
+ */
+export function endUnansweredCall(state: CallState): void {
+  const { session, current } = state
+  if (!session || current.stage !== 'waiting' || !session.sendLastEnd?.()) return
+  // The note stays as well. If nobody was online to receive the end, our next page logs it.
+  session.writeNote = undefined
+  close(state, session)
 }
 
 /** If a call was cut off, its members call again within this time. */

@@ -1,9 +1,12 @@
 import { splitEnvelope } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
+import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
+import { newEventId } from './new-event-id'
 import { publishOwnEnvelope } from './publish'
+import { sealOwnTransport } from './sealing'
 
 /** Publishes a call event that is kept in the history, and adds it to our own timeline. */
 export async function sendCallStreamEvent(
@@ -19,4 +22,19 @@ export async function sendCallStreamEvent(
     context.state.readCursors.queueRecount(chatId)
     return ACCEPTED
   })
+}
+
+/**
+ * Signs and encrypts a call event ahead, because a page that is being closed has no time for that. The
+ * returned function sends it at once, and returns false if there is no connection.
+ */
+export async function sealCallStreamEvent(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+): Promise<() => boolean> {
+  const ts = nowMicroseconds()
+  const id = newEventId(context, { chatId, sender: event.S, ts })
+  const transport = await sealOwnTransport(context, event, chatId, id, ts)
+  return () => context.wsAdapter.sendTransportEnvelopeEphemeral(transport)
 }

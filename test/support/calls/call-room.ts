@@ -110,6 +110,10 @@ export class CallDevice {
         await wait(this.publishMs)
         room.deliver(this, event, chatId, true)
       },
+      sealCallEvent: async (event, chatId) => () => {
+        room.deliver(this, event, chatId, true)
+        return !room.offline.has(this)
+      },
       getIceServers: async () => {
         await wait(this.iceMs)
         if (room.offline.has(this)) throw new Error('No connection')
