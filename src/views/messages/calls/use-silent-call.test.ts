@@ -31,7 +31,6 @@ function follow(facts: Partial<CallRecord> = {}) {
       () => 'tea',
       () => call,
       now,
-      () => ['anna'],
     ),
   )!
   const isSilentAfter = async (heard: Partial<CallView>, ms = 30_000) => {
@@ -65,4 +64,7 @@ test('need not listen for a call that everybody else has left', async () => {
   expect(await left.isSilentAfter({ phase: 'idle' }, 3000)).toBe(true)
   const running = follow({ spots: [...spots, 'clara#phone'], leftSpots: ['boris#phone'] })
   expect(await running.isSilentAfter({ phase: 'idle' }, 3000)).toBe(false)
+  // Without a line, the user does not hear that the other one hangs up as well.
+  const hungUp = follow({ spots, leftSpots: ['anna#phone'] })
+  expect(await hungUp.isSilentAfter({ phase: 'idle' }, 3000)).toBe(true)
 })

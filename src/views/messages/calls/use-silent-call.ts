@@ -25,12 +25,10 @@ const useHasListened = createGlobalState(() => {
 /** How long the last device in a call takes at most to log the end. */
 const END_DELAY_MS = 2000
 
-type SelfIds = readonly (string | undefined)[]
-
-/** Whether everybody else who was in the call has said that they left it. */
-function haveOthersLeft({ spots = [], leftSpots }: CallRecord, selfIds: SelfIds): boolean {
-  const others = spots.filter((spot) => !selfIds.includes(didOfSpot(spot)))
-  return others.length > 0 && others.every((spot) => leftSpots?.includes(spot))
+/** Whether so many people have said that they left the call that at most one can still be in it. */
+function isDesertedCall({ spots = [], leftSpots = [] }: CallRecord): boolean {
+  const present = spots.filter((spot) => !leftSpots.includes(spot))
+  return leftSpots.length > 0 && new Set(present.map(didOfSpot)).size < 2
 }
 
 /**
@@ -41,7 +39,6 @@ export function useSilentCall(
   getChatId: () => string,
   getCall: () => CallRecord,
   now: Readonly<Ref<Date>>,
-  getSelfIds: () => SelfIds,
 ): Readonly<Ref<boolean>> {
   const hasListened = useHasListened()
   const isUnheard = () => {
@@ -59,10 +56,10 @@ export function useSilentCall(
     // falls silent without a notice.
     return now.value.getTime() - call.startedAt >= RING_EXPIRY_MS && isUnheard()
   })
-  // Whoever was cut off need not listen for those who hung up meanwhile.
+  // Whoever was cut off need not listen for those who hung up meanwhile, nor whoever hung up without a line.
   const isDeserted = computed(() => {
     const call = getCall()
-    return call.durationSec === undefined && haveOthersLeft(call, getSelfIds()) && isUnheard()
+    return call.durationSec === undefined && isDesertedCall(call) && isUnheard()
   })
   const wasSilent = refDebounced(isSilent, EMPTY_CALL_MS)
   const wasDeserted = refDebounced(isDeserted, END_DELAY_MS)
