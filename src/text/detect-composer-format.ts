@@ -5,6 +5,15 @@ import type { MessageFormat } from '@/protocol/types'
 
 type Pattern = Pick<RegExp, 'test'>
 
+/** Returns the format of a text under the setting `composerFormat`. */
+export function composerFormatOf(
+  text: string,
+  choice: MessageFormat | 'auto' | 'plain' = 'auto',
+): MessageFormat | undefined {
+  if (choice === 'auto') return detectComposerFormat(text)
+  return choice === 'plain' ? undefined : choice
+}
+
 /** Returns the format whose markup scores highest in a text, or undefined if there is no markup. */
 export function detectComposerFormat(text: string): MessageFormat | undefined {
   const count = (patterns: Pattern[]) => patterns.filter((pattern) => pattern.test(text)).length

@@ -72,12 +72,17 @@ test.each([
 ] as const)('files sent through the contract arrive intact in %o', async (creation) => {
   const { anna, boris, chat } = await twoMembers(creation)
   const files = [0, 1, 600_000].map((size) => randomFile(size))
+  const caption = { text: '**look**', format: 'md' } as const
   const ids = await send(anna, {
     chat,
-    text: 'look',
+    ...caption,
     attachments: files.map((file) => attachment(file)),
   })
-  expect(await messageWithFiles(boris, chat)).toMatchObject({ content: 'look', fileRefs: ids })
+  expect(await messageWithFiles(boris, chat)).toMatchObject({
+    content: caption.text,
+    format: caption.format,
+    fileRefs: ids,
+  })
 
   for (const [index, file] of ids.entries()) {
     await untilRow(boris, file)

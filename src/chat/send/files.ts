@@ -6,7 +6,7 @@ import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
 import { keepPageNote } from '@/platform/tabs/page-notes'
-import type { InfoReference } from '@/protocol/types'
+import type { InfoReference, MessageFormat } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sendMessageWithFiles } from './messages'
@@ -27,6 +27,7 @@ export interface FileSendRequest extends Pick<
 > {
   chatId: string
   text?: string
+  format?: MessageFormat
   files: readonly File[]
   /** One entry for each of `files`. */
   parts?: readonly (BatchPart | undefined)[]
@@ -88,7 +89,7 @@ async function runFileSend(
   entries: readonly BatchEntry[],
   earlier: Promise<void> | undefined,
 ): Promise<void> {
-  const { chatId, text = '', voice } = request
+  const { chatId, text = '', format, voice } = request
   await whenKeysOpen(context, chatId)
   const ids = entries.map(({ id }) => id)
   const endNote = keepPageNote(UNFINISHED_BATCH_PREFIX + ids[0], { chatId, ids })
@@ -105,7 +106,8 @@ async function runFileSend(
     const speaker = await context.identities.findSpeaker(chatId)
     const { mayPost } = await readOwnStanding(context, chatId, speaker?.did)
     if (!mayPost) throw new Error('The user may no longer write in the chat')
-    await sendMessageWithFiles(context, text, fileIds, chatId, voice && { type: 'voice' })
+    const type = voice ? 'voice' : 'text'
+    await sendMessageWithFiles(context, text, fileIds, chatId, { type, format })
   } catch (error) {
     for (const { id } of sent) context.sendingRows.fail(id, errorMessageOf(error) ?? String(error))
     console.error('[ChatService] Сообщение с вложениями не ушло:', error)

@@ -31,11 +31,12 @@ export async function sendMessageWithFiles(
   text: string,
   fileIds: readonly string[],
   chatId: string,
-  { type = 'text' }: { type?: string } = {},
+  { type = 'text', format }: { type?: string; format?: MessageFormat | undefined } = {},
 ): Promise<string> {
   await requireChatEncryptionMode(context, chatId)
   const files = fileIds.length ? { fileRefs: [...fileIds] } : {}
-  const message = newOutgoingMessage(context, chatId, { type, content: text, ...files })
+  const said = { type, content: text, ...omitNullish({ format }), ...files }
+  const message = newOutgoingMessage(context, chatId, said)
   await sendOwnMessage(context, message)
   return message.id
 }

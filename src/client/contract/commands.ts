@@ -254,6 +254,8 @@ export interface SpaceScope {
 
 export interface FilesToSend extends ChatRef {
   text?: string
+  /** The format of the text. A local node takes only plain text. */
+  format?: MessageFormat
   attachments: readonly ContractAttachment[]
   artwork?: Pick<ContractAttachment, 'bytes' | 'name' | 'mime'> & { size?: number }
   title?: string

@@ -1,3 +1,4 @@
+import { localUser } from '@/account/current-user'
 import { errorMessageOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type {
@@ -11,6 +12,8 @@ import type {
 import { pickedBytes, type PickedFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/file-info'
+import { settingOrDefault } from '@/storage/settings/registry'
+import { composerFormatOf } from '@/text/detect-composer-format'
 import { fileDescription } from '../files/file-descriptions'
 import { nodeFiles, type PreparedFiles, type SendFilesOptions } from '../files/ports'
 import { orderAttachments } from './attachment-order'
@@ -107,6 +110,9 @@ async function send(
 ): Promise<SendAnswer> {
   if (!chat) return refusal('bad-params', 'Нет чата')
   const { edits } = options
+  // The markup of a caption is read like that of any other text.
+  const choice = settingOrDefault(localUser()?.settings, 'composerFormat')
+  const format = text && composerFormatOf(text, choice)
   const words = omitNullish({ text, edits, title: edits?.title, artist: edits?.artist })
   try {
     return await sendPrepared(contract, async () => {
@@ -115,7 +121,7 @@ async function send(
         ...attachment,
         ...omitNullish({ part: batch[index]?.part }),
       }))
-      return { chat, ...prepared, attachments, ...words }
+      return { chat, ...prepared, attachments, ...words, ...(format && { format }) }
     })
   } catch (error) {
     console.error('[ChatStore] The attachments could not be read:', error)

@@ -2,6 +2,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fileRow } from '@test/support/files/file-row'
 import { until } from '@test/support/until'
+import type { FilesToSend } from '@/client/contract/commands'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import type { FileService } from '@/files/service/file-service'
 import { fileStorePorts, type NodeFiles } from '../files/ports'
@@ -32,6 +33,15 @@ it.each([
 ])('summarizes the sending rows "%s"', (phases, expected) => {
   const rows = phases.split(' ').map((phase, index) => ({ name: `${index}`, phase }))
   expect(summarizeSendingState(rows)).toEqual(expected)
+})
+
+it('names the format of a caption with markup, as for any other message', async () => {
+  const contract = fakeContract()
+  const store = setUpFiles({ contract: contract.client, openChatId: () => 'tea' })
+  const photo = pickedFromFile(new File(['1'], 'a.jpg'))
+  for (const caption of ['**Our** tea', 'Our tea']) await store.sendFiles([photo], caption)
+  const formats = contract.asked.map(({ params }) => (params as FilesToSend).format)
+  expect(formats).toEqual(['md', undefined])
 })
 
 describe('with a file of another chat than the open one', () => {

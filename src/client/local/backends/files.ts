@@ -20,6 +20,7 @@ export function fileCommands(chats: ChatService) {
     async sendFiles({
       chat,
       text,
+      format,
       attachments,
       artwork,
       title,
@@ -35,7 +36,7 @@ export function fileCommands(chats: ChatService) {
         chatId: chat,
         files: await Promise.all(attachments.map(attachmentToFile)),
         parts: attachments.map(({ part }) => part),
-        ...omitNullish({ text, title, artist, edits, voice, note }),
+        ...omitNullish({ text, format, title, artist, edits, voice, note }),
         ...(artwork && { artwork: await attachmentToFile(artwork) }),
       })
     },

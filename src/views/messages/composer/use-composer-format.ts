@@ -1,6 +1,6 @@
 import { computed, type Ref, shallowReactive } from 'vue'
 import type { MessageFormat } from '@/protocol/types'
-import { detectComposerFormat } from '@/text/detect-composer-format'
+import { composerFormatOf } from '@/text/detect-composer-format'
 import type { MessageInputProps } from '../component-types'
 
 /** Resolves the format of the composer's text, and holds whether the user switched markup off. */
@@ -12,11 +12,8 @@ export function useComposerFormat(
   /** The chats whose next message is sent as plain text. */
   const markupOffIn = shallowReactive(new Set<string>())
 
-  function formatOf(written: string): MessageFormat | undefined {
-    const { composerFormat = 'auto' } = inputs
-    if (composerFormat === 'auto') return detectComposerFormat(written)
-    return composerFormat === 'plain' ? undefined : composerFormat
-  }
+  const formatOf = (written: string): MessageFormat | undefined =>
+    composerFormatOf(written, inputs.composerFormat)
 
   return {
     formatOf,
