@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { SharedAccount } from '@test/support/fakes/account'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { phoneTabletAndBoris } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
@@ -53,14 +53,7 @@ it('keeps sending in chats that missed a hot key rotation, and completes the nex
 
 it('holds messages on a second device until it receives the rotated hot key', async () => {
   const relay = await testRelay()
-  const account = new SharedAccount()
-  const phone = await ChatClient.named('phone', relay, { account: account.device() })
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
-  await phone.admit(boris, chat)
-  const tablet = await phone.device('tablet', relay, { account: account.device() })
-  for (const each of [phone, boris, tablet])
-    await until(async () => expect(await each.members(chat)).toHaveLength(2))
+  const { phone, tablet, boris, chat } = await phoneTabletAndBoris(relay)
 
   const entries: HotKeyEntry[] = []
   await phone.rotateHotKey(entries)

@@ -165,23 +165,29 @@ it('counts what a member edited and deleted after his removal as unsent, until h
   await until(async () => expect(await anna.messages(chat)).toMatchObject([{ text: 'final' }]))
 })
 
-it('counts what a co-author posted without the right as unsent, until the right is given back', async () => {
+/** Creates a channel in which Boris has written a post as a co-author, and disconnects him. */
+async function offlineCoAuthor() {
   const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], creation)
   const [anna, boris] = all as [ChatClient, ChatClient]
   const giveRole = (role: string) =>
     anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
   const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
-  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
   await giveRole('admin')
   await until(async () => expect(await mayPost()).toBe(true))
-  const before = await boris.say(chat, 'News')
+  const post = await boris.say(chat, 'News')
   await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
   const line = relay.client('boris')
   line.cut({ outMs: Infinity })
   await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  return { relay, anna, boris, chat, line, giveRole, mayPost, post }
+}
+
+it('counts what a co-author posted without the right as unsent, until the right is given back', async () => {
+  const { anna, boris, chat, line, giveRole, mayPost, post } = await offlineCoAuthor()
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
   // The members refuse these too, because they reach them too late.
-  await boris.service.editMessage(before, 'Old news')
+  await boris.service.editMessage(post, 'Old news')
   const waiting = await boris.say(chat, 'Late news')
   await giveRole('member')
   const after = await boris.say(chat, 'More')
@@ -189,30 +195,20 @@ it('counts what a co-author posted without the right as unsent, until the right 
   await until(async () => expect(await mayPost()).toBe(false))
   for (const refused of [waiting, after])
     await until(async () => expect(await statusOf(refused)).toBe('pending'))
-  expect(await statusOf(before)).toBe('sent')
+  expect(await statusOf(post)).toBe('sent')
   const { has: isUnsent } = boris.service.state.unsentChanges
-  await until(() => expect(isUnsent(before)).toBe(true))
+  await until(() => expect(isUnsent(post)).toBe(true))
 
   await giveRole('admin')
   for (const accepted of [waiting, after])
     await until(async () => expect(await statusOf(accepted)).toBe('sent'))
-  await until(() => expect(isUnsent(before)).toBe(false))
+  await until(() => expect(isUnsent(post)).toBe(false))
   const texts = async () => (await anna.messages(chat)).map(({ text }) => text)
   await until(async () => expect(await texts()).toEqual(['Old news', 'Late news', 'More']))
 })
 
 it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {
-  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
-  const { relay, chat, people: all } = await people(['anna', 'boris'], creation)
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  const giveRole = (role: string) =>
-    anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
-  const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
-  await giveRole('admin')
-  await until(async () => expect(await mayPost()).toBe(true))
-  const line = relay.client('boris')
-  line.cut({ outMs: Infinity })
-  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  const { relay, boris, chat, line, giveRole, mayPost } = await offlineCoAuthor()
   const refused = await boris.say(chat, 'News')
   await giveRole('member')
   relay.rule({ client: 'boris', type: 'ack' }, { delay: 1000 })

@@ -1,8 +1,13 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
-import { SharedAccount } from '@test/support/fakes/account'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import {
+  groupOf,
+  phoneTabletAndBoris,
+  untilAllRead,
+  untilJoined,
+  untilQuiet,
+} from '@test/support/chat/group'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -52,13 +57,7 @@ it('catches up with a member who changed her hot key in our absence', async () =
 
 it('learns from a member of a closed chat that our other device has changed the hot key', async () => {
   const relay = await testRelay()
-  const account = new SharedAccount()
-  const phone = await ChatClient.named('phone', relay, { account: account.device() })
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
-  await phone.admit(boris, chat)
-  const tablet = await phone.device('tablet', relay, { account: account.device() })
-  await untilJoined(chat, [phone, boris, tablet])
+  const { phone, tablet, chat } = await phoneTabletAndBoris(relay)
   await missedBy(relay, ['tablet'], async () => {
     for (const _ of [1, 2]) await phone.rotateHotKey()
   })

@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { RECEIVE_QUIET_MS } from '@/relay/receiving'
+import { SharedAccount } from '../fakes/account'
 import { until, untilStable } from '../until'
 import { ChatClient } from './chat-client'
 
@@ -17,6 +18,18 @@ export async function groupOf<const Names extends readonly string[]>(
   await untilJoined(chat, all)
   // There is one client for each name.
   return { chat, all: all as { [At in keyof Names]: ChatClient } }
+}
+
+/** Creates a closed chat between Boris and a user who has a phone and a tablet. */
+export async function phoneTabletAndBoris(relay: Relay) {
+  const account = new SharedAccount()
+  const phone = await ChatClient.named('phone', relay, { account: account.device() })
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await phone.create({ encryptionMode: 'basic', inviteMode: 'closed' })
+  await phone.admit(boris, chat)
+  const tablet = await phone.device('tablet', relay, { account: account.device() })
+  await untilJoined(chat, [phone, boris, tablet])
+  return { phone, tablet, boris, chat }
 }
 
 /** Waits until each client has applied the join event of every other. */
