@@ -208,14 +208,16 @@ it('counts what a co-author posted without the right as unsent, until the right 
 })
 
 it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {
-  const { relay, boris, chat, line, giveRole, mayPost } = await offlineCoAuthor()
-  const refused = await boris.say(chat, 'News')
+  const { relay, boris, chat, line, giveRole, mayPost, post } = await offlineCoAuthor()
+  const refused = await boris.say(chat, 'Late news')
+  await boris.service.editMessage(post, 'Old news')
   await giveRole('member')
   relay.rule({ client: 'boris', type: 'ack' }, { delay: 1000 })
   line.cut()
   await until(async () => expect(await mayPost()).toBe(false))
   await sleep(2000)
   expect(await boris.db.messagesView.get(refused)).toMatchObject({ status: 'pending' })
+  expect(boris.service.state.unsentChanges.has(post)).toBe(true)
 })
 
 it('counts a removed member who is invited again as a member only once he has joined again', async () => {

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { perOwner } from '@/base/per-owner'
+import type { AvatarRow } from '@/keys/rows'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { MessageView } from '@/protocol/types'
 import type { ChatContext } from '../../chat-context'
@@ -7,8 +8,8 @@ import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { sendPendingMessage } from '../../send/blocked-chats'
 
-/** By chat, the event that has withdrawn the user's right to post there. */
-const withdrawalsOf = perOwner<object, Map<string, MessageView>>(() => new Map())
+/** By chat, the user's identity whose right to post there was withdrawn. */
+const refusedAuthorsOf = perOwner<object, Map<string, AvatarRow>>(() => new Map())
 
 /** How long before the right was withdrawn a post may have been written to be looked for (a week). */
 const LONGEST_WAIT_US = 604_800_000_000
@@ -34,7 +35,7 @@ export async function holdOwnMessages(
 /**
  * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
  * as from a device that was offline then. The members refuse it even if it was written before. Must be
- * called for each event that gives somebody a role. See also `holdIfRefused`.
+ * called for each event that gives somebody a role. See also `holdPostIfRefused`.
  */
 export async function holdRefusedPosts(context: ChatContext, message: MessageView): Promise<void> {
   const { chatId, technicalData } = message
@@ -42,22 +43,15 @@ export async function holdRefusedPosts(context: ChatContext, message: MessageVie
   const did = technicalData?.avatarDid ?? ''
   const own = await db.avatars.where({ did }).first()
   if (!own) return
-  const withdrawals = withdrawalsOf(db)
+  const refusedAuthors = refusedAuthorsOf(db)
   if (await acceptByChatForm(context, chatId, { T: 'M', S: did }))
-    return void withdrawals.delete(chatId)
-  withdrawals.set(chatId, message)
+    return void refusedAuthors.delete(chatId)
+  refusedAuthors.set(chatId, own)
   const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
   const refused = await db.messagesView
     .where('[chatId+pos]')
     .between([chatId, since - LONGEST_WAIT_US], [chatId, Dexie.maxKey])
-    .filter(
-      ({ senderAvatarId, status, type, isDeleted, acceptedAt, pos = 0 }) =>
-        [own.id, did].includes(senderAvatarId) &&
-        status === 'sent' &&
-        !isDeleted &&
-        (acceptedAt ?? pos) >= since &&
-        ProtocolV3Adapter.messageTypeToEnvelopeType(type) === 'M',
-    )
+    .filter((row) => isAcceptedPost(row, own) && (row.acceptedAt ?? row.pos ?? 0) >= since)
     .primaryKeys()
   if (refused.length) await holdOwnMessages(context, chatId, refused)
 
@@ -70,10 +64,42 @@ export async function holdRefusedPosts(context: ChatContext, message: MessageVie
 }
 
 /**
- * Holds what a relay has just accepted, if the user's right to post was withdrawn before. Must be called
- * after each acceptance, which may be confirmed only after the withdrawal has been applied.
+ * Holds a message that a relay has just accepted, if the user's right to post was withdrawn before. Must
+ * be called after each acceptance, which may be confirmed only after the withdrawal has been applied.
  */
-export async function holdIfRefused(context: ChatContext, chatId: string): Promise<void> {
-  const withdrawal = withdrawalsOf(context.db).get(chatId)
-  if (withdrawal) await holdRefusedPosts(context, withdrawal)
+export async function holdPostIfRefused(
+  context: ChatContext,
+  chatId: string,
+  messageId: string,
+): Promise<void> {
+  const author = await refusedAuthor(context, chatId)
+  const message = author && (await context.db.messagesView.get(messageId))
+  if (message && isAcceptedPost(message, author))
+    await holdOwnMessages(context, chatId, [messageId])
 }
+
+/** Does the same for an edit, deletion or file event. */
+export async function holdChangeIfRefused(
+  context: ChatContext,
+  chatId: string,
+  eventId: string,
+): Promise<void> {
+  if (!(await refusedAuthor(context, chatId))) return
+  const { targetMessageId = eventId } = (await context.db.rawEvents.get(eventId)) ?? {}
+  context.state.unsentChanges.add(targetMessageId, eventId)
+}
+
+/** Returns the user's identity whose posts the members refuse, unless it has just regained the right. */
+async function refusedAuthor(context: ChatContext, chatId: string): Promise<AvatarRow | undefined> {
+  const author = refusedAuthorsOf(context.db).get(chatId)
+  if (author && !(await acceptByChatForm(context, chatId, { T: 'M', S: author.did }))) return author
+}
+
+const isAcceptedPost = (
+  { senderAvatarId, status, type, isDeleted }: MessageView,
+  { id, did }: AvatarRow,
+): boolean =>
+  [id, did].includes(senderAvatarId) &&
+  status === 'sent' &&
+  !isDeleted &&
+  ProtocolV3Adapter.messageTypeToEnvelopeType(type) === 'M'

@@ -2,7 +2,7 @@ import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
-import { holdIfRefused } from './hold-own-messages'
+import { holdChangeIfRefused, holdPostIfRefused } from './hold-own-messages'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
 export function markMessageSent(context: ChatContext, chatId: string, messageId: string): void {
@@ -10,7 +10,7 @@ export function markMessageSent(context: ChatContext, chatId: string, messageId:
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   db.messagesView
     .update(messageId, { status: 'sent', acceptedAt: orderKeyNow(chatId) })
-    .then((isMessage) => (isMessage ? holdIfRefused(context, chatId) : undefined))
+    .then((isMessage) => (isMessage ? holdPostIfRefused(context, chatId, messageId) : undefined))
     .catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
 }
 
@@ -20,7 +20,7 @@ export function markChangeSent(context: ChatContext, chatId: string, eventId: st
   if (!state.unsentChanges.remove(eventId)) return
   db.rawEvents
     .update(eventId, { acceptedAt: orderKeyNow(chatId) })
-    .then(() => holdIfRefused(context, chatId))
+    .then(() => holdChangeIfRefused(context, chatId, eventId))
     .catch(logError(`[ChatService] Change is sent, but not noted as such: ${eventId}`))
 }
 
