@@ -27,23 +27,24 @@ export async function openUndecrypted(context: OpeningContext): Promise<void> {
     .filter(({ encryptionMode }) => encryptionMode === 'enhanced')
     .toArray()
   for (const { id: chatId } of chats) {
-    const rows = await db.messagesView.where({ chatId }).toArray()
-    const closed = rows.flatMap(({ id, undecrypted }) => (undecrypted ? [id] : []))
-    if (await opensAny(context, chatId, closed))
+    if (await opensAny(context, chatId))
       for (const stream of CONTENT_STREAMS) await markUnapplied(context, chatId, stream)
     // Recent events have waited for the key in the log.
     await seatWaits.applyLog(chatId)
   }
 }
 
-/** What was written before the user joined stays closed, and must not cause all this work each time. */
-async function opensAny(
-  context: OpeningContext,
-  chatId: string,
-  ids: readonly string[],
-): Promise<boolean> {
+/**
+ * Whether a message that could not be decrypted can be now. What was written before the user joined stays
+ * closed, and must not cause all this work each time.
+ */
+async function opensAny(context: OpeningContext, chatId: string): Promise<boolean> {
+  const { messagesView, rawEvents } = context.db
+  const ids = await messagesView.where({ chatId }).primaryKeys()
   for (const batch of splitIntoBatches(ids, SYNC_SLICE_SIZE)) {
-    const rows = await context.db.rawEvents.bulkGet(batch)
+    const messages = await messagesView.bulkGet(batch)
+    const closed = messages.flatMap((message) => (message?.undecrypted ? [message.id] : []))
+    const rows = closed.length ? await rawEvents.bulkGet(closed) : []
     const transports = rows.flatMap((row) => (row && parseTransport(row.envelope)) ?? [])
     const opened = await openSealed(context, chatId, transports)
     if (opened.some(({ content }) => content)) return true
