@@ -85,8 +85,8 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
 }
 
 /**
- * Returns the names of those who refused us and with whom we have a direct chat, by DID. Whoever has joined
- * it since no longer refuses us.
+ * Returns the names of those who refused us and with whom we have a direct chat, by DID. Leaves out
+ * those who have joined that chat since.
  */
 async function refusingPeers(
   db: ChatDatabase,

@@ -70,7 +70,8 @@ export class ConnectionManager {
     console.log('[ConnectionManager] Initializing...')
     await this.router.initialize()
     const { document, window, platform } = this.deps
-    // Before connecting, which takes long without a network, and is to end as soon as that is back.
+    // Listen before connecting: without a network that takes long, and these events end the wait as
+    // soon as the network is back.
     document.addEventListener('visibilitychange', this.#onVisibility)
     window.addEventListener('online', this.#onOnline)
     window.addEventListener('offline', this.#onOffline)

@@ -38,7 +38,7 @@ export class SubscriptionRepair {
   ): Promise<void> {
     if (chatId) this.subscriptions.handleUnsubscribed(connection, chatId)
     const poolId = named || poolIdForChat(this.state, chatId)
-    // Another pool's proof is none of this relay's business.
+    // Never send a relay the proof of a pool that it does not serve.
     if (!poolId || !connection.poolIds.includes(poolId)) {
       console.warn('[PoolRouter] Refused subscription without a pool:', chatId)
       return

@@ -44,7 +44,7 @@ export async function loadMessaging<Module>(load: () => Promise<Module>): Promis
 /** Tells the user when part of the app did not load, instead of leaving them with a dead button. */
 export function reportMissingCode(): void {
   onCodeMissing(async () => {
-    await sleep() // Whoever asked for the code learns of the failure only after this event.
+    await sleep() // The import rejects only after this event, and then `failedParts` is set.
     if (failedParts.size) isMessagingMissing.value = true
     else if (!isToastShown) await showMissingCode().catch(logError('[missingCode] Not reported:'))
   })

@@ -79,7 +79,7 @@ export async function handleMissingChunk(error: Error, deps: StaleChunkReloadDep
   if (isOnline() && !hasJustReloaded && error.message) staleMessages.add(error.message)
 
   const wasOnline = isOnline()
-  await sleep() // Whoever asked for the code learns of the failure only after the event.
+  await sleep() // The import rejects only after this event, and its caller may then ignore the error.
   if (ignoredErrors.has(error)) return
   if (!wasOnline) return failures.emit()
   if (hasJustReloaded) {

@@ -155,11 +155,17 @@ export interface RawEventRow {
   materialized: boolean
   /** Derived for indexing: 1 while the event is not applied, otherwise absent. */
   pending?: 1
-  /** When the event was received or, if this device wrote it, when a member turned out to have it. */
+  /**
+   * When the event was received. For an event that this device wrote: when another member was first
+   * known to have it.
+   */
   syncedAt?: Date
   /** Set together with `syncedAt` if this device wrote the event. */
   isOwn?: true
-  /** When a relay accepted this device's edit, deletion or file event: in microseconds, by its clock. */
+  /**
+   * When a relay accepted this edit, deletion or file event from this device, by the relay's clock
+   * (µs).
+   */
   acceptedAt?: number
   /** The message that an edit, deletion or reaction points at. */
   targetMessageId?: string
@@ -275,7 +281,10 @@ export interface KeyRotationDebt {
   code?: string
   /** DID of the removed member. */
   target?: string
-  /** What the new key's event gives as its reason, in place of `code`. Older rows have only this. */
+  /**
+   * The reason stated in the event that announces the new key. Older rows have this in place of
+   * `code`.
+   */
   reason?: string
   /** When the rotation became due, in milliseconds since 1970. */
   at: number
@@ -299,7 +308,10 @@ export interface ChatRow extends KeyChatRow {
   mutedUntil?: number
   retention?: RetentionRule
   retentionErasedUntilMs?: number
-  /** What a retention rule erased up to this time has been requested again from the other members. */
+  /**
+   * A retention rule has ended, and the messages that it had erased up to this time were requested
+   * again from the other members.
+   */
   refetchedUntilMs?: number
 
   lastMessageId?: string
@@ -336,7 +348,10 @@ export interface ChatRow extends KeyChatRow {
    */
   inviteModeChangedAt?: number
   inviteModeBound?: boolean
-  /** The latest changes of the invite mode, oldest first. Joins are judged by the one before them. */
+  /**
+   * The latest changes of the invite mode, oldest first. Whether a join is accepted depends on the
+   * last change before it.
+   */
   accessChanges?: AccessChange[]
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number

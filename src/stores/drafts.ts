@@ -43,8 +43,9 @@ export function createComposerDrafts() {
    */
   const restored = shallowReactive(new Map<string, number>())
 
-  // A draft follows the other tabs, so that none offers a text again which another has sent. A tab in
-  // which the user has written something else keeps that. The event is absent outside a browser.
+  // Take over what other tabs do to a draft. Otherwise this tab would still offer a text that
+  // another one has sent. If the user has written something else here, that stays. The event is
+  // absent outside a browser.
   globalThis.addEventListener?.('storage', ({ key, oldValue, newValue }) => {
     const shown = key?.startsWith(DRAFT_KEY) && entries.get(key.slice(DRAFT_KEY.length))
     if (shown && shown.draft === (oldValue ?? '')) shown.draft = newValue ?? ''

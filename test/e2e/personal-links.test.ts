@@ -10,7 +10,7 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await boris.page.goto('/')
   await boris.createIdentity()
   await boris.see('pool-welcome').waitFor()
-  // Whoever has the link gets through nevertheless.
+  // Refuse requests from strangers. A person who has the link can send one nevertheless.
   await boris.page.goto('/profile/privacy')
   await boris.see('strangers-may-knock-toggle').click()
   await boris.page.goto('/?settings=account')

@@ -127,7 +127,7 @@ test('pages by swipes and zooms by a pinch on a phone', async ({ visitor }) => {
   await anna.page.evaluate(() => document.dispatchEvent(new Event('backbutton')))
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
 
-  // Whoever goes back while a picture is being prepared wants to see the list.
+  // A user who goes back while a picture is being prepared wants to see the list.
   await pictureOf(anna, 'red').evaluate((picture: HTMLElement) => {
     picture.click()
     history.back()

@@ -61,9 +61,9 @@ export async function exportChats(db: ChatDatabase, avatars: readonly AvatarRow[
 }
 
 /**
- * Returns the other person's name for each direct chat. The chat's own name is that of whoever was
- * invited, so after an import the user would find chats named after themselves until the members of
- * those chats are known.
+ * Returns the other person's name for each direct chat. A direct chat is named after the invited
+ * person. If that is the user, an imported chat would carry the user's own name until its members
+ * are known.
  */
 async function directPeerNames(
   { chatIntroductions }: ChatDatabase,

@@ -300,7 +300,8 @@ describe('a call of two', () => {
   it('does not ring again for a declined call after a reload, but lets the user join it', async () => {
     const clara = room.device('clara')
     await call()
-    // Only now, or it would also hold the others' notes of being in the call.
+    // Replace the storage only now. Otherwise it would also hold the notes that the other devices
+    // keep of their calls.
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
     clara.service.declineCall('chat')
@@ -351,7 +352,7 @@ describe('without a path between the devices', () => {
     expect(unreached.mock.calls).toEqual(Array(2).fill(['chat', 'no_route']))
     await room.pass(60_000)
     expect(room.types().filter((type) => type === 'CO')).toHaveLength(1)
-    // The summary must not tell of a talk.
+    // The summary must not claim that anybody talked.
     const durations = room.sent.flatMap(({ type, event }) => (type === 'CE' ? event.dur : []))
     expect(new Set(durations)).toEqual(new Set([0]))
   })

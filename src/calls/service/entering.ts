@@ -227,7 +227,8 @@ export function switchTo(state: CallState, call: ObservedCall): void {
   if (!session) return
   const { choices } = session
   const microphone = session.takeMicrophone()
-  // Nobody has missed a call whose caller they are about to talk to.
+  // The summary of our old call names its participants. With the other caller among them, it does
+  // not count as missed by somebody whom the user is about to talk to.
   session.everyone.add(call.from)
   const goOn = () =>
     answerCall(state, call, choices, { microphone }).catch(
@@ -255,7 +256,7 @@ export function replaceEndedCall(state: CallState): boolean {
   if (!session?.answer?.orNew || current.stage === 'talking') return false
   const { chatId, media, choices: kept } = session
   const microphone = session.takeMicrophone()
-  // Then the summary falls to us.
+  // The last device in a call logs its end. With the others removed, that is this one.
   for (const { spot } of session.others) session.remove(spot)
   leave(state, 'switched').catch(logError('[CallService] Leaving a call that is over:'))
   beginCall(state, { chatId, media, kept, microphone }, prepareConnections(state, chatId)).catch(

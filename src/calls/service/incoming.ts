@@ -151,15 +151,15 @@ function onHeartbeat(
 }
 
 /**
- * Handles the offer of a call that may still ring. It reaches whoever has just come online only with the
- * history, before or after the first heartbeat.
+ * Handles the offer of a call that may still ring. A device that has just come online gets the
+ * offer only with the history, before or after the first heartbeat.
  */
 function onLateOffer(state: CallState, chatId: string, event: EventOf<'offer'>, sentAt = 0): void {
   const isFresh = Math.abs(Date.now() - sentAt) < RING_EXPIRY_MS
   if (isFresh && sentAt > (state.lateOffers.get(chatId)?.sentAt ?? 0))
     state.lateOffers.set(chatId, { event, sentAt })
   const call = nameCaller(state, chatId, event)
-  // Replaces the notification in the other name.
+  // The notification still names another caller, so it has to be shown again.
   if (call?.live) state.on.incoming.emit(call)
 }
 
@@ -175,14 +175,16 @@ function nameCaller(
   const { cid, from, device: fromDevice, media } = event
   const known = state.observed.get(chatId)
   if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return undefined
-  // Any member can claim to have made the call. Somebody blocked could silence it in that way.
+  // The first offer decides who has made the call, since any member can send another one with its
+  // id. If a member whom the user has blocked did so, the call would stop ringing.
   if (known.isOffered) return undefined
   if (isOwnOtherDevice(state, chatId, from)) {
     markElsewhere(state, chatId, event, known.at)
     return undefined
   }
   const fromName = state.deps.getParticipantName(chatId, from)
-  // Unless the caller is heard soon, the next heartbeat names somebody who is still there.
+  // If the caller is not heard soon, the next heartbeat replaces them with a member who is still in
+  // the call.
   const callerSeen = Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS
   const caller = { from, fromDevice, fromName, hasCallerLeft: false, callerSeen }
   const call = state.updateObserved(known, { ...caller, media })
@@ -191,7 +193,8 @@ function nameCaller(
 }
 
 const isKnownHere = (state: CallState, chatId: string, cid: string): boolean =>
-  // Who calls the chat after all goes to the call that is running there.
+  // A declined call counts as unknown again once the user calls the chat: they then join the call
+  // that is running there.
   (state.hasDeclined(chatId, cid) && state.session?.chatId !== chatId) ||
   Boolean(ownSession(state, chatId, { cid })) ||
   isAnswered(state, chatId, cid)
@@ -342,7 +345,8 @@ function onLeave(
 ): void {
   const session = ownSession(state, chatId, event)
   const known = state.observed.get(chatId)
-  // Whoever is still in the call is heard within this time, unless they have lost their line.
+  // Expect a sign of the remaining members within this time. A device that is still in the call is
+  // heard by then, unless it has lost its connection.
   if (known?.cid === event.cid)
     known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
   // The caller whom the call banner names has left. The next member who announces the call replaces them.
@@ -375,7 +379,7 @@ function onMissedExit(state: CallState, chatId: string, event: EventOf<'exit'>):
   })
 }
 
-/** Leaves a call that has no company left, now that `leaver` has gone. */
+/** Leaves a call in which nobody else is left, now that `leaver` has gone. */
 function leaveIfDeserted(state: CallState, session: CallSession, leaver = session.did): void {
   const { others, did: user } = session
   // Once everybody else has left, the user's devices do not go on by themselves with open microphones.
@@ -392,7 +396,8 @@ function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   endWithHistory(state, chatId, event)
   onLeave(state, chatId, event)
   const session = ownSession(state, chatId, event)
-  // Perhaps we have entered a call that was over. But any member can claim that.
+  // We may have entered a call that was already over. But any member can claim that it is, so first
+  // wait whether somebody in it answers us.
   if (session && !session.isInitiator)
     session.after(GREETING_MS, () => leaveIfNotGreeted(state, session))
 }
@@ -436,7 +441,7 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
-  // Whose page was reloaded during the call can decline to come back.
+  // A member whose page was reloaded during the call can decline to return to it.
   if (session.participants.has(spotOf(from, event.device))) return onLeave(state, chatId, event)
   if (!session.decliners.has(from)) state.on.declined.emit(chatId, reason)
   session.decliners.add(from)

@@ -22,7 +22,7 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
 export function summarizeLeftCall(state: CallState, now: number): void {
   const { leftCall, deps } = state
   if (!leftCall) return
-  // Without a relay, silence tells nothing.
+  // Without a relay we hear nobody, so the call need not be empty.
   if (!deps.canHear(leftCall.chatId)) leftCall.emptySince = now
   const { others } = leftCall
   for (const [spot, lastSeen] of others)
@@ -51,7 +51,7 @@ export function followDeclinedCall(
     lastDeclined.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
     if (!call.ongoing) state.notify()
   } else if (kind === 'end') lastDeclined.delete(chatId)
-  // If others are still in it, their next heartbeat tells.
+  // If others are still in the call, their next heartbeat sets `ongoing` again.
   else if (kind === 'leave' && from === call.from)
     lastDeclined.set(chatId, { ...call, ongoing: false })
 }

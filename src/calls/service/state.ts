@@ -38,7 +38,7 @@ export interface CallAttempt {
   readonly since: number
 }
 
-/** What a chat's call is in, with what is known of it. */
+/** The phase of a chat's call, with what is known of the call. */
 export type ChatCall =
   | { phase: 'idle' }
   | { phase: 'ringing_out' | 'active'; session: CallSession }
@@ -101,9 +101,12 @@ export class CallState {
 
   constructor(readonly deps: CallDeps) {}
 
-  // ── What the calls are in ──
+  // ── The phases of the calls ──
 
-  /** Tells what the call of a chat is in. Everything that the screens show of it follows from this. */
+  /**
+   * Returns the phase of a chat's call. Everything that the screens show of the call follows from
+   * this.
+   */
   callIn(chatId: string): ChatCall {
     const { current, session, interrupted } = this
     if (current.stage === 'answering' && current.attempt.chatId === chatId) {

@@ -53,7 +53,7 @@ export interface CallActions {
 export interface CallView {
   chatId: string
   phase: CallPhase
-  /** With "idle": the call that others go on with after the user has declined it. */
+  /** In the phase "idle", this is a call that the user has declined and others are still in. */
   cid?: string | undefined
   media: CallMedia
   startedAt?: number | undefined

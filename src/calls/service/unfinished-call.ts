@@ -71,9 +71,10 @@ export function endUnansweredCall(state: CallState): void {
 const REDIALLED_AFTER_MS = 2 * PEER_RECOVERY_MS
 
 /**
- * Ends the call that a closed page has left in this chat, because the user calls anew. Otherwise whoever
- * misses the new call would take it for an attempt to restore that one. At first, others who were still in
- * it and are online may really be restoring it.
+ * Logs the end of the call that a closed page has left in this chat, because the user starts a new
+ * one. Otherwise, members who miss the new call would see it as an attempt to restore the old one.
+ * Shortly after the old call was cut off, others who were in it and are online may really be
+ * restoring it, so it is not ended then.
  */
 export async function endCallBeforeNext({ deps }: CallState, chatId: string): Promise<void> {
   for (const key of localStorageKeys(PREFIX)) {

@@ -27,7 +27,10 @@ import { moveRecords } from './move-records'
 import { PageCollections } from './page-collections'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
-/** Without another device online to tell the account's settings, the defaults hold after this time. */
+/**
+ * If no other device of the account is online to send its settings, the defaults apply after this
+ * time.
+ */
 const SETTINGS_WAIT_MS = 60_000
 
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */

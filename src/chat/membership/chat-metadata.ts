@@ -223,7 +223,8 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
     return refuse('not_creator')
   }
 
-  // Joins are dated by the relays' clock. By a slow clock of the creator, a closing would come before them.
+  // Use the relays' clock, by which joins are dated too. If the creator's own clock is slow, joins
+  // from before the chat was closed would seem to come after that.
   const at = seatTimeOf(message).getTime()
   const change = { mode: inviteMode, at, isBound: Boolean(data.bound) }
   const changes = await storage.getChatInviteState(chatId)

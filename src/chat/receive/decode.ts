@@ -167,8 +167,9 @@ async function waitForHotKey(context: ChatContext, transport: TransportEnvelope)
 }
 
 /**
- * Whether the user has not been let into the chat yet. Members get its keys on request. Who was removed gets
- * none, and waits for none until he joins again.
+ * Whether the user has joined the chat, but the members have not accepted that yet. Members of a
+ * chat get its keys on request, so they are no guests. A removed member gets no keys, and counts as
+ * a guest only after joining again.
  */
 async function isGuest({ db, membership }: ChatContext, chatId: string): Promise<boolean> {
   for (const { did } of (await db.localAvatars()).values()) {
@@ -196,7 +197,8 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   const { keylessChats } = context.state
   if (!keylessChats.has(chatId) && (await isGuest(context, chatId))) {
     keylessChats.set(chatId, Date.now())
-    // Members let a guest in when he requests history, and nobody may have been there when he did.
+    // Members accept a guest when he requests history, but none may have been online at his first
+    // request.
     context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync as a guest:'))
   }
   if (kind === 'b') return

@@ -131,8 +131,8 @@ function afterSyncedBatch(batch: Batch): void {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
-  // This comes first. The other jobs may wait for the network, and what came late counts as read if the
-  // user reads a newer message meanwhile.
+  // This job goes first, because the others may wait for the network. If the user reads a newer
+  // message before it runs, the messages that arrived late count as read.
   later.unshift(async () => {
     const { updateUnreadAfterHistory } = await import('../signals/unread-after-history')
     await updateUnreadAfterHistory(context, chatId, received.values(), receipts)
@@ -362,8 +362,9 @@ async function verifyAndPrepare(
     if (why) return { row, why, isUnverified }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
-    // A hang-up may reach us only this way, while a call that was cut off is still redialled. And the
-    // heartbeats of a call that rings do not tell who has offered it.
+    // Calls also need some events from the history. The exit of a member may reach us only there,
+    // while this device still tries to restore their call. And only the offer says who has started
+    // a call that rings: the heartbeats can come from anybody in it.
     if (outcome === 'applied' && ['CO', 'CX', 'CE'].includes(metadata.T))
       context.ports.calls?.handleEvent(row.chatId, mergeEnvelope(metadata, event.content), {
         arrival: 'history',

@@ -5,8 +5,8 @@ import type { TransportEnvelope } from '@/protocol/types'
 const LARGE_FRAME_CHARS = 64 * 1024
 
 /**
- * Lets the page respond to the user before the next step of the work on a large sync response. To
- * decrypt one, to verify it and to read its events takes up to 100 ms each.
+ * Lets the page respond to the user between the steps of the work on a large sync response.
+ * Decrypting it, verifying it and reading its events each take up to 100 ms.
  */
 export async function pauseForHistory(transport: TransportEnvelope): Promise<void> {
   if (frameClass(transport) === 'r' && transport.e.length > LARGE_FRAME_CHARS) await pause()

@@ -44,7 +44,7 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
  * take for a return.
  */
 export async function leaveAgain(context: ChatContext, chatId: string): Promise<void> {
-  // Every tab is told to, but the members would show each departure.
+  // All tabs call this at once, but only one may leave: the members would see each departure.
   const release = await acquireTabLock(`kiv-leave-again:${context.db.name}:${chatId}`)
   try {
     if (await hasRejoinedUnaware(context, chatId)) await leaveChat(context, chatId)
@@ -61,10 +61,10 @@ async function hasRejoinedUnaware(context: ChatContext, chatId: string): Promise
   const newestFirst = events.toSorted((a, b) => timeOf(b) - timeOf(a))
   const leave = newestFirst.find(({ event }) => event.T === 'L')?.row
   const [last] = newestFirst
-  // If several devices have sent joins, the last one of them leaves.
+  // If several devices have sent joins, the one that sent the last join leaves.
   if (!leave || last?.event.T !== 'J' || isWrittenHere(leave) || !isWrittenHere(last.row))
     return false
-  // A real return comes from a device that knows of the departure.
+  // If this device knew of the departure when it joined, the user has really returned.
   return last.row.wallClockTime.getTime() < Number(leave.syncedAt)
 }
 

@@ -50,7 +50,7 @@ export class DidHashTable {
   }
 }
 
-/** Whom we watch in one pool, and how far its relay knows that. */
+/** The people whose presence we watch in one pool, and which of them its relay knows about. */
 export class PoolWatch {
   /** The DIDs that the relay has last reported as online. */
   readonly online = new Set<string>()

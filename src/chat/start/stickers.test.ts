@@ -236,7 +236,7 @@ test("the account's other device gets the packs that were made or installed on t
   expect(await phone.client.db.chats.get(packChatId)).toBeUndefined()
   expect(await packsOf(laptop.client).hasPack(packChatId)).toBe(true)
 
-  // To uninstall an own pack gives up the creator's seat, which the laptop shares.
+  // Uninstalling an own pack closes the creator's seat in it, which is also the laptop's.
   await phone.client.service.leaveChat(own.packChatId)
   await until(async () => expect(await packsOf(laptop.client).hasPack(own.packChatId)).toBe(false))
   await phone.client.service.returnToChat(own.packChatId)

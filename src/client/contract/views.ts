@@ -90,13 +90,13 @@ export interface ChatRow {
   isPinned: boolean
   type?: string | undefined
   createdBy?: string | undefined
-  /** The DID of whoever made the link that the user has joined with last. */
+  /** The DID of the member who made the link that the user joined with last. */
   inviterDid?: string | undefined
   metadata?: unknown
   leftAt?: Date
   /** Set if another member has removed the user from the chat. */
   isRemoved?: true
-  /** Set in a channel in which only others may write. A local node does not tell. */
+  /** Set in a channel in which the user may not write. Never set by a local node. */
   isReadOnly?: true
   /** When a chat that the user has left will be erased from the device. */
   purgeAt?: Date

@@ -75,8 +75,9 @@ export class SharedPools implements SharedThing {
       if (!held || !record || router.getPoolBySlug(record.slug)) continue
       const wasHere = this.#known.delete(forgotten.id)
       if (record.deletedAt) continue
-      // A later record is that of a device that still needs the pool. But if the pool was deleted just now, the
-      // record only seems to be later, because the clock of its device is fast.
+      // A record that is later than the deletion comes from a device that still needs the pool. But
+      // if the pool was deleted just now (`wasHere`), the record cannot really be later: the clock
+      // of its device is fast.
       const isLater = held.ts >= Number(forgotten.at) * 1000 && !wasHere
       const isSame = (await poolFromRecord(record, '')).id === forgotten.id
       if (isSame && !isLater)

@@ -113,7 +113,8 @@ function applyRecord(
   // Otherwise any member could make a key unwritable by dating a record at the end of time.
   if (record.author !== place.owner && isTooFarAhead(record.ts, now))
     return rejected('too_far_ahead')
-  // Nor could anybody else clean up the collections of an owner who does not exist.
+  // Otherwise any member could fill collections of owners who do not exist, and nobody could clean
+  // them up.
   if (record.author !== place.owner && !roles.knows(place.owner)) return rejected('no_seat')
   const refusal = judgeRecord(fold, record, roles)
   if (refusal) return refusal === 'pending' ? { outcome: 'pending' } : rejected(refusal)

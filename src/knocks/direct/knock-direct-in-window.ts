@@ -79,9 +79,9 @@ async function directOffer(
 }
 
 /**
- * Exports keys for a request to come back to a chat whose content key was erased, a week after the user left.
- * A request must carry both keys, so it gets a new content key. Whoever is still in the chat does not use it:
- * accepting sends the user the chat's present keys.
+ * Exports keys for a request to return to a chat whose content key was erased, a week after the
+ * user left. A request must carry both keys, so this makes a new content key. It is never used: a
+ * member who accepts the request sends the chat's present keys.
  */
 async function exportKeysOfErased(
   { chatKeys }: ChatContext['keys'],

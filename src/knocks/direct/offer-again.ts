@@ -50,17 +50,19 @@ export async function followSilentPeer(
     const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
     if (heardAt() > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
-    // After a short interruption of either connection, people are reported anew, but nobody asks for news.
+    // After a short interruption, a relay reports people as newly online, although their devices
+    // send no request that we could hear. So ask for news first.
     await context.syncCoordinator?.initiateSync(chatId, undefined, { byHand: true })
     await sleep(silenceMs)
     if (number !== following.check) return
-    // Whoever has left or blocked the other person does not ask for them.
+    // Stop if the user has left the chat or has blocked the other person.
     const isIn = own?.did && (await context.permissions.getActiveIntroduction(chatId, own.did))
     if (!isIn || (await isPersonBlocked(context, own, to))) return
     const card = await cardOfMember(db, chatId, to)
     if (!card || !isSilent()) return
     state.silentChats.add(chatId)
-    // Their keys may only be locked, or they have declined the last offer.
+    // Do not repeat a recent offer: the other device may be silent only because its keys are
+    // locked, or the person has declined the offer.
     const isOffered =
       offeredAt > heardAt() && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
     if (isOffered || mustAskBeforeKeySharing()) return

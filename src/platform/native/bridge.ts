@@ -1,8 +1,8 @@
-// The contract between this page and the native shells that host it. Whoever writes a shell
-// provides the global `kivShell`, its plugins, and in a desktop shell the globals below. The
-// bridges of single features are declared beside their code: files in `src/files/shell/`, the
-// player in `src/media/shell/`, calls in `src/calls/native-calls.ts`, the local node in
-// `src/client/node/node-shell.ts` and `session/device.ts` beside it.
+// The contract between this page and the native shells that host it. A shell provides the global
+// `kivShell`, its plugins, and in a desktop shell the globals below. The bridges of single features
+// are declared beside their code: files in `src/files/shell/`, the player in `src/media/shell/`,
+// calls in `src/calls/native-calls.ts`, the local node in `src/client/node/node-shell.ts` and
+// `session/device.ts` beside it.
 //
 // A link, tap or update event that comes before the page listens for it must be kept and delivered
 // to the first listener.

@@ -3,7 +3,7 @@ import type { ProtocolEvent } from '../types'
 import type { EnvelopeBinding } from './envelope'
 
 // A device stores one event per id, and sync compares only ids. If a member could sign her own
-// event under another's id, whoever received hers first would never get the other.
+// event under another's id, a device that received hers first would never get the other.
 //
 // So our ids, 22 base-36 characters like any other, consist of a random nonce, a hash that names
 // the event's owner, and a checksum that tells such an id from a purely random one.

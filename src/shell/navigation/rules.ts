@@ -197,7 +197,7 @@ export function transition(from: NavLocation, event: NavEvent): NavTransition {
     case 'open-list':
       return to({ kind: 'list' }, 'push', { openList: true })
     case 'account-imported':
-      // Whatever was on screen belonged to no account yet, so Back must not return there.
+      // The previous screen belonged to a page without an account, so Back must not return there.
       return to({ kind: 'list' }, 'replace', { openList: true })
     case 'open-settings': {
       // The settings take one history entry, so that Back from any section ends in the same chat.

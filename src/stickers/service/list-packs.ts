@@ -97,7 +97,8 @@ function stickerListFromRecords(
   for (const { fileId, record } of inOrder) {
     const known = stored.get(fileId)
     const file = files.get(fileId)
-    // Any file can be listed. One of another chat would give its key to whoever gets a sticker.
+    // A hostile pack can list any file. If it listed one of another chat, everybody who gets a
+    // sticker would also get the key of that file.
     if (file && (file.chatId !== row.packChatId || file.isDeleted)) continue
     const body = [file, known].find(
       (each) => each?.chunks.length && each.ek && each.iv && each.hash,

@@ -156,7 +156,7 @@ async function prepareFiles(
 ): Promise<PreparedFiles> {
   const node = nodeFiles()
   const files = batch.map(({ file }) => file)
-  // Nothing is told about a file that is added to another one later.
+  // A node needs no description of a file that is added to one sent earlier.
   const isLatePart = batch.some(({ part }) => part && 'of' in part)
   if (node && !isLatePart) return node.prepare(files, options)
   const { artwork } = options

@@ -110,7 +110,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
 
   const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
   const isNodeAway = useNodeAway()
-  /** What the local node last said of its relays holds no longer once it is out of reach. */
+  /** While the local node is away, its relays count as not connected, whatever it last reported. */
   const connectionSnapshot = computed((): ConnectionValue => {
     if (!isNodeAway.value) return connection.value
     const relays = connection.value.relays.map((relay) => ({

@@ -23,7 +23,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const seat = roster?.get(myDid ?? '')
-    // Who was removed and has joined again is like any guest until the members decide.
+    // After a removal, a user who joins again is a guest until the members accept the join.
     const isReturning = keylessChats.has(id) && !seat?.isActive
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),

@@ -31,8 +31,8 @@ import { historyClaim } from './history-access'
 // ── Answering a request ──
 
 /**
- * Answers a request when our turn comes, unless another member does so before that. Whoever asks what
- * is new has been away, and also gets to know our recent days.
+ * Answers a request when our turn comes, unless another member does so before that. A member who
+ * asks for what is new has been away, so we also announce our recent days.
  */
 export async function handleChunkRequest(
   context: SyncContext,
@@ -55,7 +55,8 @@ export async function handleChunkRequest(
   const wait = announcer === 'own' ? 0 : await turnDelay(context, chatId, order)
   const isSpare = announcer === 'others'
   const delayMs = isSpare ? ANNOUNCER_LEAD_MS + wait : wait
-  // If a request comes again, the response that spared us ours did not help.
+  // If the request is repeated, another member's response did not reach the requester, and must not
+  // cancel ours again.
   const isRepeated = noteRequest(context, chatId, request)
   const key = isRepeated ? request.rid : turnKey(chatId, request.mt)
   const work = { request, days, askedAt: Date.now() }

@@ -11,9 +11,9 @@ export const TURN_MS = 150
 const MAX_TURNS = 30
 /** How long a member who is catching up lets the others go first. */
 export const CATCHING_UP_MS = 1000
-/** How long the member who announced a day is left to serve it. */
+/** How long the others wait for the member who announced a day to send it. */
 export const ANNOUNCER_LEAD_MS = 10_000
-/** How long an announce makes its sender the one to serve its days. */
+/** How long after an announce its sender is expected to send the announced days. */
 const ANNOUNCER_TERM_MS = 60_000
 
 interface TurnOrder {

@@ -81,7 +81,7 @@ async function createList(
   }
 }
 
-/** Members of a channel who are no authors cannot add anything, whatever the list allows. */
+/** In a channel, only authors can add items, so the right "all members" is not offered. */
 const rightsIn = (chat: string): readonly CollectionWriteRight[] =>
   useChatStore().rowOf(chat)?.type === 'channel' ? RIGHTS.filter((right) => right !== 'm') : RIGHTS
 

@@ -9,9 +9,9 @@ import type { Arrival } from '../outcomes'
 import { retractSince } from './retract-after-exit'
 
 /**
- * Judges joins again that were accepted before we learned that the chat had been closed, or that their
- * inviter had left. Devices that learned it first have not accepted them. The caller must hold the chat's
- * lock.
+ * Checks joins again that were accepted before we learned that the chat had been closed, or that
+ * their inviter had left. Devices that learned of it earlier have refused them. The caller must
+ * hold the chat's lock.
  */
 export async function judgeJoinsAgain(
   context: ChatContext,
@@ -29,15 +29,16 @@ export async function judgeJoinsAgain(
     .filter(({ joinedAt, isCreator }) => Number(joinedAt) > since && !isCreator)
   if (!later.length) return
   const { accessChanges = [], lacksHistory } = (await db.chats.get(chatId)) ?? {}
-  // Anybody can backdate an exit. Unless it is part of the history that we lacked, the members have let the
-  // guests in before it was sent.
+  // Anybody can backdate an exit, so it counts only if it comes with history that we lacked.
+  // Otherwise the members accepted these guests before the exit was sent.
   if (!isClosing && (arrival === 'live' || !lacksHistory)) return
   const reopened = accessChanges.find(({ at, mode }) => at > since && mode === 'open')
   const guests = later.filter(({ inviterDid, joinedAt }) =>
     isClosing ? Number(joinedAt) < (reopened?.at ?? Infinity) : inviterDid === senderAvatarId,
   )
   if (!guests.length) return
-  // Their joins may be among the events that are being applied together with this one.
+  // Wait for the lock: the joins may be among the events that are being applied together with this
+  // one.
   await locks.afterChatUnlock(chatId, async () => {
     await locks.withLiveChatLock(chatId, () => takeSeatsBack(context, chatId, guests))
     await seatWaits.applyLog(chatId)
@@ -53,8 +54,9 @@ async function takeSeatsBack(
   const { membershipCache, membershipPeriods } = state
   const joins = await joinsByLink(context, chatId, guests)
   if (!joins.size) return
-  // The events first: if the page closes in between, they are judged again at the next start. Without its
-  // seat, an event that counts as applied would never bring a rightful member back.
+  // Mark the events as unapplied before deleting the seats. If the page closes in between, the next
+  // start checks the joins again. The other way round, a rightful member would have no seat, and a
+  // join that counts as applied would never restore it.
   const eventIds = [...joins.values()].flat()
   await retractEvents(db, chatId, { eventIds, messageIds: eventIds, reactionIds: [] })
   for (const { did } of joins.keys()) {
@@ -73,8 +75,9 @@ async function takeSeatsBack(
 }
 
 /**
- * Returns the membership events of those guests who have only a link to show for their seat: no member has
- * reserved it. If the link's author has been removed since, it is void now, but may have been good then.
+ * Returns the membership events of those guests who joined by a link alone, without an invite event
+ * that reserved their seat. Leaves out the guests whose inviter has been removed since: the link is
+ * void now, but may have been valid when they joined.
  */
 async function joinsByLink(
   { db, keys, state }: ChatContext,
@@ -90,7 +93,7 @@ async function joinsByLink(
     const event = await storedEventOf(chatId, envelope, keys.chatKeys)
     const guest = event && byDid.get(String(seatHolderOf(event)))
     if (guest) events.set(guest, [...(events.get(guest) ?? []), id])
-    // Its author need not be a member any more.
+    // An invite event counts even if its author has left the chat since.
     if (guest && event.T === 'I' && roster.has(event.S)) byDid.delete(guest.did)
   }
   return new Map([...events].filter(([{ did }]) => byDid.has(did)))

@@ -33,8 +33,9 @@ export async function avatarImageFileFor(
 }
 
 /**
- * Returns the time (ms) since which all members can read announcements. In an enhanced chat they
- * are encrypted for the members of the moment, so whoever joined later needs a new one.
+ * Returns the time (ms) since which all members can read announcements. In an enhanced chat, an
+ * announcement is encrypted only for those who are members when it is sent, so each new member
+ * needs another one.
  */
 export async function readableSince(db: ChatContext['db'], chatId: string): Promise<number> {
   if ((await db.chats.get(chatId))?.encryptionMode !== 'enhanced') return 0

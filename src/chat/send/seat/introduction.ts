@@ -276,9 +276,9 @@ async function hasPictureOf(
 }
 
 /**
- * An empty file id withdraws the picture. The picture goes inline if its file cannot be sent. So it
- * does where the members would not take a file from us: before we have a seat, and for a channel's
- * readers.
+ * Returns the fields that announce the identity's picture. An empty file id removes it. The picture
+ * is sent inline if its file cannot be sent, or if the members would refuse a file from us: before
+ * we have a seat, and if we only read a channel.
  */
 async function pictureFields(
   context: ChatContext,

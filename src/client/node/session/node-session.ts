@@ -24,7 +24,10 @@ import {
 } from './session-types'
 
 const LONGEST_PAUSE_S = 30
-/** A node that owes a hello or an answer for this long hangs. In an open session, pings find out. */
+/**
+ * If the node sends no hello or answer within this time, it counts as hung. An open session is
+ * checked by pings.
+ */
 const SILENCE_LIMIT_MS = 25_000
 
 type VaultView = 'vault' | 'access'
@@ -71,7 +74,7 @@ export class NodeSession {
   #vaultAttempt: number | undefined
   /** How often the link was given up or an opening refused since a session was open. */
   #failures = 0
-  /** Runs while the node owes the page a frame. */
+  /** Runs while the page waits for a frame of the node. */
   #silence: ReturnType<typeof setTimeout> | undefined
   #sending: Promise<unknown> = Promise.resolve()
   #receiving: Promise<unknown> = Promise.resolve()

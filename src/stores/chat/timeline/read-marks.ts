@@ -28,7 +28,10 @@ export class ReadMarks {
   readonly #inFlight = new Set<string>()
   /** Chats whose next mark is sent as a request of the user. */
   readonly #byPerson = new Set<string>()
-  /** Chats whose next mark leaves those messages unread that have come late. */
+  /**
+   * Chats whose next mark keeps late messages unread: those that arrived after later ones had been
+   * read.
+   */
   readonly #keepsLate = new Set<string>()
   /** Reasons already logged for holding back a chat's marks, so that each is logged only once. */
   readonly #held = new Map<string, Set<string>>()

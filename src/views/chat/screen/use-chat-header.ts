@@ -43,7 +43,10 @@ export function useChatHeader(screen: MainScreenContext) {
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
   const canBeAnswered = computed(() => hasAnybodyToCall(row.value))
-  /** Without a connection, a call in a group says that itself. */
+  /**
+   * Whether to say that nobody can be called. While this device is offline, a call in a group gives
+   * that as the reason instead.
+   */
   const isNobodyHere = computed(
     () => !canBeAnswered.value && (store.isConnected || ready.value?.type === 'direct'),
   )

@@ -32,11 +32,14 @@ export interface CallWidget {
   /** How far the caller's clock was ahead of the relay's when the call began, in microseconds. */
   clockOffset?: number
   moves: readonly CallMove[]
-  /** The people whom this call was to bring back into one that had been cut off. */
+  /**
+   * Set if this call was an attempt to restore one that had been cut off: the people in that one.
+   */
   redialled?: readonly string[]
   /**
-   * When it counts as a call like any other, in milliseconds, unless the end of the other call is known by
-   * then. All people in that one may have closed the app, and later one of them calls.
+   * From this time on (ms), the call counts as an ordinary one, unless the end of the other call is
+   * known by then. All people in that call may have closed the app, and one of them calls again
+   * later.
    */
   redialledUntil?: number
   /** Set if the call is over, but nobody has told when it ended. */
@@ -132,9 +135,9 @@ const peopleIn = ({ initiator, spots = [initiator], leftSpots = [] }: CallRecord
   new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
 
 /**
- * Whether nobody can still be talking, because the others have lost the call. Whoever starts another one is
- * no longer in it. The end is logged only once they stop trying to restore it, and never if all of them
- * close the app.
+ * Whether the call is over although its end was not logged, because fewer than two people can still
+ * be in it. Somebody who has started another call is no longer in this one. The end is logged only
+ * once the members stop trying to restore the call, and never if all of them close the app.
  */
 function isAbandoned(
   record: CallRecord,
@@ -160,8 +163,9 @@ function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): stri
 }
 
 /**
- * Whether the caller went over to the call of somebody who had called at the same moment, or back to one that
- * others had gone on with. The end then names somebody there, although nobody else has entered.
+ * Whether the caller has left for another call: one that a member had started at the same moment,
+ * or one that was cut off and that others had continued. The end of this call then names a member
+ * of the other one, although nobody else has entered.
  */
 const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean =>
   record.durationSec === 0 &&
@@ -176,8 +180,9 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
   )
 
 /**
- * Whether the redial's caller was still in the call. Its end is logged only once its people give up the
- * attempts to restore it, each of which is a call of its own, or much later if they had closed the app.
+ * Whether the second call was an attempt to restore the first, because its caller was still in that
+ * one when it was cut off. The end of the first call is logged only once its members stop these
+ * attempts, or much later if they had closed the app.
  */
 const wasCutOff = (call: CallRecord, { initiator, startedAt }: CallRecord): boolean =>
   call.startedAt < startedAt &&
@@ -199,7 +204,8 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
       const step = apply(record)
       if (step.kind === 'write') record = step.record
     }
-  // While the call's first rows are not loaded, its end tells when it began, and who called if nobody answered.
+  // If the call's first rows are not loaded, take its start from its end event, and its caller too
+  // if nobody answered.
   const end = events.find(({ call }) => call.endedTs !== undefined)?.call
   if (!record || record.initiator || !end) return record
   const startedAt = Math.min(record.startedAt, end.startedAt)

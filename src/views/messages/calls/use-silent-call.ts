@@ -5,7 +5,10 @@ import { type CallRecord, didOfSpot, RING_EXPIRY_MS } from '@/protocol/events/ca
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 
-/** Whether we have been online for long enough to have heard of all calls that are running. */
+/**
+ * Whether this device has been online for long enough to have received a heartbeat of each running
+ * call.
+ */
 const useHasListened = createGlobalState(() => {
   const store = useChatStore()
   const hasListened = shallowRef(false)
@@ -22,7 +25,7 @@ const useHasListened = createGlobalState(() => {
   return hasListened
 })
 
-/** How long the last device in a call takes at most to log the end. */
+/** The longest time that the last device in a call needs to log the end. */
 const END_DELAY_MS = 2000
 
 /** Whether so many people have said that they left the call that at most one can still be in it. */
@@ -32,8 +35,9 @@ function isDesertedCall({ spots = [], leftSpots = [] }: CallRecord): boolean {
 }
 
 /**
- * Tells whether nobody is heard in a call whose end is not known: all who were in it may have closed the
- * app. The delay covers the moments between hanging up and the news that others go on, or that it is over.
+ * Returns whether a call without a logged end seems to be over, because this device receives no
+ * heartbeats of it: all members may have closed the app. The result is delayed, because after
+ * somebody hangs up, it takes a moment until a heartbeat or the end of the call arrives.
  */
 export function useSilentCall(
   getChatId: () => string,
@@ -44,19 +48,20 @@ export function useSilentCall(
   const isUnheard = () => {
     const call = getCall()
     const { phase, cid, actions } = calls().viewFor(getChatId())
-    // Without a call service, nobody could be heard.
+    // Without a call service, this device receives no heartbeats at all, which says nothing.
     if (phase === 'idle') return actions.canCall && cid !== call.cid
-    // A local node does not tell which call it is.
+    // A local node does not say which call it is. Then assume that it is this one.
     return phase === 'reconnecting' || (cid ?? call.cid) !== call.cid
   }
   const isSilent = computed(() => {
     const call = getCall()
     if (call.durationSec !== undefined || !hasListened.value) return false
-    // The card of a new call can be there before the call is heard. And one that the user has declined
-    // falls silent without a notice.
+    // The card of a new call can appear before its first heartbeat. And when the others leave a
+    // call that the user has declined, no notification says so.
     return now.value.getTime() - call.startedAt >= RING_EXPIRY_MS && isUnheard()
   })
-  // Whoever was cut off need not listen for those who hung up meanwhile, nor whoever hung up without a line.
+  // If at most one person can still be in the call, there is no need to wait until this device has
+  // been online for long enough.
   const isDeserted = computed(() => {
     const call = getCall()
     return call.durationSec === undefined && isDesertedCall(call) && isUnheard()

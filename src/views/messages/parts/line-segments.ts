@@ -70,8 +70,8 @@ export function systemLineSegments(
       const { avatarDid = '', avatarName, role } = facts
       const name = nameOf(avatarDid, avatarName)
       if (role === 'admin') return [{ name }, ` ${t('chat.system.became_coauthor')}`]
-      // The same event gives a member the default role again, and then names nobody. The member may have left
-      // and come back since.
+      // The same event takes the role away from a co-author, and then carries no name. The time of
+      // joining alone would not tell, because the member may have left and returned since.
       const joinedAt = screenState().membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
       const isRevoked = role !== undefined && (!avatarName || Number(joinedAt) < Number(createdAt))
       return [{ name }, ` ${t(`chat.system.${isRevoked ? 'ceased_coauthor' : 'was_invited'}`)}`]
