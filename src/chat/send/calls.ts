@@ -14,7 +14,7 @@ export async function sendCallStreamEvent(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport }, sent) => {
+  await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport, sent }) => {
     const { metadata, content } = splitEnvelope(sent)
     const line = ProtocolV3Adapter.envelopeToMessage(metadata, content, transport)
     if (line) await context.db.saveMessage(line)

@@ -1,19 +1,17 @@
 import { asString } from '@/base/values'
 import { classifyStream } from '@/protocol/codes'
 import { isRecord, opaqueId } from '@/protocol/encoding'
-import { withClockOffset } from '@/protocol/events/collection-events'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
 import { buildTransportAndRawEvent } from './build-event'
 import { queueEnvelope } from './queue-envelope'
-import { buildOwnEnvelope, sealEvent } from './sealing'
+import { buildOwnEnvelope, sealEvent, type SentOwnEvent } from './sealing'
 
 /** The socket buffer size, in bytes, above which the next file chunk waits. */
 export const BLOB_HIGH_WATER = 4 * 1024 * 1024
@@ -30,20 +28,18 @@ export async function publishOwnEvent(
 }
 
 /**
- * Encrypts, logs, applies and queues one of our events. Without an `id`, it gets a new one. `apply` also
- * receives the event as it is sent, with our clock's offset, to date our copy as the others date theirs.
+ * Encrypts, logs, applies and queues one of our events. Without an `id`, it gets a new one. `apply` can
+ * date our copy by the event as it is sent, as the others date theirs.
  */
 export async function publishOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id?: string,
-  apply?: (own: LoggedOwnEvent, sent: ProtocolEvent) => Promise<MembershipVerdict>,
+  apply?: (own: SentOwnEvent) => Promise<MembershipVerdict>,
 ): Promise<{ timestamp: Date; verdict: MembershipVerdict }> {
-  const ts = nowMicroseconds()
-  const sent = withClockOffset(event, clockOffsets.offsetFor(ts, chatId))
-  const own = await buildOwnEnvelope(context, sent, chatId, id, ts)
-  const verdict = await applyOwnLogged(context, own, apply && (() => apply(own, sent)))
+  const own = await buildOwnEnvelope(context, event, chatId, id)
+  const verdict = await applyOwnLogged(context, own, apply && (() => apply(own)))
   return { timestamp: own.rawEvent.wallClockTime, verdict }
 }
 
@@ -109,7 +105,7 @@ export async function sendReadReceiptEnvelope(
   const { S: senderDid, rids, rat } = event
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
   try {
-    await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport }, sent) => {
+    await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport, sent }) => {
       const { id, ts } = transport
       // Shown by the relay's clock, as the receipts of the others and the messages are.
       const readAt = microsToDate(relayTimeOf(sent, typeof rat === 'number' ? rat * 1e6 : ts))

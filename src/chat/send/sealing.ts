@@ -4,6 +4,7 @@ import type { HotKeyAccess } from '@/keys/identity/key-access'
 import { HotKeyPendingError } from '@/keys/identity/hot-key-pending'
 import { isContentBearingType } from '@/protocol/codes'
 import { opaqueId } from '@/protocol/encoding'
+import { withClockOffset } from '@/protocol/events/collection-events'
 import {
   bindEnvelope,
   type EnvelopeBinding,
@@ -108,7 +109,7 @@ export async function sealOpen(
 
 // ── Entry points for other services ──
 
-/** Signs and encrypts one of our events for its chat. `ts` is in microseconds. */
+/** Signs and encrypts one of our events for its chat, as it is. `ts` is in microseconds. */
 export async function sealOwnTransport(
   context: ChatContext,
   event: ProtocolEvent,
@@ -118,24 +119,31 @@ export async function sealOwnTransport(
 ): Promise<TransportEnvelope> {
   const sender = await context.identities.findSigner(event.S)
   if (!sender) throw new Error('No hot key for signing')
-  const o = event.o ?? clockOffsets.offsetFor(ts, chatId)
-  const timed = o === undefined ? event : { ...event, o }
-  return sealEvent(context, sender, timed, { chatId, id, ts })
+  return sealEvent(context, sender, event, { chatId, id, ts })
 }
 
-/** Signs and encrypts one of our events and logs it as pending. Omit `id` to get a new one. */
+/** One of our events together with its content as it is sent, which includes our clock's offset. */
+export interface SentOwnEvent extends LoggedOwnEvent {
+  sent: ProtocolEvent
+}
+
+/**
+ * Adds our clock's offset to one of our events, signs and encrypts it, and logs it as pending. Omit `id`
+ * to get a new one.
+ */
 export async function buildOwnEnvelope(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id?: string,
   ts = nowMicroseconds(),
-): Promise<LoggedOwnEvent> {
+): Promise<SentOwnEvent> {
   id ??= newEventId(context, { chatId, sender: event.S, ts })
-  const transport = await sealOwnTransport(context, event, chatId, id, ts)
-  const rawEvent = toRawEventRow(transport, event)
+  const sent = withClockOffset(event, clockOffsets.offsetFor(ts, chatId))
+  const transport = await sealOwnTransport(context, sent, chatId, id, ts)
+  const rawEvent = toRawEventRow(transport, sent)
   await logOwnRawEvent(context, rawEvent)
-  return { rawEvent, transport }
+  return { rawEvent, transport, sent }
 }
 
 export interface EphemeralOptions {

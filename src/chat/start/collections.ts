@@ -57,7 +57,7 @@ async function publishDeclaration(
   declaration: ProtocolEvent,
   chatId: string,
 ) {
-  await publishOwnEnvelope(context, declaration, chatId, undefined, async ({ transport }, sent) => {
+  await publishOwnEnvelope(context, declaration, chatId, undefined, async ({ transport, sent }) => {
     const { id, ts } = transport
     const bound = bindEnvelope({ ...sent }, { chatId, id, ts })
     await context.collections.intake.receiveDeclaration(chatId, id, bound)

@@ -61,9 +61,9 @@ function stickerPackDeps(context: ChatContext): StickerPackDeps {
     dropChat: (chatId) => erasePack(context, chatId),
     sendFileToChat: (chatId, file) => sendFile(context, file, { chatId, silent: true }),
     async sendEnvelope(manifest, chatId) {
-      await publishOwnEnvelope(context, manifest, chatId, undefined, async (own, sent) => {
-        const at = relayTimeOf(sent, own.transport.ts)
-        await context.stickers?.handleStickerPackManifest(sent, chatId, at)
+      await publishOwnEnvelope(context, manifest, chatId, undefined, async (own) => {
+        const at = relayTimeOf(own.sent, own.transport.ts)
+        await context.stickers?.handleStickerPackManifest(own.sent, chatId, at)
         return ACCEPTED
       })
     },
