@@ -111,6 +111,8 @@ export interface ChatRow {
   assemblyMissing?: string
   /** Set until the messages of a chat from an account file begin to arrive. */
   isRestoring?: true
+  /** The user has accepted this direct chat, and none of its messages have arrived yet. */
+  awaitsMessages?: true
   exchange?: 'pool_missing'
   retention?: RetentionRule
   classHint?: ClassHint | undefined

@@ -84,6 +84,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
+    ...(peer && isAccepted(record, peer) && lacksMessages(record) && { awaitsMessages: true }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
@@ -98,11 +99,17 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
  * since the user created the chat.
  */
 function isRestoring(record: ChatRecord): boolean {
-  const { lacksHistory = false, createdAt, lastMessageId, retention } = record
-  if (!lacksHistory || Number(createdAt) || lastMessageId || retention) return false
+  if (Number(record.createdAt) || !lacksMessages(record)) return false
   const activeFor = Number(record.lastActivity) - Number(record.foundedAt)
-  return !(activeFor >= 0 && activeFor < FOUNDING_MS) && !chatIsLeft(record)
+  return !(activeFor >= 0 && activeFor < FOUNDING_MS)
 }
+
+/** Whether the user has accepted the direct chat on this device. */
+const isAccepted = ({ createdAt, createdBy }: ChatRecord, peer: string): boolean =>
+  createdBy === peer && Number(createdAt) > 0
+
+const lacksMessages = (record: ChatRecord): boolean =>
+  Boolean(record.lacksHistory) && !record.lastMessageId && !record.retention && !chatIsLeft(record)
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name

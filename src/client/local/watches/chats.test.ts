@@ -111,6 +111,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
       lastActivity: new Date(5800),
     }),
     chat('joined', { lacksHistory: true }),
+    chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
     chat('known by name', direct),
     chat('left', { ...direct, ...departed } as never),
@@ -149,6 +150,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('restored')).toMatchObject({ isRestoring: true })
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('isRestoring')
+  expect(row('joined')).not.toHaveProperty('awaitsMessages')
+  expect(row('accepted')).toMatchObject({ awaitsMessages: true })
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })

@@ -35,4 +35,6 @@ it('does not wait for somebody to come online while the inviter is', () => {
   expect(assemblyNotice({ ...facts, waitedMs: 0 })).toBeUndefined()
   const late = assemblyNotice({ ...facts, waitedMs: ASSEMBLY_PATIENCE_MS })
   expect(late).toBe('chat.assembly.genesis_late')
+  const unwritten = { ...facts, missing: 'messages', waitedMs: ASSEMBLY_PATIENCE_MS }
+  expect(assemblyNotice(unwritten)).toBeUndefined()
 })

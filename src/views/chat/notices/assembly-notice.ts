@@ -33,7 +33,7 @@ export function assemblyNotice({
   // Nothing is missing but our seat, which an older link no longer gives in a closed chat.
   if (!missing) return 'invite.refused_expired'
   if (missing === 'creator_join') return 'chat.assembly.creator_join'
-  if (missing === 'messages') return 'chat.assembly.messages'
+  if (missing === 'messages') return isInviterOnline ? undefined : 'chat.assembly.messages'
   // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
   const mayBeRefused = isInviterOnline || waitedMs >= KEY_HELP_MS
   return mayBeRefused ? 'chat.assembly.genesis_late' : 'chat.assembly.genesis'
