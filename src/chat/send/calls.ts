@@ -1,12 +1,10 @@
 import { splitEnvelope } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
-import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
-import { newEventId } from './new-event-id'
 import { publishOwnEnvelope } from './publish'
-import { sealOwnTransport } from './sealing'
+import { sealNewEvent } from './sealing'
 
 /** Publishes a call event that is kept in the history, and adds it to our own timeline. */
 export async function sendCallStreamEvent(
@@ -33,8 +31,6 @@ export async function sealCallStreamEvent(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<() => boolean> {
-  const ts = nowMicroseconds()
-  const id = newEventId(context, { chatId, sender: event.S, ts })
-  const transport = await sealOwnTransport(context, event, chatId, id, ts)
+  const { transport } = await sealNewEvent(context, event, chatId)
   return () => context.wsAdapter.sendTransportEnvelopeEphemeral(transport)
 }

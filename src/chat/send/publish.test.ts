@@ -65,12 +65,14 @@ test('dates our read receipts and calls by the relay’s clock, as those of the 
   const [{ readAt } = {}] = await anna.db.getReceiptsForChat(chat)
   expect(readAt).toEqual(new Date(1.7e12 - 3600e3))
 
-  await anna.service.sendCallStreamEvent(
-    buildCallOfferEnvelope(anna.avatar.did, 'call', 'audio'),
-    chat,
-  )
+  const offer = buildCallOfferEnvelope(anna.avatar.did, 'call', 'audio')
+  await anna.service.sendCallStreamEvent(offer, chat)
   const call = await anna.db.messagesView.get(anna.relay.sent.at(-1)!.id)
   expect(call).toMatchObject({ type: 'call', clockOffset: hour })
+
+  const sendSealed = await anna.service.sealCallStreamEvent(offer, chat)
+  expect(sendSealed()).toBe(true)
+  expect(await anna.opened(anna.relay.sent.at(-1)!)).toMatchObject({ T: 'CO', o: hour })
 })
 
 test('changes a reaction that was added on a device with a fast clock', async () => {

@@ -122,25 +122,35 @@ export async function sealOwnTransport(
   return sealEvent(context, sender, event, { chatId, id, ts })
 }
 
-/** One of our events together with its content as it is sent, which includes our clock's offset. */
-export interface SentOwnEvent extends LoggedOwnEvent {
-  sent: ProtocolEvent
-}
-
 /**
- * Adds our clock's offset to one of our events, signs and encrypts it, and logs it as pending. Omit `id`
- * to get a new one.
+ * Signs and encrypts a new event of ours. Omit `id` to get a new one. `sent` is the event as the others
+ * receive it: with our clock's offset, by which they date it.
  */
-export async function buildOwnEnvelope(
+export async function sealNewEvent(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
   id?: string,
   ts = nowMicroseconds(),
-): Promise<SentOwnEvent> {
+): Promise<{ transport: TransportEnvelope; sent: ProtocolEvent }> {
   id ??= newEventId(context, { chatId, sender: event.S, ts })
   const sent = withClockOffset(event, clockOffsets.offsetFor(ts, chatId))
-  const transport = await sealOwnTransport(context, sent, chatId, id, ts)
+  return { transport: await sealOwnTransport(context, sent, chatId, id, ts), sent }
+}
+
+export interface SentOwnEvent extends LoggedOwnEvent {
+  sent: ProtocolEvent
+}
+
+/** Does the same as `sealNewEvent`, and logs the event as pending. */
+export async function buildOwnEnvelope(
+  context: ChatContext,
+  event: ProtocolEvent,
+  chatId: string,
+  id?: string,
+  ts?: number,
+): Promise<SentOwnEvent> {
+  const { transport, sent } = await sealNewEvent(context, event, chatId, id, ts)
   const rawEvent = toRawEventRow(transport, sent)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport, sent }
