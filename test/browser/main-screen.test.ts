@@ -183,6 +183,23 @@ it('does not call a new user offline who took long to choose a name', async () =
   expect(seen('offline-banner').query()).not.toBeNull()
 })
 
+it('reports no lost connection while a slow device still loads the engine', async () => {
+  stores = fakeStores()
+  const { contract } = stores
+  contract.push('chats', chats)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await open(`/?chatId=${TEA}`, 1280)
+  await vi.advanceTimersByTimeAsync(6000)
+  contract.push('connection', { online: false, relays: [] })
+  contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
+  await Promise.resolve()
+  const notices = () => ['offline-banner', 'pool-notice'].map((id) => seen(id).query() !== null)
+  await vi.advanceTimersByTimeAsync(4999)
+  expect(notices()).toEqual([false, false])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(notices()).toEqual([true, true])
+})
+
 it("holds a group's title still while its members load", async () => {
   const { contract } = stores
   const { did, name } = currentIdentity()!

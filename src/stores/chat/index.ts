@@ -108,7 +108,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
   )
   onScopeDispose(() => windows.keepOnly([]))
 
-  const connection = shallowRef<ConnectionValue>({ online: false, relays: [] })
+  const notReported: ConnectionValue = { online: false, relays: [] }
+  const connection = shallowRef(notReported)
   const isNodeAway = useNodeAway()
   /** While the local node is away, its relays count as not connected, whatever it last reported. */
   const connectionSnapshot = computed((): ConnectionValue => {
@@ -155,6 +156,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     facade: markRaw(contract),
     connectionSnapshot,
     isConnected: computed(() => connection.value.online),
+    /** False until the engine has been loaded and begins to connect. */
+    isConnectionKnown: computed(() => connection.value !== notReported),
     poolsSnapshot: computed(() => pools.value),
     /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),

@@ -7,8 +7,10 @@ import { watchView } from '@/stores/chat/watch-view'
 
 type RouteValue = ViewValues['route']
 
-/** Connecting takes a moment, at every start of the page too, and must not look like a problem. */
+/** Connecting takes a moment, and must not look like a problem. */
 const CONNECTING_MS = 2000
+/** Without any connection, the pool's server is not named before the chat list says so. */
+const NO_CONNECTION_MS = 5000
 
 /**
  * Returns what is wrong with a chat's connection. Returns "ok" if nothing is, or its route is not
@@ -34,7 +36,7 @@ export function useChatRoute(
   chatId: ComputedRef<string | undefined>,
   rowOf: (chatId: string | undefined) => ChatRow | undefined,
 ): Readonly<Ref<string>> {
-  const { facade } = useChatStore()
+  const store = useChatStore()
   const route = shallowRef<RouteValue>()
 
   watch(
@@ -42,7 +44,7 @@ export function useChatRoute(
     (chat, _, onCleanup) => {
       route.value = undefined
       if (!chat || isVaultChatId(chat)) return
-      onCleanup(watchView(facade, 'route', { chat }, (value) => (route.value = value)))
+      onCleanup(watchView(store.facade, 'route', { chat }, (value) => (route.value = value)))
     },
     { immediate: true },
   )
@@ -50,5 +52,8 @@ export function useChatRoute(
   const problem = computed(() =>
     routeProblemOf(chatId.value, route.value, rowOf(chatId.value)?.exchange),
   )
-  return refDebounced(problem, () => (problem.value.startsWith('no-') ? CONNECTING_MS : 0))
+  return refDebounced(problem, () => {
+    if (!problem.value.startsWith('no-')) return 0
+    return store.isConnected ? CONNECTING_MS : NO_CONNECTION_MS
+  })
 }

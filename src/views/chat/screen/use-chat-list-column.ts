@@ -49,8 +49,8 @@ export function useChatListColumn(
   const isNodeAway = useNodeAway()
   const isOffline = ref(false)
   watch(
-    // Nothing connects before there is an identity, so that time must not count.
-    () => store.isConnected || !store.currentUser,
+    // Nothing connects before the engine is loaded and there is an identity, so that time must not count.
+    () => store.isConnected || !store.isConnectionKnown || !store.currentUser,
     (isFine, _, onCleanup) => {
       isOffline.value = false
       if (isFine) return
