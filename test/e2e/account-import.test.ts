@@ -36,8 +36,13 @@ test('an account file restores the account in all tabs, and a bad one says what 
 
   // The file need not be chosen again.
   await anna.see('confirm-dialog-input-password').fill(ANNAS_FILE_PASSWORD)
+  const isImportingWhenWelcomed = anna
+    .see('pool-welcome')
+    .waitFor()
+    .then(() => anna.page.getByText('Importing account').isVisible())
   await anna.page.keyboard.press('Enter')
   await anna.page.getByText('1 avatar(s) imported, 2 chat(s) restored').waitFor()
+  expect(await isImportingWhenWelcomed).toBe(false)
   // A tab that saw the node empty learns of its account when it connects anew.
   if (anna.node) await otherTab.page.reload()
   for (const { page } of [anna, otherTab])

@@ -203,6 +203,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     card,
     ...form,
     busy: computed(() => isCreating.value || isJoining.value || isImporting.value),
+    isImporting,
     flow,
     identityDialog,
     join,
