@@ -13,7 +13,7 @@ import type { FileInChat } from '../files/file-record'
 import { nodeFiles, type SendFilesOptions, whenFileService } from '../files/ports'
 import { logRefusal } from './refusals'
 import { type SendingState, summarizeSendingState } from './sending-state'
-import type { FileSendOutcome, VideoNote } from './types'
+import type { FileSendOutcome, VideoNote, VoiceMessage } from './types'
 import { watchView } from './watch-view'
 
 export interface FilesDeps {
@@ -96,27 +96,15 @@ export function setUpFiles({ contract, openChatId }: FilesDeps) {
       (await loadSending()).fileSendOutcome(contract, chat, fileIds),
 
     /**
-     * Sends a recording, by default to the open chat, as does `sendVideoNote`. Calls `onTaken` once it has
-     * been accepted. Resolves once it is stored and will reach the chat by itself, and rejects if it is
-     * refused or cannot be stored.
+     * Sends a recording. Calls `onTaken` once it has been accepted. Resolves once it is stored and will
+     * reach the chat by itself, and rejects if it is refused or cannot be stored.
      */
-    async sendVoiceMessage(
-      bytes: Blob,
-      duration: number,
-      waveform: readonly number[],
-      mime: string,
-      chat = openChatId(),
-      onTaken?: () => void,
-    ): Promise<void> {
-      if (!chat) throw new Error('Not connected')
-      const { sendVoiceMessage } = await loadRecordingSending()
-      await sendVoiceMessage(contract, chat, bytes, duration, waveform, mime, onTaken)
-    },
-
-    async sendVideoNote(note: VideoNote, chat = openChatId(), onTaken?: () => void): Promise<void> {
-      if (!chat) throw new Error('Not connected')
-      await (await loadRecordingSending()).sendVideoNote(contract, chat, note, onTaken)
-    },
+    sendRecording: async (
+      chat: string,
+      recording: VoiceMessage | VideoNote,
+      onTaken: () => void,
+    ): Promise<void> =>
+      (await loadRecordingSending()).sendRecording(contract, chat, recording, onTaken),
 
     /** Sends subtitles or an audio track, and then links them to a file that was sent earlier. */
     attachPartTo: async (

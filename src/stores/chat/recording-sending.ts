@@ -2,55 +2,45 @@ import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { fileSendOutcome, sendPrepared, toAttachment } from './file-sending'
-import type { VideoNote } from './types'
+import type { VideoNote, VoiceMessage } from './types'
 
 type Details = Pick<CommandParams['file.send'], 'voice' | 'note' | 'media'>
 
-export async function sendVoiceMessage(
+/**
+ * Sends a recording. Calls `onTaken` once it has been accepted, and resolves once it is stored and will
+ * reach the chat by itself.
+ */
+export async function sendRecording(
   contract: ContractClient,
   chat: string,
-  bytes: Blob,
-  duration: number,
-  waveform: readonly number[],
-  mime: string,
-  onTaken?: () => void,
+  recording: VoiceMessage | VideoNote,
+  onTaken: () => void,
 ): Promise<void> {
-  const file = new File([bytes], recordingName('voice', mime), { type: mime })
-  await send(contract, chat, file, { voice: { dur: duration, wf: waveform } }, onTaken)
-}
-
-export async function sendVideoNote(
-  contract: ContractClient,
-  chat: string,
-  { blob, mimeType, duration, width, height, thumb, shape }: VideoNote,
-  onTaken?: () => void,
-): Promise<void> {
-  const file = new File([blob], recordingName('video', mimeType), { type: mimeType })
-  const poster = thumb ? { thumb: { bytes: thumb, mime: 'image/jpeg' } } : {}
-  const details = {
-    note: { dur: duration, shape: shape.name, path: shape.path },
-    media: { duration, width, height, ...poster },
-  }
-  await send(contract, chat, file, details, onTaken)
-}
-
-/** Sends a recording, and resolves once it is stored and will reach the chat by itself. */
-async function send(
-  contract: ContractClient,
-  chat: string,
-  file: File,
-  details: Details,
-  onTaken?: () => void,
-) {
+  const { blob, mimeType } = recording
+  const isVoice = 'waveform' in recording
+  const name = recordingName(isVoice ? 'voice' : 'video', mimeType)
+  const file = new File([blob], name, { type: mimeType })
   const answer = await sendPrepared(contract, async () => ({
     chat,
     attachments: [await toAttachment(pickedFromFile(file))],
-    ...details,
+    ...(isVoice ? voiceDetails(recording) : noteDetails(recording)),
   }))
   if (!answer.ok) throw new RefusedError(answer)
-  onTaken?.()
+  onTaken()
   const { errors } = await fileSendOutcome(contract, chat, answer.value.fileIds)
   if (errors[0] !== undefined) throw new Error(errors[0])
+}
+
+const voiceDetails = ({ duration, waveform }: VoiceMessage): Details => ({
+  voice: { dur: duration, wf: waveform },
+})
+
+function noteDetails({ duration, width, height, thumb, shape }: VideoNote): Details {
+  const poster = thumb ? { thumb: { bytes: thumb, mime: 'image/jpeg' } } : {}
+  return {
+    note: { dur: duration, shape: shape.name, path: shape.path },
+    media: { duration, width, height, ...poster },
+  }
 }
 
 /** Returns a name such as "voice_20250307090542.webm", with the time in UTC. */

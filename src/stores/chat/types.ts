@@ -149,6 +149,13 @@ export interface FileSendOutcome {
   unsent: string[]
 }
 
+export interface VoiceMessage {
+  blob: Blob
+  mimeType: string
+  duration: number
+  waveform: readonly number[]
+}
+
 /** A recorded video note. Its `thumb` is a JPEG in base64. */
 export interface VideoNote {
   blob: Blob

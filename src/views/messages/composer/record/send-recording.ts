@@ -18,10 +18,7 @@ export async function sendRecording(
   const target = checkChatOpenable(chat.id, store.allChats)
   if (!target.ok) return refuse(target.code, chat)
   try {
-    if ('waveform' in recording) {
-      const { blob, duration, waveform, mimeType } = recording
-      await store.sendVoiceMessage(blob, duration, waveform, mimeType, chat.id, onTaken)
-    } else await store.sendVideoNote(recording, chat.id, onTaken)
+    await store.sendRecording(chat.id, recording, onTaken)
     return true
   } catch (error) {
     console.warn('[ChatView] The recording was not sent:', error)
