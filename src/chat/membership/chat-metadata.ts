@@ -113,7 +113,7 @@ export async function classPin(
   const { form, encryption, invite } = cls.declaration
   const target = genesis.td ? undefined : declarations.map(({ td }) => td).find(isNonEmptyString)
   // Don't overwrite an invite mode that was set by an access change event.
-  const isInviteChanged = (await storage.getChatInviteState(chatId)).length > 0
+  const isInviteChanged = (await storage.getAccessChanges(chatId)).length > 0
   return {
     type: form,
     encryptionMode: encryption,
@@ -227,7 +227,7 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
   // from before the chat was closed would seem to come after that.
   const at = seatTimeOf(message).getTime()
   const change = { mode: inviteMode, at, isBound: Boolean(data.bound) }
-  const changes = await storage.getChatInviteState(chatId)
+  const changes = await storage.getAccessChanges(chatId)
   // A change whose timestamp is signed replaces all those whose is not.
   if (!change.isBound && changes.some(({ isBound }) => isBound)) return ACCEPTED
   const accessChanges = addAccessChange(

@@ -82,7 +82,7 @@ async function judgeJoin(
     inviterDid && inviterDid !== did
       ? storage.findIntroductionByDid(chatId, inviterDid)
       : undefined,
-    storage.getChatInviteState(chatId),
+    storage.getAccessChanges(chatId),
   ])
   const known = { seat, inviter, accessChanges }
   return { seat, right: await joinRightOf(context, chatId, founding, candidate, known) }

@@ -85,7 +85,7 @@ export interface MembershipStorage extends ChatFactsSource {
   getActiveIntroductions(chatId: string): Promise<Seat[]>
   updateChatMetadata(chatId: string, patch: ChatPatch): Promise<void>
   /** Returns the latest changes of the invite mode, oldest first. */
-  getChatInviteState(chatId: string): Promise<readonly AccessChange[]>
+  getAccessChanges(chatId: string): Promise<readonly AccessChange[]>
   getClassDeclarations(chatId: string): Promise<ClassFields[]>
   addClassDeclaration(chatId: string, declaration: ClassFields): Promise<void>
   getChatMetadataClock(chatId: string): Promise<ChatMetadataClock | undefined>

@@ -65,7 +65,7 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
       await db.chats.update(chatId, patch as object)
     },
 
-    async getChatInviteState(chatId) {
+    async getAccessChanges(chatId) {
       const chat = await db.chats.get(chatId)
       const {
         inviteMode: mode,
