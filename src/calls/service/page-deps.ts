@@ -1,6 +1,7 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { keeperDids } from '@/knocks/keepers/keeper-dids'
 import { withClockOffset } from '@/protocol/events/collection-events'
 import { nowMicroseconds } from '@/protocol/time'
 import { getDeviceId } from '@/relay/device-id'
@@ -59,10 +60,9 @@ export function createCallDeps(chats: ChatService): CallDeps {
 
 /** Returns the other people in a chat. The history bots that have a seat there never answer a call. */
 async function readPeers({ db, state }: ChatService, chatId: string, me: string) {
-  const [chat, bots] = await Promise.all([db.chats.get(chatId), db.buddyBots.toArray()])
-  const keepers = new Set(bots.map(({ buddyDid }) => buddyDid))
+  const chat = await db.chats.get(chatId)
   const active = state.membershipCache.get(chatId)?.getActiveDids() ?? []
-  const people = active.filter((did) => did !== me && !keepers.has(did))
+  const people = active.filter((did) => did !== me && !keeperDids.value.has(did))
   const { creatorDid, targetDid } = chat ?? {}
   // In a direct chat, the peer's bots are known only by not being one of the two people.
   const parties =

@@ -1,7 +1,7 @@
 import type { ChatRow } from '@/client/contract/types'
 import { hasOtherDevices } from '@/collections/personal/other-devices'
+import { keeperDids } from '@/knocks/keepers/keeper-dids'
 import { mayPublishDurable } from '@/protocol/trust/rules'
-import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { identityIn } from '@/stores/chat/identity-in'
 import { screenState } from '@/stores/screen-state'
 import { missingPeer } from './missing-peer'
@@ -18,12 +18,11 @@ export function hasAnybodyToCall(chat: ChatRow | undefined): boolean {
   const roster = membershipCache.isLoaded(id) && membershipCache.get(id)
   if (!roster || !type || (type === 'group' && hasOtherDevices.value)) return true
   const [myDid, creatorDid] = [identityIn(id)?.did, roster.getCreator()]
-  const { buddyDids } = useBuddyBotStore()
   // History bots answer no calls, and the readers of a channel take no part in them. Without a key, somebody has
   // not joined yet.
   return roster.getActive().some(({ did: senderDid, hotPublicKey, roles: seatRoles }) => {
     const seat = { senderDid, creatorDid, hasActiveSeat: true, seatRoles }
-    const isPerson = senderDid !== myDid && !buddyDids.has(senderDid)
+    const isPerson = senderDid !== myDid && !keeperDids.value.has(senderDid)
     return isPerson && Boolean(hotPublicKey) && mayPublishDurable(type, seat)
   })
 }

@@ -4,7 +4,6 @@ import { useInterfaceLanguage } from '@/locales/language-choices'
 import { chatPictureDataUrl, chatPictureMime } from '@/media/pictures/chat-picture'
 import { showToast } from '@/shell/dialogs/toast'
 import { navigate } from '@/shell/navigation'
-import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { calls } from '@/stores/calls'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { useFolderStore } from '@/stores/folders'
@@ -27,8 +26,6 @@ export function useChatHeader(screen: MainScreenContext) {
   const actions = useChatActions()
   const presenceMode = useSetting('presenceMode')
   const { t } = useInterfaceLanguage()
-  // They decide whether there is anybody to call.
-  void useBuddyBotStore().initialize()
 
   const isOpeningOrFailed = computed(
     () => openState.value === 'opening' || openState.value === 'failed',
