@@ -229,6 +229,35 @@ test('marks the joins of people who are in the chat already', async () => {
   }
 })
 
+test('marks a refused join once its sender has been invited, or has joined the reopened chat', async () => {
+  const join = { type: 'avatar_introduction' } as const
+  const access = (inviteMode: 'open' | 'closed') =>
+    ({ type: 'access_change', technicalData: { inviteMode } }) as const
+  const clara = { senderAvatarId: 'did:clara' }
+  const invite = { type: 'invite', technicalData: { participantDid: 'did:dora' } } as const
+  await db.messagesView.bulkPut([
+    message(1),
+    message(2, { ...join, ...clara }),
+    message(3, access('closed')),
+    message(4, join),
+    message(5, { ...join, senderAvatarId: 'did:dora' }),
+    message(6, invite),
+    message(7, access('open')),
+    message(8, { ...join, ...clara }),
+    message(9, join),
+  ])
+  // The smaller window does not contain the closing of the chat.
+  for (const [limit, ...expected] of [
+    [9, 'm4', 'm5', 'm8'],
+    [6, 'm4', 'm8'],
+  ]) {
+    const { expectSoon } = watch('timeline', { chat: CHAT, limit: Number(limit) })
+    await expectSoon((value) =>
+      expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(expected),
+    )
+  }
+})
+
 test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({
