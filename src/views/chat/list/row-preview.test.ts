@@ -45,3 +45,9 @@ it.each<[string, Facts, busy: Busy, shown: string]>([
   const { sender, isForwarded, text } = rowPreview(chat, busy, i18n.global.t)
   expect(`${sender ? `${sender}: ` : ''}${isForwarded ? '↩ ' : ''}${text}`).toBe(shown)
 })
+
+it('says that a call goes on while the user talks in another tab or on another device', () => {
+  const chat = { type: 'group', lastMessagePreview: '', lastMessage: { kind: 'call' } }
+  const { text } = rowPreview(chat, [], i18n.global.t, 0, 'elsewhere')
+  expect(text).toBe('Call in progress')
+})

@@ -37,6 +37,7 @@ const CALL_TEXTS: Partial<Record<CallPhase, string>> = {
   ringing_out: 'call.in_call',
   reconnecting: 'call.in_call',
   answering: 'call.in_call',
+  elsewhere: 'call.in_call',
 }
 
 /**
