@@ -146,6 +146,23 @@ describe('a call of two', () => {
     expect([room.types(clara).at(-1), clara.phase]).toEqual(['CE', 'idle'])
   })
 
+  it('logs no summary of a call that we left together with its chat, once we are back', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    await clara.service.leaveCall()
+    room.removed.add('clara')
+    room.offline.add(clara)
+    await room.pass(3000)
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(10_000)
+    room.removed.clear()
+    room.offline.clear()
+    await room.pass(90_000)
+    expect(room.types(clara)).not.toContain('CE')
+  })
+
   it('logs the end of an unanswered call if the caller’s page was closed, once it is open again', async () => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())

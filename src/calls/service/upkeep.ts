@@ -38,8 +38,10 @@ export function dropCalls(
   state: CallState,
   isLost: (chatId: string, did?: string) => boolean,
 ): void {
-  const { session, attempt, interrupted } = state
+  const { session, attempt, interrupted, leftCall } = state
   if (session && isLost(session.chatId, session.did)) close(state, session)
+  // If we return to the chat later, we will have missed that the others have logged the summary.
+  if (leftCall && isLost(leftCall.chatId)) state.leftCall = undefined
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
   const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
   if (isRedialLost) state.giveUpInterrupted()
