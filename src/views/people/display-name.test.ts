@@ -17,7 +17,10 @@ beforeEach(() => {
   // An invited person is known by a shortened DID alone until they join.
   const invited = { did: OTHER, name: abbreviateDid(OTHER), joinedAt: new Date() }
   membershipCache.getOrCreate('awaiting').addMember(invited)
-  membershipCache.getOrCreate('chat').addMember({ did: OTHER, name: 'Boris', joinedAt: new Date() })
+  // A hostile member of another chat has invited them under a false name.
+  membershipCache.getOrCreate('hostile').addMember({ ...invited, name: 'Clara' })
+  const boris = { did: OTHER, name: 'Boris', hotPublicKey: 'key', joinedAt: new Date() }
+  membershipCache.getOrCreate('chat').addMember(boris)
   membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
 })
 

@@ -26,8 +26,11 @@ function nameInChat(id: string, chatId: string | undefined): string | undefined 
 export function nameFromAnyChat(did: string, fallback?: string): string {
   const { membershipCache } = screenState()
   membershipCache.trackVersion()
-  const isNamedIn = (chat: string) =>
-    nameInSeat({ avatarDid: did, avatarName: membershipCache.resolveName(chat, did) ?? '' })
+  const isNamedIn = (chat: string) => {
+    const { name = '', hotPublicKey } = membershipCache.resolveMember(chat, did) ?? {}
+    // Without a key, the person has not joined yet, and any member may have invited them under any name.
+    return hotPublicKey && nameInSeat({ avatarDid: did, avatarName: name })
+  }
   return displayName(did, membershipCache.keys().find(isNamedIn), fallback)
 }
 
