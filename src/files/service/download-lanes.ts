@@ -5,24 +5,29 @@ export const DOWNLOADS_AT_ONCE = 2
 export interface LaneRequest {
   /** Read whenever a lane becomes free, so a request can be promoted while it waits. */
   readonly background: boolean
+  /** Whether any bytes have arrived. Until then, the download may be asking for a file that nobody has. */
+  readonly hasReceived: boolean
 }
 
 type ReleaseLane = () => void
 
-/** Limits how many whole files download at once. Foreground requests overtake background ones. */
+/**
+ * Limits how many whole files download at once. Foreground requests overtake background ones, and do not
+ * wait for those that nobody has answered yet.
+ */
 export class DownloadLanes {
-  #active = 0
+  readonly #active = new Set<LaneRequest>()
   /** In order of arrival. */
   readonly #waiting = new Map<LaneRequest, (release: ReleaseLane) => void>()
 
   get state(): { active: number; waiting: number; waitingFront: number } {
     const waitingFront = [...this.#waiting.keys()].filter(({ background }) => !background).length
-    return { active: this.#active, waiting: this.#waiting.size, waitingFront }
+    return { active: this.#active.size, waiting: this.#waiting.size, waitingFront }
   }
 
   /** Waits until another download may run. If the signal aborts first, leaves the queue at once and rejects. */
   async take(request: LaneRequest, signal?: AbortSignal): Promise<ReleaseLane> {
-    if (this.#active < DOWNLOADS_AT_ONCE) return this.#occupy()
+    if (this.#hasLaneFor(request)) return this.#occupy(request)
     const granted = new Promise<ReleaseLane>((grant) => this.#waiting.set(request, grant))
     try {
       return await abortable(granted, signal)
@@ -38,16 +43,26 @@ export class DownloadLanes {
     this.#grant(request, () => {})
   }
 
-  #occupy(): ReleaseLane {
-    this.#active++
-    let isHeld = true
+  /** Gives free lanes to waiting requests. Call this too when a waiting request has been promoted. */
+  fill(): void {
+    const waiting = [...this.#waiting.keys()]
+    const next = waiting.find(({ background }) => !background) ?? waiting[0]
+    if (!next || !this.#hasLaneFor(next)) return
+    this.#grant(next, this.#occupy(next))
+    this.fill()
+  }
+
+  #hasLaneFor({ background }: LaneRequest): boolean {
+    const inTheWay = [...this.#active].filter(
+      (it) => background || !it.background || it.hasReceived,
+    )
+    return inTheWay.length < DOWNLOADS_AT_ONCE
+  }
+
+  #occupy(request: LaneRequest): ReleaseLane {
+    this.#active.add(request)
     return () => {
-      if (!isHeld) return
-      isHeld = false
-      this.#active--
-      const waiting = [...this.#waiting.keys()]
-      const next = waiting.find(({ background }) => !background) ?? waiting[0]
-      if (next) this.#grant(next, this.#occupy())
+      if (this.#active.delete(request)) this.fill()
     }
   }
 

@@ -163,6 +163,7 @@ export class Downloads {
     for (;;) {
       const download = this.running(request.fileId) ?? this.#start(request)
       download.background &&= request.background
+      this.deps.lanes.fill()
       download.wantsBytes ||= wantsBytes
       const bytes = await download.result
       if (download.isChecked) return bytes

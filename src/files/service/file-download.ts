@@ -70,6 +70,7 @@ export class FileDownload {
   /** Set once this tab is fetching the chunks. */
   readonly transfer = new ValueLatch<BlobTransfer>()
   background: boolean
+  hasReceived = false
   wantsBytes = false
   /** Whether the file has passed its root hash check, or another tab has completed it. */
   isChecked = false
@@ -231,6 +232,7 @@ export class FileDownload {
     return (received, total) => {
       onProgress?.(received, total)
       if (received <= reported) return
+      this.hasReceived = true
       if (kind === 'file') this.deps.bytesReceived.emit((received - reported) * row.chunkSize)
       reported = received
       if (performance.now() - writtenAt < PROGRESS_WRITE_MS) return
