@@ -151,6 +151,14 @@ const isSame = (a: Signal, b: Signal): boolean =>
   a.senderName === b.senderName && a.readAt?.getTime() === b.readAt?.getTime()
 
 export class ReactionCache extends SignalCache<ReactionView> {
+  /** Shows the user's own changes in a chat that are not stored yet. */
+  showUnstored: ((chatId: string) => void) | undefined
+
+  override showForChat(chatId: string, rows: readonly ReactionView[]): void {
+    super.showForChat(chatId, rows)
+    this.showUnstored?.(chatId)
+  }
+
   addReaction(
     messageId: string,
     emoji: string,

@@ -67,7 +67,11 @@ export class ReactionService {
   constructor(
     private readonly db: ChatDatabase,
     private readonly cache: ReactionCache,
-  ) {}
+  ) {
+    cache.showUnstored = (chatId) => {
+      for (const op of this.#pending) if (op.chatId === chatId) this.#show(op, op.did)
+    }
+  }
 
   init(dependencies: ReactionDeps): void {
     this.#dependencies = dependencies

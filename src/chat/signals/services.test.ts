@@ -98,11 +98,14 @@ test('rejects a reaction that the chat or the seat does not allow, and shows not
 })
 
 test('sends a reaction later if the key to sign it with has yet to arrive', async () => {
-  const { now, service, seatsChanged, shown } = reactions()
+  const { now, cache, service, seatsChanged, shown } = reactions()
   now.failure = new HotKeyPendingError(CHAT)
   await service.addReaction(CHAT, 'm', '👍')
   await service.addReaction(CHAT, 'm', '🍵')
   await service.removeReaction(CHAT, 'm', '🍵')
+  // It stays on screen when the stored reactions are read, such as after a reload.
+  cache.showForChat(CHAT, [])
+  expect(shown()).toEqual(['👍1'])
   now.failure = undefined
   seatsChanged()
   await vi.waitFor(() => expect(now.sent).toEqual([{ T: 'RC', S: ME, t: 'm', em: '👍' }]))
