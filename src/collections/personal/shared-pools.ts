@@ -61,7 +61,9 @@ export class SharedPools implements SharedThing {
       if (storageChat.startsWith(`${pool.slug}:`) || !poolFromState(s)) continue
       if (await records.holds(this.name, recordKey(pool), s)) continue
       const held = await records.read(this.name, recordKey(pool))
-      if (!(await this.#isGivenUp(pool, poolFromState(held?.state)))) await this.#write(pool, s)
+      const isGivenUp = await this.#isGivenUp(pool, poolFromState(held?.state))
+      // It may have been deleted meanwhile.
+      if (!isGivenUp && router.getPool(pool.id)) await this.#write(pool, s)
     }
     for (const { id } of router.getPools()) this.#known.add(id)
     await this.#publishDeletions()
@@ -113,8 +115,9 @@ export class SharedPools implements SharedThing {
     const pool = await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? '')
     const known = router.getPool(pool.id)
     if (known && record.deletedAt && (await this.#isGivenUp(known, record))) {
-      this.#deletions.set(pool.id, record.deletedAt)
       await router.removePool(pool.id)
+      // Only now, or the pool would seem to have been added again, and would be published.
+      this.#deletions.set(pool.id, record.deletedAt)
       // If the user adds the pool again on the other device, it comes back here too.
       return db.forgottenPools.delete(pool.id)
     }
