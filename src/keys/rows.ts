@@ -189,6 +189,10 @@ export interface PoolConfig {
   configured?: { name: string; serverUrl: string }
   /** When the user last renamed the pool, on any of their devices (ms). */
   renamedAt?: number
+  /** The relays that a mailbox pool has left, the latest first. */
+  formerUrls?: string[]
+  /** When the mailbox last moved to another relay, on any of the account's devices (µs). */
+  movedAt?: number
   createdAt: Date
   lastConnectedAt?: Date
 }

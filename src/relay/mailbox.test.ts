@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import {
   addressFor,
   connectedClient,
@@ -14,6 +14,9 @@ import {
   computeVaultSlug,
   generateVaultKeyPair,
 } from '@/protocol/crypto/vault-keys'
+import { nowMicroseconds } from '@/protocol/time'
+import { ChatDatabase } from '@/storage/database'
+import { movedAddress, relaysOf } from './mailbox-relays'
 
 it('skips a locked mailbox pool when connecting, and receives its knocks once it is unlocked', async () => {
   const relay = await testRelay()
@@ -52,4 +55,48 @@ it('skips a locked mailbox pool when connecting, and receives its knocks once it
   expect(await boris.router.sendKnockAwaitingVerdict(knock)).toEqual({ outcome: 'accepted' })
   await expect.poll(() => heard).toEqual([knock])
   expect(JSON.stringify(await db.pools.toArray())).not.toContain(privateKey)
+})
+
+it('is also served by the relay that it has left, in every tab, while knocks to others go elsewhere', async () => {
+  const club = { slug: 'club', key: 'k' }
+  const [relay, next] = [await testRelay(), await testRelay({ pools: [club] })]
+  const tabs = [testClient()]
+  tabs.push(testClient({}, {}, new ChatDatabase(tabs[0]!.db.name)))
+  const { publicKey, privateKey } = await generateVaultKeyPair()
+  const chat = computeMailboxChatId(publicKey)
+  const mailbox = await testPool(relay.url, undefined, {
+    id: computeVaultPoolId(publicKey),
+    slug: computeVaultSlug(publicKey),
+    type: 'vault',
+    vaultPrivateKey: privateKey,
+  })
+  const pools = [await testPool(relay.url), await testPool(next.url, club)]
+  await tabs[0]!.db.pools.bulkPut([...pools, { ...mailbox, vaultPrivateKey: '' }])
+  for (const { router } of tabs) {
+    router.registerPool(mailbox)
+    await router.initialize()
+    onTestFinished(router.followOtherTabs())
+    router.subscribe(chat)
+    await router.connectAll()
+  }
+
+  await tabs[0]!.router.removePool(pools[0]!.id)
+  for (const { router } of tabs) {
+    await expect.poll(() => router.servingForChat(chat)).toEqual([relay.url, next.url])
+    await router.optimizeConnections([])
+    const envelope = testEnvelope(chat)
+    await router.sendTransportEnvelopeTracked(envelope)
+    for (const each of [relay, next]) await each.seen({ type: 'envelope', id: envelope.id })
+    expect(router.getConnectionForChat('__vother:knock:1')?.url).toBe(next.url)
+  }
+})
+
+it('leaves its former relay after 90 days, unless another pool uses that', async () => {
+  const [former, pool] = [await testPool('ws://former/ws'), await testPool('ws://next/ws')]
+  const day = 86_400_000_000
+  const relaysAfter = (days: number, pools = [pool]) =>
+    relaysOf(movedAddress(former, pool.serverUrl, nowMicroseconds() - days * day), pools)
+  expect(relaysAfter(89)).toEqual([pool.serverUrl, former.serverUrl])
+  expect(relaysAfter(91)).toEqual([pool.serverUrl])
+  expect(relaysAfter(91, [pool, former])).toEqual([pool.serverUrl, former.serverUrl])
 })

@@ -4,6 +4,7 @@ import { poolSecret, sendFrame } from './connection-helpers'
 import type { RelayConnections } from './connections'
 import type { PeerEntry } from './frames'
 import { KnownPeers, type KnownPeer } from './known-peers'
+import { relaysOf } from './mailbox-relays'
 import { offerPool } from './pool-life'
 import { hasLiveConnection } from './routing'
 import { getDefaultServerUrl } from './runtime-config'
@@ -13,6 +14,9 @@ export const PEER_DISCOVERY_INTERVAL = 300_000
 
 /** Number of failed reconnects after which a peer relay is tried instead. */
 export const FAILOVER_THRESHOLD = 3
+
+/** Number of failed reconnects, over two minutes or more, after which a relay may be gone for good. */
+const LONG_OUTAGE_ATTEMPTS = 20
 
 /** A relay that could serve pools. */
 interface Candidate extends KnownPeer {
@@ -142,6 +146,7 @@ export class PeerNetwork {
     console.log('[PoolRouter] Looking for peers in place of', failing.url)
     // A failing connection whose pools are only partly served elsewhere keeps retrying.
     if (!(await this.#connectPeersOf(needed)) || failing.status === 'connected') return false
+    if (this.#isMeetingPlace(failing)) return false
     this.connections.remove(failing)
     return true
   }
@@ -170,6 +175,8 @@ export class PeerNetwork {
 
   async #handleFailure(connection: RelayConnection): Promise<void> {
     if (this.#endIfNeedless(connection)) return
+    if (connection.reconnectAttempts >= LONG_OUTAGE_ATTEMPTS)
+      this.#offerMailboxesElsewhere(connection)
     if (connection.reconnectAttempts < FAILOVER_THRESHOLD || this.#failingOver.has(connection))
       return
     this.#failingOver.add(connection)
@@ -177,10 +184,25 @@ export class PeerNetwork {
     this.#failingOver.delete(connection)
   }
 
+  /**
+   * Offers the mailboxes of a relay that may be gone for good to the relays of the other pools. Another
+   * device of the account may have moved there, and could not tell us.
+   */
+  #offerMailboxesElsewhere(lost: RelayConnection): void {
+    const pools = this.#provablePools()
+    const homeless = pools.filter(
+      ({ id, type }) => type === 'vault' && lost.pendingPoolAuth.has(id) && !this.#isCovered(id),
+    )
+    if (!homeless.length) return
+    for (const { url } of this.#connected())
+      if (pools.some(({ serverUrl }) => serverUrl === url))
+        void this.#connect(url, homeless.map(idOf))
+  }
+
   /** Stops trying to reach a peer once its pools are served by other relays. */
   #endIfNeedless(connection: RelayConnection): boolean {
-    const isConfigured = this.#provablePools().some(
-      (pool) => this.#relayOf(pool) === connection.url,
+    const isConfigured = this.#provablePools().some((pool) =>
+      this.#relaysOf(pool).includes(connection.url),
     )
     const wanted = [...connection.pendingPoolAuth]
     const isNeedless = wanted.length > 0 && wanted.every((poolId) => this.#isCovered(poolId))
@@ -222,9 +244,11 @@ export class PeerNetwork {
    */
   #withMailboxes(poolIds: string[]): string[] {
     const pools = this.#provablePools()
-    const relays = pools.filter(({ id }) => poolIds.includes(id)).map((pool) => this.#relayOf(pool))
+    const relays = pools
+      .filter(({ id }) => poolIds.includes(id))
+      .map((pool) => this.#relaysOf(pool)[0])
     const mailboxes = pools.filter(
-      (pool) => pool.type === 'vault' && relays.includes(this.#relayOf(pool)),
+      (pool) => pool.type === 'vault' && relays.includes(this.#relaysOf(pool)[0]),
     )
     return [...poolIds, ...mailboxes.map(idOf)]
   }
@@ -248,6 +272,7 @@ export class PeerNetwork {
     for (const connection of this.#connected()) {
       if (connection === served) continue
       if (!connection.poolIds.every((poolId) => served.poolIds.includes(poolId))) continue
+      if (this.#isMeetingPlace(connection)) continue
       console.log('[PoolRouter] Closing redundant connection', connection.url)
       this.connections.remove(connection)
     }
@@ -300,15 +325,22 @@ export class PeerNetwork {
   #poolIdsByRelay(pools: PoolConfig[]): Map<string, string[]> {
     const groups = new Map<string, string[]>()
     for (const pool of pools) {
-      const url = this.#relayOf(pool)
-      if (url) groups.set(url, [...(groups.get(url) ?? []), pool.id])
+      for (const url of this.#relaysOf(pool)) groups.set(url, [...(groups.get(url) ?? []), pool.id])
     }
     return groups
   }
 
   /** A mailbox pool without an address of its own uses the relay of the first pool. */
-  #relayOf({ serverUrl }: PoolConfig): string | undefined {
-    return serverUrl || this.#provablePools().find((pool) => pool.serverUrl)?.serverUrl
+  #relaysOf(pool: PoolConfig): string[] {
+    const pools = this.#provablePools()
+    if (pool.serverUrl) return relaysOf(pool, pools)
+    return pools.flatMap(({ serverUrl }) => serverUrl || []).slice(0, 1)
+  }
+
+  /** Whether other devices of the account may be at this relay only, as their mailbox has moved. */
+  #isMeetingPlace({ url }: RelayConnection): boolean {
+    const places = this.#provablePools().map((pool) => this.#relaysOf(pool))
+    return places.some((urls) => urls.length > 1 && urls.includes(url))
   }
 
   #provablePools(): PoolConfig[] {

@@ -3,6 +3,7 @@ import { logError } from '@/base/errors'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { watchTable } from '@/storage/db/watch-table'
 import type { PoolConfig } from '@/storage/schema'
+import { movedAddress, type MailboxAddress } from './mailbox-relays'
 import { markNotReady } from './pool-life'
 import type { PoolMoves } from './pool-moves'
 import { connectionForPool, onlyPool, poolIdForChat } from './routing'
@@ -76,6 +77,11 @@ export class PoolRegistry {
       await this.#save(pool)
       this.registerPool(pool)
       this.#emitChange('added', pool)
+      // The mailbox is still at the relay of the pool that was deleted last, which may be gone.
+      if (pool.type === 'vault' || this.getUserPools().length > 1) return
+      for (const { id, type, serverUrl } of this.getPools())
+        if (type === 'vault' && !connectionForPool(this.state, id))
+          await this.#moveMailboxes(serverUrl, pool.serverUrl)
     })
   }
 
@@ -93,8 +99,10 @@ export class PoolRegistry {
       await this.#save(pool, previousId)
       // Otherwise the account's record of the old pool would bring it back.
       if (previousId !== pool.id) await this.#markForgotten(previousId)
+      const previousUrl = this.getPool(previousId)?.serverUrl
       this.#applyUpdate(pool, previousId)
-      await this.#saveVaultRelays()
+      if (pool.type !== 'vault' && previousUrl !== pool.serverUrl)
+        await this.#moveMailboxes(previousUrl, pool.serverUrl)
     })
   }
 
@@ -102,8 +110,19 @@ export class PoolRegistry {
     return this.#changes.run(async () => {
       await this.#markForgotten(poolId)
       await this.state.db.deletePool(poolId)
+      const serverUrl = this.getPool(poolId)?.serverUrl
       this.#applyRemoval(poolId)
-      await this.#saveVaultRelays()
+      const left = this.getUserPools().flatMap((pool) => pool.serverUrl || [])
+      if (left[0] && !left.includes(serverUrl ?? '')) await this.#moveMailboxes(serverUrl, left[0])
+    })
+  }
+
+  /** Follows a mailbox that another device of the account has moved at the given time (µs). */
+  followMailbox(poolId: string, serverUrl: string, movedAt: number): Promise<void> {
+    return this.#changes.run(async () => {
+      const pool = this.getPool(poolId)
+      if (pool && movedAt > (pool.movedAt ?? 0))
+        await this.#saveAddress(pool, movedAddress(pool, serverUrl, movedAt))
     })
   }
 
@@ -116,11 +135,20 @@ export class PoolRegistry {
     })
   }
 
-  /** Mailbox pools are left alone, because each tab registers its own with the unlocked key. */
+  /**
+   * Of mailbox pools only the address is taken, because each tab registers its own with the unlocked
+   * key.
+   */
   async #applyStoredPools(): Promise<void> {
     await this.#initialization
     if (!this.isInitialized || this.state.halted) return
-    const stored = (await this.state.db.getAllPools()).filter(({ type }) => type !== 'vault')
+    const all = await this.state.db.getAllPools()
+    for (const { id, serverUrl, formerUrls = [], movedAt = 0 } of all) {
+      const known = this.getPool(id)
+      if (known && movedAt > (known.movedAt ?? 0))
+        this.#applyAddress(known, { serverUrl, formerUrls, movedAt })
+    }
+    const stored = all.filter(({ type }) => type !== 'vault')
     const removed = () =>
       this.getUserPools().filter((known) => !stored.some(({ id }) => id === known.id))
     for (const pool of stored) {
@@ -142,7 +170,6 @@ export class PoolRegistry {
     if (previousId === pool.id && movesAway) void this.moves.move(pool)
     else if (!connectionForPool(this.state, pool.id)) void this.moves.connect(pool)
     this.#emitChange(previous ? 'updated' : 'added', pool)
-    if (movesAway && pool.type !== 'vault') this.#moveVaultPools(previous.serverUrl, pool.serverUrl)
   }
 
   #applyRemoval(poolId: string): void {
@@ -150,25 +177,30 @@ export class PoolRegistry {
     this.#unregister(poolId)
     this.#forgetRefusals()
     this.#emitChange('removed', pool)
-    const left = this.getUserPools().flatMap(({ serverUrl }) => serverUrl || [])
-    if (pool && left[0] && !left.includes(pool.serverUrl))
-      this.#moveVaultPools(pool.serverUrl, left[0])
   }
 
   /**
    * A mailbox uses the relay of another pool, and follows it. Otherwise the account's devices and
    * those who knock would keep meeting at the old relay.
    */
-  #moveVaultPools(from: string, serverUrl: string): void {
+  async #moveMailboxes(from: string | undefined, serverUrl: string): Promise<void> {
+    if (!from || from === serverUrl) return
     for (const pool of this.getPools())
       if (pool.type === 'vault' && pool.serverUrl === from)
-        this.#applyUpdate({ ...pool, serverUrl }, pool.id)
+        await this.#saveAddress(pool, movedAddress(pool, serverUrl))
   }
 
-  /** Stores only the relays, so that the sealed keys of the rows are left untouched. */
-  async #saveVaultRelays(): Promise<void> {
-    for (const { id, type, serverUrl } of this.getPools())
-      if (type === 'vault') await this.state.db.pools.update(id, { serverUrl })
+  async #saveAddress(mailbox: PoolConfig, address: MailboxAddress): Promise<void> {
+    this.#applyAddress(mailbox, address)
+    // Nothing else, so that the sealed key of the row is left untouched.
+    await this.state.db.pools.update(mailbox.id, address)
+  }
+
+  #applyAddress(mailbox: PoolConfig, address: MailboxAddress): void {
+    const moved = { ...mailbox, ...address }
+    this.registerPool(moved)
+    void this.moves.connect(moved)
+    this.#emitChange('moved', moved)
   }
 
   async #markForgotten(id: string): Promise<void> {

@@ -89,6 +89,9 @@ export class PoolRouter {
   updatePool = (pool: PoolConfig, previousId?: string): Promise<void> =>
     this.#pools.updatePool(pool, previousId)
   removePool = (poolId: string): Promise<void> => this.#pools.removePool(poolId)
+  /** Follows a mailbox that another device of the account has moved at the given time (µs). */
+  followMailbox = (poolId: string, serverUrl: string, movedAt: number): Promise<void> =>
+    this.#pools.followMailbox(poolId, serverUrl, movedAt)
   /** Applies the pools that other tabs add, edit and remove. Returns an unsubscribe function. */
   followOtherTabs = (): (() => void) => this.#pools.followOtherTabs()
   getPools = (): PoolConfig[] => this.#pools.getPools()

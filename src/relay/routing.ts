@@ -42,12 +42,36 @@ export function connectionForPool(
   return undefined
 }
 
+/**
+ * Returns all connections that carry the pool's traffic. That is one, except for a mailbox whose devices may be
+ * at different relays.
+ */
+export function connectionsForPool(state: RouterState, poolId: string): RelayConnection[] {
+  const first = connectionForPool(state, poolId)
+  if (!first) return []
+  if (state.poolConfigs.get(poolId)?.type !== 'vault') return [first]
+  const serving = [...state.connections.values()].filter(
+    ({ status, poolIds }) => status === 'connected' && poolIds.includes(poolId),
+  )
+  return [first, ...serving.filter((connection) => connection !== first)]
+}
+
 export function connectionForChat(state: RouterState, chatId: string): RelayConnection | undefined {
   const poolId = poolIdForChat(state, chatId)
   if (poolId) return connectionForPool(state, poolId)
   if (!isVaultChatId(chatId)) return undefined
-  // Any relay accepts a knock for any mailbox.
-  return [...state.connections.values()].find(({ status }) => status === 'connected')
+  // Any relay accepts a knock for any mailbox. But one that serves only our own mailbox may be its former
+  // relay, where nobody else is.
+  const connected = [...state.connections.values()].filter(({ status }) => status === 'connected')
+  const isVault = (poolId: string) => state.poolConfigs.get(poolId)?.type === 'vault'
+  return connected.find(({ poolIds }) => !poolIds.every(isVault)) ?? connected[0]
+}
+
+export function connectionsForChat(state: RouterState, chatId: string): RelayConnection[] {
+  const poolId = poolIdForChat(state, chatId)
+  if (poolId) return connectionsForPool(state, poolId)
+  const knocking = connectionForChat(state, chatId)
+  return knocking ? [knocking] : []
 }
 
 /** Whether an open or opening connection serves the pool or is about to authenticate it. */

@@ -5,7 +5,7 @@ import { isOpen } from './connection-helpers'
 import type { RelayConnections } from './connections'
 import type { AckPayload } from './frames'
 import { RelayError } from './relay-error'
-import { connectionForChat, connectionForPool, hasLiveConnection, poolIdForChat } from './routing'
+import { connectionForChat, connectionsForPool, hasLiveConnection, poolIdForChat } from './routing'
 import { SocketTraffic } from './socket-traffic'
 import type { EnvelopeSendState, RelayConnection, RouterState } from './router-state'
 
@@ -108,11 +108,10 @@ export class EnvelopeSender {
    */
   sendTransportEnvelopeEphemeral(envelope: TransportEnvelope): boolean {
     const poolId = poolIdForChat(this.state, envelope.c)
-    const connection = connectionForChat(this.state, envelope.c)
-    if (poolId === undefined || !this.state.poolReadySet.has(poolId) || !isOpen(connection))
-      return false
-    this.#write(connection.ws, envelope)
-    return true
+    if (poolId === undefined || !this.state.poolReadySet.has(poolId)) return false
+    const connections = connectionsForPool(this.state, poolId).filter(isOpen)
+    for (const { ws } of connections) this.#write(ws, envelope)
+    return connections.length > 0
   }
 
   /** Returns the bytes buffered on the chat's socket, or null if it has no open connection. */
@@ -148,13 +147,14 @@ export class EnvelopeSender {
   flush(poolId: string): void {
     const queue = this.#queues.get(poolId)
     if (!queue?.size || !this.state.poolReadySet.has(poolId)) return
-    const connection = connectionForPool(this.state, poolId)
-    if (!isOpen(connection)) return
+    const [connection, ...others] = connectionsForPool(this.state, poolId).filter(isOpen)
+    if (!connection) return
 
     let sent = 0
     for (const [id, envelope] of queue) {
       queue.delete(id)
       const mark = this.#write(connection.ws, envelope)
+      for (const { ws } of others) this.#write(ws, envelope)
       const entry = this.#tracked.get(id)
       if (entry) this.#startFlight(entry, { connection, socket: connection.ws, mark })
       sent++

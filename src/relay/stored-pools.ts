@@ -1,5 +1,6 @@
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import type { PoolConfig } from '@/storage/schema'
+import { movedAddress } from './mailbox-relays'
 import { configIdentity, configSight, ownerOfPool, recordPoolEvent } from './pool-audit'
 import { type DefaultPool, getDefaultPoolConfig } from './runtime-config'
 import type { RelayDatabase } from './router-state'
@@ -124,8 +125,9 @@ const moveVaultPools = (
   Promise.all(
     pools.map(async (pool) => {
       if (pool.type !== 'vault' || pool.serverUrl !== from) return pool
-      await db.pools.update(pool.id, { serverUrl })
-      return { ...pool, serverUrl }
+      const address = movedAddress(pool, serverUrl)
+      await db.pools.update(pool.id, address)
+      return { ...pool, ...address }
     }),
   )
 

@@ -1,7 +1,7 @@
 import { isOpen, sendFrame } from './connection-helpers'
 import type { RelayConnections } from './connections'
 import { markNotReady, markReady } from './pool-life'
-import { connectionForChat, connectionForPool, poolIdForChat } from './routing'
+import { connectionForPool, connectionsForChat, poolIdForChat } from './routing'
 import type { RelayConnection, RouterState } from './router-state'
 import type { EnvelopeSender } from './sending'
 
@@ -49,11 +49,13 @@ export class Subscriptions {
 
   subscribe(chatId: string): void {
     this.state.desiredSubscriptions.add(chatId)
-    const connection = connectionForChat(this.state, chatId)
-    if (!connection) return console.debug('[PoolRouter] Subscription remembered:', chatId)
-    if (isRejected(connection, chatId))
-      return console.warn('[PoolRouter] Subscription stands refused:', chatId)
-    this.subscribeChat(connection, chatId)
+    const connections = connectionsForChat(this.state, chatId)
+    if (!connections.length) console.debug('[PoolRouter] Subscription remembered:', chatId)
+    for (const connection of connections) {
+      if (isRejected(connection, chatId))
+        console.warn('[PoolRouter] Subscription stands refused:', chatId)
+      else this.subscribeChat(connection, chatId)
+    }
   }
 
   unsubscribe(chatId: string): void {
@@ -117,7 +119,7 @@ export class Subscriptions {
   /** Subscribes to the desired chats that now route to this connection. */
   restore(connection: RelayConnection): void {
     for (const chatId of this.state.desiredSubscriptions)
-      if (connectionForChat(this.state, chatId) === connection)
+      if (connectionsForChat(this.state, chatId).includes(connection))
         this.subscribeChat(connection, chatId)
   }
 

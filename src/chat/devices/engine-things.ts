@@ -1,6 +1,7 @@
 import { SharedName } from '@/account/identity/shared-name'
 import type { AccountRecords, SharedThing } from '@/collections/personal/account-records'
 import { sharedHotKeys } from '@/collections/personal/shared-devices'
+import { SharedMailboxRelay } from '@/collections/personal/shared-mailbox-relay'
 import { SharedPools } from '@/collections/personal/shared-pools'
 import { SharedReadMarks } from '@/collections/personal/shared-positions'
 import type { HotKeyEntry } from '@/keys/ports'
@@ -13,10 +14,12 @@ export function engineThings(
   adoptHotKeys: (entries: HotKeyEntry[]) => Promise<void>,
 ): SharedThing[] {
   const { db, state, wsAdapter } = chats
+  const router = wsAdapter.getPoolRouter()
   return [
     sharedHotKeys(adoptHotKeys),
     new SharedName({ db, records, seats: chats.seatAnnouncer() }),
-    new SharedPools({ db, records, router: wsAdapter.getPoolRouter() }),
+    new SharedPools({ db, records, router }),
+    new SharedMailboxRelay({ records, router }),
     new SharedReadMarks({
       records,
       setReadWriter: (writer) => state.readPosition.setCollectionWriter(writer),

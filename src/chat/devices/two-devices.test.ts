@@ -1,5 +1,6 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
+import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
@@ -129,6 +130,64 @@ it('deletes a pool on all devices, except where a chat needs it, and adds it aga
   await phone.command('pool.add', club)
   await both(async () => expect(await slugsOn(laptop)).toContain('club'))
   expect(await slugsOn(phone)).toEqual(['club'])
+})
+
+describe("when the pool on whose relay the account's devices meet is deleted or moved", () => {
+  const CLUB = { slug: 'club', key: 'k' }
+
+  async function twoRelays() {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const next = await testRelay({ pools: [CLUB, DEVELOPMENT_POOL] })
+    await phone.command('pool.add', { ...CLUB, name: 'Club', serverUrl: next.url })
+    await both(async () => expect(await laptop.client.db.getPoolBySlug('club')).toBeDefined())
+    const pool = (await phone.client.db.getPoolBySlug('dev'))!.id
+    return { relay, next, phone, laptop, pool }
+  }
+
+  /** Creates a chat on each device, and waits until the other one has it too. */
+  async function expectToMeet(devices: AccountDevice[]) {
+    const chats = await Promise.all(
+      devices.map(({ client }) => client.create({ poolSlug: 'club' })),
+    )
+    await settled(devices, async () => {
+      for (const { client } of devices)
+        expect(await client.db.chats.bulkGet(chats)).not.toContain(undefined)
+    })
+  }
+
+  it.each([
+    ['deleted', 'pool.remove'],
+    ['moved', 'pool.update'],
+  ] as const)('they still meet once it is %s, also without the old relay', async (_, command) => {
+    const { relay, next, phone, laptop, pool } = await twoRelays()
+    await phone.command(command, { pool, serverUrl: next.url })
+    await expectToMeet([phone, laptop])
+    await settled([phone, laptop], async () => {
+      const [mailbox] = await laptop.client.db.pools.where('name').equals('Vault').toArray()
+      expect(mailbox).toMatchObject({ serverUrl: next.url })
+    })
+    await relay.stop()
+    await expectToMeet([phone, laptop])
+  })
+
+  it('they find each other at the relay that is left, if the old one was gone before', async () => {
+    const { relay, phone, laptop, pool } = await twoRelays()
+    await relay.stop()
+    await phone.command('pool.remove', { pool })
+    await expectToMeet([phone, laptop])
+  })
+
+  it('a device that was off meanwhile finds the other one, and follows it', async () => {
+    const { relay, phone, laptop, pool } = await twoRelays()
+    laptop.client.fuse.blow()
+    await relay.stop()
+    await phone.command('pool.remove', { pool })
+    await relay.start()
+    const devices = [await phone.restart(), await laptop.restart()]
+    await expectToMeet(devices)
+    await relay.stop()
+    await expectToMeet(devices)
+  })
 })
 
 it('hides whoever may be hidden until a new device has read the settings, for a minute at most', async () => {

@@ -5,6 +5,7 @@ import {
   REFUSED_BECAUSE_BLOCKED,
 } from '@/protocol/contact/knock-messages'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
+import { relaysOf } from '@/relay/mailbox-relays'
 import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
@@ -31,41 +32,43 @@ export async function startKnockInbox(context: ChatContext, avatarId: string): P
     return
   }
 
-  const serverUrl = await registerMailboxPool(context, pool)
+  const relays = await registerMailboxPool(context, pool)
   const rules = buildMailboxRules(context, avatarId, mailboxPublicKey, hotPublicKey)
   ports.knocks?.configure(rules)
   const mailbox = computeMailboxChatId(mailboxPublicKey)
   const router = wsAdapter.getPoolRouter()
   router.subscribe(mailbox)
-  if (!serverUrl) {
+  if (!relays.length) {
     console.warn(
       `[ChatService] Ящик ${mailbox} заведён, но сервер ещё неизвестен: слушать начнём, как только поднимется обычный пул`,
     )
     return listenMailboxWhenPoolReady(context, avatarId)
   }
-  router.connectToServer(serverUrl, [pool.id]).catch((error: unknown) => {
-    console.warn('[ChatService] Ящик без связи, подписка ждёт:', error)
-  })
+  for (const serverUrl of relays)
+    router.connectToServer(serverUrl, [pool.id]).catch((error: unknown) => {
+      console.warn('[ChatService] Ящик без связи, подписка ждёт:', error)
+    })
   console.log(`[ChatService] Личный ящик слушается: ${mailbox}`)
 }
 
 /**
- * Registers the mailbox pool and its key with the router, and returns its relay URL. A mailbox
+ * Registers the mailbox pool and its key with the router, and returns the URLs of its relays. A mailbox
  * without a relay adopts that of the first regular pool.
  */
 async function registerMailboxPool(
   { db, wsAdapter, keys }: ChatContext,
   pool: PoolConfig,
-): Promise<string> {
+): Promise<string[]> {
   const router = wsAdapter.getPoolRouter()
   const serverUrl = pool.serverUrl || firstRelayUrl(router.getUserPools())
   // Update only the URL, so that the row's sealed key is left untouched.
   if (serverUrl !== pool.serverUrl) await db.pools.update(pool.id, { serverUrl })
   const known = router.getPool(pool.id)
-  if (known?.vaultPrivateKey && known.serverUrl === serverUrl) return serverUrl
+  const relays = relaysOf({ ...pool, serverUrl }, router.getUserPools())
+  if (known?.vaultPrivateKey && known.serverUrl === serverUrl) return relays
   const vaultPrivateKey = await openPoolKey(pool, keys.keyStore)
   router.registerPool({ ...pool, serverUrl, ...(vaultPrivateKey && { vaultPrivateKey }) })
-  return serverUrl
+  return relays
 }
 
 const firstRelayUrl = (pools: readonly PoolConfig[]): string =>
