@@ -6,8 +6,11 @@ import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { ValueLatch } from '@/base/latch'
+import { sleep } from '@/base/sleep'
 import { buildReadPositionEnvelope } from '@/protocol/events/builders'
 import { MUTE_FOREVER } from '@/protocol/time'
+import { whenErased } from '@/storage/cleanup/retention'
 import type { ChatRow } from '../../contract/types'
 import { LocalClient } from '../local-client'
 
@@ -235,6 +238,23 @@ it.each(MORE_HISTORY)('brings back what a rule of 30 days has erased: %o', async
   await until(async () => expect(await rows()).toEqual(before))
   expect(request).toHaveBeenCalledExactlyOnceWith(chat)
   expect(await anna.db.chats.get(chat)).toMatchObject({ lacksHistory: true, refetchedUntilMs })
+})
+
+it('erases nothing under a retention rule that has been replaced by the time the timeline is restored', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create(OPEN)
+  const { command } = screenOf(anna, chat)
+  await anna.db.chats.update(chat, { retentionErasedUntilMs: Date.now() - 30 * 86_400_000 })
+  const restored = new ValueLatch<undefined>()
+  vi.spyOn(anna.service.seatWaits, 'applyLog').mockReturnValue(restored.when())
+  await command('chat.retention', { chat, horizonDays: 90 })
+  await command('chat.retention', { chat, clear: true })
+  await anna.db.messagesView.where({ chatId: chat }).modify({ createdAt: new Date(0) })
+  const before = await anna.db.messagesView.count()
+  restored.set(undefined)
+  await sleep(100)
+  await whenErased(anna.db, chat)
+  expect(await anna.db.messagesView.count()).toBe(before)
 })
 
 it('asks for what was erased also if the retention rule ends while it still erases', async () => {

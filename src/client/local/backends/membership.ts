@@ -77,14 +77,18 @@ async function writeChatRetention(
   })
   if (!isKnown) throw new Error('Нет чата')
   reportChatRetention(params.chat, rule)
-  const erase = () => applyChatRetention(db, params.chat, rule)
-  erase()
+  applyChatRetention(db, params.chat, rule)
   if (!erasedUntil) return
   if (retentionCutoff(rule, Date.now()) < erasedUntil) {
     // Nobody sends the membership events again: they are still in the log, and only their rows of the
-    // timeline were erased. This also restores rows that the new rule does not keep.
+    // timeline were erased. This also restores rows that the new rule does not keep. It takes a while, in which
+    // the user may choose yet another rule.
     await markUnapplied(chats, params.chat, 'membership')
-    void chats.seatWaits.applyLog(params.chat).then(erase)
+    void chats.seatWaits
+      .applyLog(params.chat)
+      .then(() => db.chats.get(params.chat))
+      .then((chat) => applyChatRetention(db, params.chat, chat?.retention))
+      .catch(logError('[ChatService] Membership events not restored:'))
   }
   if (!sync) return
   // Under the old rule, sync has turned down days that it would not request again.
