@@ -1,21 +1,26 @@
 import { expect, test } from 'vitest'
 import { DownloadLanes } from './download-lanes'
 
-test('downloads that nobody has answered delay each other, but not what the user asks for', async () => {
+test('downloads that nobody has answered delay only what is no more urgent', async () => {
   const lanes = new DownloadLanes()
-  const request = (background: boolean) => ({ background, hasReceived: false })
-  const unanswered = [request(true), request(true)] as const
-  for (const each of unanswered) await lanes.take(each)
+  const request = (background: boolean, resumes = false) => ({
+    background,
+    resumes,
+    hasReceived: false,
+  })
+  const resumed = [request(true, true), request(true, true)] as const
+  const news = [request(true), request(true)]
+  for (const each of [...resumed, ...news]) await lanes.take(each)
   const promoted = request(true)
   const whenPromoted = lanes.take(promoted)
-  expect(lanes.state).toEqual({ active: 2, waiting: 1, waitingFront: 0 })
+  expect(lanes.state).toEqual({ active: 4, waiting: 1, waitingFront: 0 })
 
   promoted.background = false
   lanes.fill()
   const release = await whenPromoted
-  unanswered[0].hasReceived = true
+  resumed[0].hasReceived = true
   const last = lanes.take(request(false))
-  expect(lanes.state).toEqual({ active: 3, waiting: 1, waitingFront: 1 })
+  expect(lanes.state).toEqual({ active: 5, waiting: 1, waitingFront: 1 })
   release()
   await last
 })

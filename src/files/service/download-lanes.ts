@@ -5,6 +5,8 @@ export const DOWNLOADS_AT_ONCE = 2
 export interface LaneRequest {
   /** Read whenever a lane becomes free, so a request can be promoted while it waits. */
   readonly background: boolean
+  /** Whether this continues an earlier download, which may have ended because nobody had the file. */
+  readonly resumes: boolean
   /** Whether any bytes have arrived. Until then, the download may be asking for a file that nobody has. */
   readonly hasReceived: boolean
 }
@@ -12,8 +14,8 @@ export interface LaneRequest {
 type ReleaseLane = () => void
 
 /**
- * Limits how many whole files download at once. Foreground requests overtake background ones, and do not
- * wait for those that nobody has answered yet.
+ * Limits how many whole files download at once. Foreground requests overtake background ones. A download
+ * that nobody has answered yet delays only requests that are no more urgent than itself.
  */
 export class DownloadLanes {
   readonly #active = new Set<LaneRequest>()
@@ -46,17 +48,15 @@ export class DownloadLanes {
   /** Gives free lanes to waiting requests. Call this too when a waiting request has been promoted. */
   fill(): void {
     const waiting = [...this.#waiting.keys()]
-    const next = waiting.find(({ background }) => !background) ?? waiting[0]
-    if (!next || !this.#hasLaneFor(next)) return
-    this.#grant(next, this.#occupy(next))
-    this.fill()
+    const isFront = ({ background }: LaneRequest) => !background
+    for (const next of [...waiting.filter(isFront), ...waiting])
+      if (this.#waiting.has(next) && this.#hasLaneFor(next)) this.#grant(next, this.#occupy(next))
   }
 
-  #hasLaneFor({ background }: LaneRequest): boolean {
-    const inTheWay = [...this.#active].filter(
-      (it) => background || !it.background || it.hasReceived,
-    )
-    return inTheWay.length < DOWNLOADS_AT_ONCE
+  #hasLaneFor(request: LaneRequest): boolean {
+    const urgency = urgencyOf(request)
+    const others = [...this.#active].filter((it) => it.hasReceived || urgencyOf(it) >= urgency)
+    return others.length < DOWNLOADS_AT_ONCE
   }
 
   #occupy(request: LaneRequest): ReleaseLane {
@@ -70,4 +70,9 @@ export class DownloadLanes {
     this.#waiting.get(request)?.(release)
     this.#waiting.delete(request)
   }
+}
+
+const urgencyOf = ({ background, resumes }: LaneRequest): number => {
+  if (!background) return 2
+  return resumes ? 0 : 1
 }

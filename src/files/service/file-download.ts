@@ -95,6 +95,10 @@ export class FileDownload {
     this.result = this.#runInOneTab()
   }
 
+  get resumes(): boolean {
+    return this.request.resumes ?? false
+  }
+
   cancel(): void {
     const { fileId } = this.request
     this.#abort.abort(new DownloadCancelledError(fileId))
@@ -165,7 +169,7 @@ export class FileDownload {
   async #attempt(): Promise<Blob | undefined> {
     const { db, pins } = this.deps
     const row = await this.#requireRow()
-    if (this.request.resumes && !isInterrupted(row)) return undefined
+    if (this.resumes && !isInterrupted(row)) return undefined
     const unpin = pins.pin(new Set(row.chunks))
     try {
       const hasFetched = await this.#fetch(row)
