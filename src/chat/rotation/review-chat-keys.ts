@@ -10,7 +10,7 @@ import { repeatRotation } from '../send/removal'
 import { recordKeyRotationDebt, removalDebtReason } from './debt'
 import { offeredKeyTexts } from './epochs'
 import { resendRotations } from './resend-rotations'
-import { isRecipient } from './withheld-epochs'
+import { isRecipient, mayGiveEpoch } from './withheld-epochs'
 
 /** How long after a rotation a guest may still join with the key that it replaced. */
 const LATE_JOIN_MS = 600_000
@@ -122,6 +122,9 @@ async function serveOverlookedGuests(
     if (copies.some((copy) => isRecipient(avatarDid, copy.metadata, copy.transport.id))) continue
     const key = await keyOfLateJoin(context, avatarDid, newest)
     if (!key || key.version >= Number(newest.metadata.nv)) continue
+    // While a device of ours catches up, members whose removal has not arrived look like such guests.
+    const epoch = await context.keys.chatKeys.currentEpochForAnswer(chatId)
+    if (!epoch || !(await mayGiveEpoch(context, chatId, undefined, epoch))) return
     if (!served.has(key.version)) await repeatRotation(context, newest, key.version)
     served.add(key.version)
   }

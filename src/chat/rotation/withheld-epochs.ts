@@ -20,12 +20,13 @@ interface LoggedChange {
 /**
  * Whether a member may be given an epoch's keys. After a removal, the removed person's page can ask
  * for the new key before the removal has reached us, while she still has her seat here. So the keys
- * since a removal go only to those whom its rotation names, until we have applied that removal.
+ * since a removal go only to those whom its rotation names, until we have applied that removal. Without
+ * a `did`, tells whether all who have a seat here may be given them.
  */
 export async function mayGiveEpoch(
   { db, keys: { chatKeys } }: Pick<ChatContext, 'db' | 'keys'>,
   chatId: string,
-  did: string,
+  did: string | undefined,
   { meta, content }: EpochAnswer,
 ): Promise<boolean> {
   const version = Math.max(readExportedKey(meta).version, readExportedKey(content).version)
@@ -50,7 +51,7 @@ export async function mayGiveEpoch(
       applied.some((change) =>
         change.event.T === 'R'
           ? isCauseOf(change, rotation, rotations)
-          : isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
+          : did && isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
       ),
     )
 }

@@ -7,6 +7,7 @@ import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 import { storedEventOf } from '../membership/membership-storage'
 import { readOwnStanding } from '../membership/read-own-standing'
+import { reviewChatKeys } from '../rotation/review-chat-keys'
 import { isRecipient } from '../rotation/withheld-epochs'
 
 /** Creates the named clients as members of one chat, founded by the first. */
@@ -327,6 +328,27 @@ it('lets in a guest whose link is from before a removal, but not by the link of 
   expect(await gleb.messages(chat)).toEqual([])
   await join(gleb.service, gleb.avatar, await linkOf(vera))
   await isIn(gleb)
+})
+
+it('gives no key to a removed member from another device of the remover that has yet to learn of it', async () => {
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris', 'vera', 'gleb'], open)
+  const [anna, boris, , gleb] = all as [ChatClient, ChatClient, ChatClient, ChatClient]
+  await anna.service.removeParticipant(chat, gleb.did)
+  const seats = await anna.db.chatIntroductions.toArray()
+  await anna.service.removeParticipant(chat, boris.did)
+
+  const laptop = await anna.device('laptop', relay)
+  relay.client('laptop').cut({ outMs: Infinity })
+  const log = await anna.db.eventsOfTypes(chat, ['G', 'J', 'R', 'CK'])
+  const last = Math.max(...log.flatMap((row) => (row.envelopeType === 'R' ? row.timestamp : [])))
+  const arrived = log.filter(({ timestamp }) => timestamp !== last)
+  await laptop.db.rawEvents.bulkPut(arrived.map((row) => ({ ...row, syncedAt: new Date() })))
+  await laptop.db.chatIntroductions.bulkPut(seats)
+  await laptop.db.chatKeys.bulkPut(await anna.db.chatKeys.toArray())
+  await laptop.db.chats.bulkPut(await anna.db.chats.toArray())
+  await reviewChatKeys(laptop.service, chat)
+  expect(await laptop.db.eventsOfTypes(chat, ['CK'])).toHaveLength(2)
 })
 
 it('gives the new key at once to a removed member who comes back', async () => {
