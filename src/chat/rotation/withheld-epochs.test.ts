@@ -37,6 +37,12 @@ it('withholds the keys of a removal from outsiders until the removal has arrived
   await boris.db.saveRawEvent(removal!)
   expect(await giftsOfBoris()).toEqual([true, true, true])
 
+  // The removal was refused before her join had arrived, and has yet to take its effect.
+  await boris.seat(chat, anna, { roles: ['creator'] })
+  await boris.seat(chat, vera)
+  expect(await giftsOfBoris()).toEqual([true, true, false])
+  await boris.db.chatIntroductions.clear()
+
   // An earlier removal must not stand in for a later one, nor a later epoch let her in.
   const [, newRotation] = (await remove()).filter(({ envelopeType }) => envelopeType === 'CK')
   await anna.service.rotateChatKey(chat, 'test')

@@ -12,6 +12,8 @@ export const GIVEN_ON_REQUEST = 'given-on-request'
 /** The version of a chat's first epoch, which no rotation event announces. */
 const FIRST_VERSION = 1
 
+type GivingContext = Pick<ChatContext, 'db' | 'keys' | 'permissions'>
+
 interface LoggedChange {
   row: RawEventRow
   event: ProtocolEvent
@@ -24,11 +26,13 @@ interface LoggedChange {
  * a `did`, tells whether all who have a seat here may be given them.
  */
 export async function mayGiveEpoch(
-  { db, keys: { chatKeys } }: Pick<ChatContext, 'db' | 'keys'>,
+  context: GivingContext,
   chatId: string,
   did: string | undefined,
   { meta, content }: EpochAnswer,
 ): Promise<boolean> {
+  const { db, keys } = context
+  const { chatKeys } = keys
   const version = Math.max(readExportedKey(meta).version, readExportedKey(content).version)
   const changes: LoggedChange[] = []
   for (const row of await db.eventsOfTypes(chatId, ['CK', 'R'])) {
@@ -44,6 +48,10 @@ export async function mayGiveEpoch(
   )
   if (isUnexplained) return false
 
+  for (const change of changes)
+    if (change.event.T === 'R' && (!did || change.event.p === did))
+      if (await isStillToApply(context, chatId, change)) return false
+
   const applied = changes.filter(({ row }) => row.materialized)
   return rotations
     .filter((rotation) => isAfterRemoval(rotation) && versionOf(rotation) <= version)
@@ -54,6 +62,23 @@ export async function mayGiveEpoch(
           : did && isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
       ),
     )
+}
+
+/**
+ * Whether the removed member still has the seat that the removal ends. A removal that arrives before the
+ * join is refused at first, and applied again only after everything that arrived with the join.
+ */
+async function isStillToApply(
+  { db, permissions }: GivingContext,
+  chatId: string,
+  removal: LoggedChange,
+): Promise<boolean> {
+  const { p, S: remover } = removal.event
+  const did = String(p)
+  const seat = (await db.seatsOf(chatId, did)).find(({ isActive }) => isActive)
+  if (!seat || timeOf(removal) <= seat.introducedAt.getTime() * 1000) return false
+  // Anybody can send a removal, but it may never be applied.
+  return (await permissions.canRemove(chatId, remover, did)).allowed
 }
 
 /** Whether a rotation event wraps its keys for this member. */
