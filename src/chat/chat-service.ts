@@ -305,6 +305,7 @@ export class ChatService implements ChatContext {
   readonly sendStickerMessage = this.#method(sendStickerMessage)
   readonly sendCallStreamEvent = this.#method(calls.sendCallStreamEvent)
   readonly sealCallStreamEvent = this.#method(calls.sealCallStreamEvent)
+  readonly sendSealedEvent = this.#method(calls.sendSealedEvent)
   readonly publishOwnEvent = this.#method(own.publishOwnEvent)
   readonly publishOwnEnvelope = this.#method(own.publishOwnEnvelope)
   readonly sendTechnicalMessage = (message: MessageView) => this.publishOwnEvent(message)

@@ -1,3 +1,4 @@
+import type { SealedEvent } from '@/chat/send/sealing'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { OpenMicrophone } from '../audio/types'
 import type { CreateMeshSession } from '../mesh/types'
@@ -25,12 +26,11 @@ export interface CallDeps {
    */
   sendEnvelope(event: ProtocolEvent, chatId: string, to?: string): void
   /** Publishes a logged event. Rejects if it could not be published. */
-  sendCallEvent(event: ProtocolEvent, chatId: string): Promise<void>
-  /**
-   * Prepares a logged event. The returned function sends it without any delay, and returns false if there is
-   * no connection.
-   */
-  sealCallEvent(event: ProtocolEvent, chatId: string): Promise<() => boolean>
+  sendCallEvent(event: ProtocolEvent | SealedEvent, chatId: string): Promise<void>
+  /** Signs and encrypts an event ahead. */
+  sealCallEvent(event: ProtocolEvent, chatId: string): Promise<SealedEvent>
+  /** Sends a sealed event without any delay, and does not log it. Returns false if there is no connection. */
+  sendSealedEvent(event: SealedEvent): boolean
   getIceServers(chatId: string): Promise<RTCIceServer[]>
 
   getUserMedia(media: CallMedia, deviceId: string): Promise<MediaStream>

@@ -196,6 +196,22 @@ describe('a call of two', () => {
     expect([anna!.phase, boris!.phase]).toEqual(phases)
   })
 
+  it('logs the very end that was sent while the caller closed the page, once it is open again', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const cid = await anna!.service.startCall('chat')
+    await room.pass(100)
+    anna!.service.endUnanswered()
+    // The closed page still holds the lock on its note here.
+    const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
+    localStorage.setItem('kiv-unfinished-call:closed', note)
+    room.device('anna', 'anna-phone')
+    await room.pass(12_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const sealed = expect.objectContaining({ cid, o: 1 })
+    expect(ends).toEqual([sealed, sealed])
+  })
+
   it.each([
     ['left by closing both apps', false, [expect.objectContaining({ dur: 120 })]],
     ['whose end is known from the history', true, []],

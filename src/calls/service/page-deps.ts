@@ -46,6 +46,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
     },
     sendCallEvent: chats.sendCallStreamEvent,
     sealCallEvent: chats.sealCallStreamEvent,
+    sendSealedEvent: chats.sendSealedEvent,
     async getIceServers(chatId) {
       const { servers } = await chats.wsAdapter.requestIceServers(chatId)
       return servers.map(({ urls, ...login }) => ({ urls, ...omitNullish(login) }))

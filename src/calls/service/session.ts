@@ -1,3 +1,4 @@
+import type { SealedEvent } from '@/chat/send/sealing'
 import { spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { LocalStreamHandle } from '../audio/types'
@@ -47,7 +48,7 @@ export interface InterruptedCall {
 export interface LeftCall {
   readonly chatId: string
   readonly cid: string
-  readonly summary: ProtocolEvent
+  readonly summary: ProtocolEvent | SealedEvent
   /** The spots that are still in the call, and when each was last heard. */
   readonly others: Map<string, number>
   emptySince: number
@@ -100,8 +101,8 @@ export class CallSession {
   rival: { cid: string; since: number } | undefined
   /** Replaces the note that is kept of the call on disk, or removes it if called without a new one. */
   writeNote: ((note?: unknown) => void) | undefined
-  /** Sends the end of an unanswered call at once. Returns false if there is no connection. */
-  sendLastEnd: (() => boolean) | undefined
+  /** The end of our call for the case that the page is closed before anybody answers. */
+  lastEnd: SealedEvent | undefined
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   /** Why the last connection failed. */

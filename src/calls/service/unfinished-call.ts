@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import type { SealedEvent } from '@/chat/send/sealing'
 import { isRecord } from '@/protocol/encoding'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
@@ -15,10 +16,10 @@ import type { CallState } from './state'
 const PREFIX = 'kiv-unfinished-call:'
 
 /** Notes that we are in the call at this moment. */
-export function noteCall(session: CallSession): void {
+export function noteCall(session: CallSession, lastEnd?: SealedEvent): void {
   const { chatId, cid, did, startedAt, everyone, others } = session
   const present = others.filter(({ isSelf }) => !isSelf).map((person) => person.did)
-  const note = { chatId, did, startedAt, people: [...everyone], present, at: Date.now() }
+  const note = { chatId, did, startedAt, people: [...everyone], present, at: Date.now(), lastEnd }
   if (session.writeNote) session.writeNote(note)
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }
@@ -52,7 +53,7 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
 export async function prepareLastEnd({ deps }: CallState, session: CallSession): Promise<void> {
   const { chatId, cid, did, startedAt } = session
   const end = buildCallEndEnvelope(did, cid, startedAt, 0, [did])
-  session.sendLastEnd = await deps.sealCallEvent(end, chatId)
+  session.lastEnd = await deps.sealCallEvent(end, chatId)
 }
 
 /**
@@ -60,9 +61,12 @@ export async function prepareLastEnd({ deps }: CallState, session: CallSession):
  * on. An answered one stays: the page may only be reloading.
  */
 export function endUnansweredCall(state: CallState): void {
-  const { session, current } = state
-  if (!session || current.stage !== 'waiting' || !session.sendLastEnd?.()) return
-  // The note stays as well. If nobody was online to receive the end, our next page logs it.
+  const { session, current, deps } = state
+  if (!session?.lastEnd || current.stage !== 'waiting') return
+  if (!deps.sendSealedEvent(session.lastEnd)) return
+  // The note stays as well. If nobody was online to receive the end, our next page logs it. It must be the
+  // same event: another one would make the call unread again for those who know that they missed it.
+  noteCall(session, session.lastEnd)
   session.writeNote = undefined
   close(state, session)
 }
@@ -103,6 +107,9 @@ function readNote(key: string) {
     others,
     present,
     at,
-    summary: buildCallEndEnvelope(did, cid, startedAt, seconds, people),
+    summary:
+      // Only this module writes notes.
+      (note.lastEnd as SealedEvent | undefined) ??
+      buildCallEndEnvelope(did, cid, startedAt, seconds, people),
   }
 }

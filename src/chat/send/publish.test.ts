@@ -70,9 +70,11 @@ test('dates our read receipts and calls by the relay’s clock, as those of the 
   const call = await anna.db.messagesView.get(anna.relay.sent.at(-1)!.id)
   expect(call).toMatchObject({ type: 'call', clockOffset: hour })
 
-  const sendSealed = await anna.service.sealCallStreamEvent(offer, chat)
-  expect(sendSealed()).toBe(true)
+  const sealed = await anna.service.sealCallStreamEvent(offer, chat)
+  expect(anna.service.sendSealedEvent(sealed)).toBe(true)
   expect(await anna.opened(anna.relay.sent.at(-1)!)).toMatchObject({ T: 'CO', o: hour })
+  await anna.service.sendCallStreamEvent(sealed, chat)
+  expect(anna.relay.sent.at(-1)).toEqual(sealed.transport)
 })
 
 test('changes a reaction that was added on a device with a fast clock', async () => {

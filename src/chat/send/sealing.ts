@@ -122,9 +122,18 @@ export async function sealOwnTransport(
   return sealEvent(context, sender, event, { chatId, id, ts })
 }
 
+/** One of our events, ready to be sent. */
+export interface SealedEvent {
+  transport: TransportEnvelope
+  /** The event as the others receive it: with our clock's offset, by which they date it. */
+  sent: ProtocolEvent
+}
+
+export const isSealed = (event: ProtocolEvent | SealedEvent): event is SealedEvent =>
+  'transport' in event
+
 /**
- * Signs and encrypts a new event of ours. Omit `id` to get a new one. `sent` is the event as the others
- * receive it: with our clock's offset, by which they date it.
+ * Signs and encrypts a new event of ours. Omit `id` to get a new one.
  */
 export async function sealNewEvent(
   context: ChatContext,
@@ -132,15 +141,13 @@ export async function sealNewEvent(
   chatId: string,
   id?: string,
   ts = nowMicroseconds(),
-): Promise<{ transport: TransportEnvelope; sent: ProtocolEvent }> {
+): Promise<SealedEvent> {
   id ??= newEventId(context, { chatId, sender: event.S, ts })
   const sent = withClockOffset(event, clockOffsets.offsetFor(ts, chatId))
   return { transport: await sealOwnTransport(context, sent, chatId, id, ts), sent }
 }
 
-export interface SentOwnEvent extends LoggedOwnEvent {
-  sent: ProtocolEvent
-}
+export type SentOwnEvent = LoggedOwnEvent & SealedEvent
 
 /** Does the same as `sealNewEvent`, and logs the event as pending. */
 export async function buildOwnEnvelope(
@@ -150,7 +157,14 @@ export async function buildOwnEnvelope(
   id?: string,
   ts?: number,
 ): Promise<SentOwnEvent> {
-  const { transport, sent } = await sealNewEvent(context, event, chatId, id, ts)
+  return logSealedEvent(context, await sealNewEvent(context, event, chatId, id, ts))
+}
+
+/** Logs a sealed event as pending. */
+export async function logSealedEvent(
+  context: ChatContext,
+  { transport, sent }: SealedEvent,
+): Promise<SentOwnEvent> {
   const rawEvent = toRawEventRow(transport, sent)
   await logOwnRawEvent(context, rawEvent)
   return { rawEvent, transport, sent }

@@ -3,8 +3,10 @@ import type { LocalStreamHandle } from '@/calls/audio/types'
 import type { Mesh, MeshOptions } from '@/calls/mesh/types'
 import type { CallTabMessage } from '@/calls/service/call-tabs'
 import { PageCallService } from '@/calls/service/call-service'
+import { isSealed } from '@/chat/send/sealing'
+import { withClockOffset } from '@/protocol/events/collection-events'
 import type { MeshSignal } from '@/protocol/events/mesh-signal'
-import type { ProtocolEvent } from '@/protocol/types'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 
 /** How long an event travels, in milliseconds. */
 const LATENCY_MS = 20
@@ -108,10 +110,14 @@ export class CallDevice {
       sendEnvelope: (event, chatId) => room.deliver(this, event, chatId, false),
       sendCallEvent: async (event, chatId) => {
         await wait(this.publishMs)
-        room.deliver(this, event, chatId, true)
+        room.deliver(this, isSealed(event) ? event.sent : event, chatId, true)
       },
-      sealCallEvent: async (event, chatId) => () => {
-        room.deliver(this, event, chatId, true)
+      sealCallEvent: async (event, chatId) => ({
+        transport: { c: chatId } as TransportEnvelope,
+        sent: withClockOffset(event, 1),
+      }),
+      sendSealedEvent: ({ sent, transport }) => {
+        room.deliver(this, sent, transport.c, true)
         return !room.offline.has(this)
       },
       getIceServers: async () => {
