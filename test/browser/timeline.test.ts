@@ -250,6 +250,22 @@ describe('unread messages', () => {
     await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(100)))
   })
 
+  it('stay unread if the user leaves the chat from a dialog that covers them', async () => {
+    const chat = await openTimelinePage({ messages: 100 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(100))
+    await until(() => expect(chat.unread()).toBe(0))
+    const cover = chat.state.chatViewLanes.claimOverlay('dialog')
+    chat.state.chatViewLanes.setOverlay(cover, true)
+    await chat.arrive(1)
+    await until(() => expect(chat.inView()).toContain(101))
+    chat.state.chatViewLanes.setOverlay(cover, false)
+    await nextTick()
+    await chat.leave()
+    await sleep(500)
+    expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(100))
+  })
+
   it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

@@ -169,7 +169,8 @@ export function useMarkRead(
     const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === lateIds()[0]
     const mark = isLeft ? readCursors.position(chatId) : store.readMarkFor(chatId)
     const late = lateAboveRows(mark)
-    if (!late && !unreadAboveView(rows.value, mark, topIndex, ownIds.value)) return markNewest()
+    if (!late && !unreadAboveView(rows.value, mark, topIndex, ownIds.value))
+      return markOncePainted()
     // Until the view has scrolled up, the newest row is still in it.
     anchor.leaveBottom()
     store.reopenChat(chatId)
