@@ -16,6 +16,7 @@ import {
 } from '@/protocol/contact/knock-messages'
 import { isRecord } from '@/protocol/encoding'
 import { parseChatId } from '@/protocol/events/genesis'
+import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -152,11 +153,20 @@ export async function joinOfferedChat(
   return identity
 }
 
-/** Returns how to reach the chat's pool, if the request says so. */
+/**
+ * Returns how to reach the chat's pool. A request does not say so of the deployment's default pool, which
+ * the user may have deleted.
+ */
 function offeredPool({ chatId, pool }: DirectInvite): Partial<InviteData> {
-  if (!isRecord(pool)) return {}
-  const { poolKey, poolHints } = readInvite(pool)
-  return omitNullish({ poolSlug: parseChatId(chatId)?.pool, poolKey, poolHints })
+  const poolSlug = parseChatId(chatId)?.pool
+  if (isRecord(pool)) {
+    const { poolKey, poolHints } = readInvite(pool)
+    return omitNullish({ poolSlug, poolKey, poolHints })
+  }
+  const own = getDefaultPoolConfig()
+  if (!own || (own.slug ?? own.name) !== poolSlug) return {}
+  const { name: poolName, key: poolKey, serverUrl } = own
+  return { poolSlug, poolKey, poolHints: { serverUrl, poolName } }
 }
 
 /**

@@ -205,7 +205,10 @@ it.for([
   },
 )
 
-it('brings the peer into a chat whose pool they do not have', async () => {
+it.each([
+  ['they do not have', false],
+  ["is the deployment's, and which they have deleted", true],
+])('brings the peer into a chat whose pool %s', async (_, isDefault) => {
   const work = { slug: 'work', key: 'Only for work' }
   const relay = await testRelay({ pools: [DEVELOPMENT_POOL, work] })
   const { anna, boris, common } = await acquaintances(relay)
@@ -213,6 +216,9 @@ it('brings the peer into a chat whose pool they do not have', async () => {
   const pool = await testPool(addressFor(relay, 'anna'), work)
   await router.addPool(pool)
   await router.connectToServer(pool.serverUrl, [pool.id])
+  const defaultPool = { ...work, name: work.slug, serverUrl: pool.serverUrl }
+  if (isDefault) vi.stubGlobal('__KIV_CONFIG__', { defaultPool })
+  onTestFinished(() => void vi.unstubAllGlobals())
   const params = await offer(anna, boris, common, pool.slug)
   const joined = knockUntilJoined(anna.service, params)
   const id = await until(async () => (await pendingKnocks(boris.db))[0]!.id)
