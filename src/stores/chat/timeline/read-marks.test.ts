@@ -3,7 +3,7 @@ import { sleep } from '@/base/sleep'
 import type { CommandAnswer } from '@/client/contract/types'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { ReadMarks, type ReadMarksDeps } from './read-marks'
-import { RECEIPT_FLUSH_MS, ReceiptQueue } from './receipt-queue'
+import { RECEIPT_FLUSH_MS, RECEIPT_RETRY_MS, ReceiptQueue } from './receipt-queue'
 
 const refused = (code: 'timeout' | 'not-ready' | 'denied'): CommandAnswer<never> => ({
   ok: false,
@@ -162,6 +162,13 @@ describe('read receipts', () => {
     await vi.advanceTimersByTimeAsync(10)
     receipts.retryHeld()
     expect(sent).toEqual([['a'], ['a', 'b']])
+  })
+
+  it('retries receipts after a while, even if nothing changes', async () => {
+    const { sent, receipts } = queue(refused('not-ready'), refused('not-ready'))
+    receipts.add('tea', 'a')
+    await vi.advanceTimersByTimeAsync(RECEIPT_FLUSH_MS + 3 * (RECEIPT_RETRY_MS + 10))
+    expect(sent).toEqual([['a'], ['a'], ['a']])
   })
 
   function stubPage() {

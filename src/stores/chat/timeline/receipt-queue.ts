@@ -4,6 +4,11 @@ import { fieldsOf, opaqueId } from '@/protocol/encoding'
 
 export const RECEIPT_FLUSH_MS = 1500
 export const RECEIPT_BATCH_MAX = 50
+/**
+ * A device that was just added sends no receipts until it knows the account's settings, or has waited a
+ * minute for them. Nothing in the chat list changes then.
+ */
+export const RECEIPT_RETRY_MS = 20_000
 /** Number of "not-ready" refusals after which a warning is logged. */
 export const RECEIPT_PATIENCE = 5
 /** Begins the keys under which each page saves its unsent receipts. */
@@ -34,6 +39,7 @@ export class ReceiptQueue {
   /** Created on first use: a page that is served over plain HTTP has no crypto, and says so. */
   #unsentKey: string | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
+  #retryTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     private readonly send: (params: {
@@ -110,6 +116,8 @@ export class ReceiptQueue {
   #hold(chat: string, ids: readonly string[], before: HeldReceipts | undefined): void {
     const attempts = (before?.attempts ?? 0) + 1
     this.#held.set(chat, { ids, attempts })
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = setTimeout(() => this.retryHeld(), RECEIPT_RETRY_MS)
     if (attempts !== RECEIPT_PATIENCE) return
     const end = chat.slice(-12)
     console.warn(`[Прочитано] ${end}: ${attempts} попыток, отметок ждёт ${ids.length}`)
