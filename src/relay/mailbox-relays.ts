@@ -9,17 +9,25 @@ import type { PoolConfig } from '@/storage/schema'
 /** How long a device may be off and still find the others at the former relay. */
 const FORMER_RELAYS_MICROS = 90 * 86_400_000_000
 const MAX_FORMER_RELAYS = 3
+/** How soon a user corrects an address that was wrong. */
+const CORRECTION_MICROS = 3_600_000_000
 
 /** Where a mailbox is. If two devices have moved it, the later one decides. */
 export type MailboxAddress = Pick<PoolConfig, 'serverUrl' | 'formerUrls' | 'movedAt'>
 
-/** Returns the address that a mailbox has after it has moved to another relay. */
+/**
+ * Returns the address that a mailbox has after it has moved to another relay. `isReached` tells whether
+ * the relay that it leaves can be reached now.
+ */
 export function movedAddress(
   { serverUrl: left, formerUrls = [], movedAt = 0 }: MailboxAddress,
   serverUrl: string,
-  at = Math.max(nowMicroseconds(), movedAt + 1),
+  { isReached = true, at = Math.max(nowMicroseconds(), movedAt + 1) } = {},
 ): MailboxAddress {
-  const former = new Set([left, ...formerUrls].filter((url) => url && url !== serverUrl))
+  // Nobody waits at a wrong address, and it may be that of a stranger's relay.
+  const isCorrection = !isReached && at - movedAt < CORRECTION_MICROS
+  const known = isCorrection ? formerUrls : [left, ...formerUrls]
+  const former = new Set(known.filter((url) => url && url !== serverUrl))
   return { serverUrl, formerUrls: [...former].slice(0, MAX_FORMER_RELAYS), movedAt: at }
 }
 

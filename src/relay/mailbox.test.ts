@@ -91,11 +91,26 @@ it('is also served by the relay that it has left, in every tab, while knocks to 
   }
 })
 
+it('does not stay at an address that was wrong and has been corrected', async () => {
+  const [relay, next] = [await testRelay(), await testRelay()]
+  const { router, db } = testClient()
+  const pool = await testPool(relay.url)
+  const mailbox = { ...pool, id: 'mailbox', slug: 'mailbox', type: 'vault' } as const
+  await db.pools.bulkPut([pool, mailbox])
+  await router.initialize()
+  for (const serverUrl of ['ws://127.0.0.1:1/ws', next.url])
+    await router.updatePool({ ...pool, serverUrl })
+  expect(await db.pools.get(mailbox.id)).toMatchObject({
+    serverUrl: next.url,
+    formerUrls: [relay.url],
+  })
+})
+
 it('leaves its former relay after 90 days, unless another pool uses that', async () => {
   const [former, pool] = [await testPool('ws://former/ws'), await testPool('ws://next/ws')]
   const day = 86_400_000_000
   const relaysAfter = (days: number, pools = [pool]) =>
-    relaysOf(movedAddress(former, pool.serverUrl, nowMicroseconds() - days * day), pools)
+    relaysOf(movedAddress(former, pool.serverUrl, { at: nowMicroseconds() - days * day }), pools)
   expect(relaysAfter(89)).toEqual([pool.serverUrl, former.serverUrl])
   expect(relaysAfter(91)).toEqual([pool.serverUrl])
   expect(relaysAfter(91, [pool, former])).toEqual([pool.serverUrl, former.serverUrl])

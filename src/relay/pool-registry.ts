@@ -121,8 +121,7 @@ export class PoolRegistry {
   followMailbox(poolId: string, serverUrl: string, movedAt: number): Promise<void> {
     return this.#changes.run(async () => {
       const pool = this.getPool(poolId)
-      if (pool && movedAt > (pool.movedAt ?? 0))
-        await this.#saveAddress(pool, movedAddress(pool, serverUrl, movedAt))
+      if (pool && movedAt > (pool.movedAt ?? 0)) await this.#moveMailbox(pool, serverUrl, movedAt)
     })
   }
 
@@ -186,11 +185,14 @@ export class PoolRegistry {
   async #moveMailboxes(from: string | undefined, serverUrl: string): Promise<void> {
     if (!from || from === serverUrl) return
     for (const pool of this.getPools())
-      if (pool.type === 'vault' && pool.serverUrl === from)
-        await this.#saveAddress(pool, movedAddress(pool, serverUrl))
+      if (pool.type === 'vault' && pool.serverUrl === from) await this.#moveMailbox(pool, serverUrl)
   }
 
-  async #saveAddress(mailbox: PoolConfig, address: MailboxAddress): Promise<void> {
+  async #moveMailbox(mailbox: PoolConfig, serverUrl: string, at?: number): Promise<void> {
+    const isReached = [...this.state.connections.values()].some(
+      ({ url, status }) => url === mailbox.serverUrl && status === 'connected',
+    )
+    const address = movedAddress(mailbox, serverUrl, { isReached, ...(at && { at }) })
     this.#applyAddress(mailbox, address)
     // Nothing else, so that the sealed key of the row is left untouched.
     await this.state.db.pools.update(mailbox.id, address)
