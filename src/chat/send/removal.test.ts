@@ -374,6 +374,22 @@ it('gives the new key at once to a removed member who comes back', async () => {
   await until(isIn)
 })
 
+it('lets in a removed member who comes back while nobody writes', async () => {
+  const relay = await testRelay()
+  const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+  const [anna, boris] = [await open('anna'), await open('boris')]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  const asks = vi.spyOn(boris.service.chatKeyAsk()!, 'ask')
+  await join(boris.service, boris.avatar, link)
+  expect(asks).toHaveBeenCalledWith(chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+})
+
 it('counts the time that a guest waits for the new key from her join on', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], open)

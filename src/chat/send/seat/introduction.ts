@@ -1,4 +1,5 @@
 import { languageIsNewer } from '@/account/identity/languages'
+import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
@@ -14,7 +15,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { readOwnStanding } from '../../membership/read-own-standing'
-import { chatKeyAsk } from '../../rotation/key-requests'
+import { askForChatKey, chatKeyAsk } from '../../rotation/key-requests'
 import { noteOwnReturn } from '../../rotation/resend-own-join'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
@@ -174,8 +175,14 @@ async function join(
   if (isReturn) noteOwnReturn(context, chatId)
   if (accepted) return 'sent'
   // The members can help a guest who lacks their key only once they know her join.
-  if (state.keylessChats.has(chatId) || (isReturn && reason === 'seat_not_announced'))
-    state.keylessChats.set(chatId, Date.now())
+  const lacksNewKey = isReturn && reason === 'seat_not_announced'
+  if (state.keylessChats.has(chatId) || lacksNewKey) state.keylessChats.set(chatId, Date.now())
+  // While nobody writes, no envelope comes that would make us ask.
+  if (lacksNewKey) {
+    askForChatKey(context, chatId)
+    // The request may overtake the join. Members wait for that when they are asked for history.
+    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after returning:'))
+  }
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
 }
