@@ -36,6 +36,9 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       // The list row knows of a removal before the roster has loaded.
       seat: isReturning ? undefined : (seat ?? (row?.isRemoved && REMOVED_SEAT)),
     })
+    // What they wrote before they are let in would never reach the members, so the engine refuses it.
+    const wasRemoved = seat?.leftReason === 'removed' || row?.isRemoved
+    if (isReturning && wasRemoved) standing.mayPost = false
     return before && isDeepEqual(before, standing) ? before : standing
   })
 }

@@ -25,5 +25,7 @@ export function composerDisabledReason(
   if (isPoolMissing(routeState)) return t('chat.input.disabled_pool_missing')
   // Our own direct chats always have a peer.
   if (row?.type === 'direct' && !row.peer) return t('chat.dm.foreign_chat')
-  return mayPost ? undefined : t('chat_view.channel_viewer')
+  if (mayPost) return undefined
+  // Somebody who was removed and has joined again waits for the members to let them in.
+  return t(chat.type === 'channel' ? 'chat_view.channel_viewer' : 'chat.input.disabled_assembling')
 }
