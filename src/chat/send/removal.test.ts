@@ -208,6 +208,18 @@ it('counts what a co-author posted without the right as unsent, until the right 
   await until(async () => expect(await texts()).toEqual(['Old news', 'Late news', 'More']))
 })
 
+it('counts what a co-author wrote offline as unsent if he was removed before it could be sent', async () => {
+  const { anna, boris, chat, line, post } = await offlineCoAuthor()
+  const waiting = await boris.say(chat, 'Late news')
+  await anna.service.removeParticipant(chat, boris.did)
+  line.cut()
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  await until(async () => expect(await statusOf(waiting)).toBe('pending'))
+  expect(await statusOf(post)).toBe('sent')
+  expect(await anna.messages(chat)).toMatchObject([{ text: 'News' }])
+})
+
 it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {
   const { relay, boris, chat, line, giveRole, mayPost, post } = await offlineCoAuthor()
   const refused = await boris.say(chat, 'Late news')

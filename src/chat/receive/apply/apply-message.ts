@@ -182,7 +182,8 @@ export async function processMembershipMessage(
   else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
-  else if (message.type === 'invite') await holdRefusedPosts(context, message)
+  if (verdict.accepted && ['invite', 'participant_removed'].includes(message.type))
+    await holdRefusedPosts(context, message)
   if (verdict.accepted) await judgeJoinsAgain(context, message, arrival)
   return verdict
 }

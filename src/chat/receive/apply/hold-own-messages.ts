@@ -35,19 +35,20 @@ export async function holdOwnMessages(
 /**
  * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
  * as from a device that was offline then. The members refuse it even if it was written before. Must be
- * called for each event that gives somebody a role. See also `holdPostIfRefused`.
+ * called for each event that gives somebody a role or removes them. See also `holdPostIfRefused`.
  */
 export async function holdRefusedPosts(context: ChatContext, message: MessageView): Promise<void> {
   const { chatId, technicalData } = message
   const { db, state } = context
-  const did = technicalData?.avatarDid ?? ''
+  const did = technicalData?.participantDid ?? technicalData?.avatarDid ?? ''
   const own = await db.avatars.where({ did }).first()
   if (!own) return
   const refusedAuthors = refusedAuthorsOf(db)
   if (await acceptByChatForm(context, chatId, { T: 'M', S: did }))
     return void refusedAuthors.delete(chatId)
   refusedAuthors.set(chatId, own)
-  const since = Number((await anySeatOf(context, chatId, did))?.rolesAt ?? 0) * 1000
+  const seat = await anySeatOf(context, chatId, did)
+  const since = Number((seat?.isActive ? seat.rolesAt : seat?.leftAt) ?? 0) * 1000
   const refused = await db.messagesView
     .where('[chatId+pos]')
     .between([chatId, since - LONGEST_WAIT_US], [chatId, Dexie.maxKey])
