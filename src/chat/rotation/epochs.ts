@@ -11,7 +11,7 @@ import type { SealedEpochLink } from '@/keys/epochs/epoch-links'
 import type { AvatarRow } from '@/keys/rows'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
-import type { EventContent } from '@/protocol/events/envelope'
+import { carriesPreviousKeys, type EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { resyncAfterKey } from '../receive/resync-after-key'
@@ -20,7 +20,7 @@ import { readOwnStanding } from '../membership/read-own-standing'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
-import { askForChatKey, epochRoomDeps } from './key-requests'
+import { askForChatKey, epochRoomDeps, undecryptableRows } from './key-requests'
 
 // ── Receiving a key rotation ──
 
@@ -213,9 +213,23 @@ async function unwindEpochs(context: ChatContext, chatId: string): Promise<numbe
   if (before?.chain === chain && before.events === events) return 0
 
   const changes = await db.eventsOfTypes(chatId, ['CK'])
-  const links = changes.flatMap(({ envelope }) => parseEpochLinks(envelope))
-  const count = links.length ? await keys.chatKeys.restoreEpochChain(chatId, links) : 0
+  const count = await unwindRotations(
+    context,
+    chatId,
+    changes.map(({ envelope }) => envelope),
+  )
   done.set(chatId, { chain: await keys.chatKeys.getChatKeyChain(chatId), events })
+  return count
+}
+
+/** Recovers the keys that these rotation envelopes carry. Returns how many were recovered. */
+async function unwindRotations(
+  { keys }: Pick<ChatContext, 'keys'>,
+  chatId: string,
+  rotations: readonly string[],
+): Promise<number> {
+  const links = rotations.flatMap(parseEpochLinks)
+  const count = links.length ? await keys.chatKeys.restoreEpochChain(chatId, links) : 0
   if (!count) return 0
   console.log(`[ChatService] Восстановлено эпох ключа чата: ${count} в ${shortId(chatId)}`)
   invalidateChatFacts(chatId)
@@ -247,9 +261,25 @@ export async function holdUntilEpochKey(
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
   console.warn(`[ChatService] Карантин (нет ключа эпохи): ${id} в ${shortId(chatId)} — ждёт CK`)
   askForChatKey(context, chatId)
+  if (carriesPreviousKeys(transport)) await unwindAsGuest(context, chatId)
   // The key may have arrived just before the envelope was quarantined.
   if (await context.keys.envelopes.opensMetadata(transport, chatId))
     await retryWaitingEnvelopes(context, chatId)
+}
+
+/**
+ * Recovers older keys from quarantined rotations for a guest who knows nobody yet and so can ask nobody
+ * for a key. If his link is older than the current key, but not from the first epoch, he can open neither
+ * the genesis nor the rotations that the members send him again. Each rotation carries the key before it.
+ */
+async function unwindAsGuest(context: ChatContext, chatId: string): Promise<void> {
+  if ((await context.db.chats.get(chatId))?.assemblyMissing !== 'genesis') return
+  const waiting = await undecryptableRows(context, chatId)
+  await unwindRotations(
+    context,
+    chatId,
+    waiting.map(({ transport }) => transport),
+  )
 }
 
 // ── Who rotates the key ──

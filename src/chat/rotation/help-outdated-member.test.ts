@@ -41,24 +41,28 @@ it('helps a guest whose link is older than the key, and who requested history be
   await until(() => expect(sent.mock.calls.map(([{ id }]) => id)).toContain(genesis!.id))
 })
 
-it('helps a guest whose link is older than the key, and who joined before any member came', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
-  const [anna, boris, gleb] = [await open('anna'), await open('boris'), await open('gleb')]
-  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-  for (const guest of [boris, gleb]) await anna.admit(guest, chat)
-  await untilJoined(chat, [anna, boris, gleb])
-  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
-  await anna.service.removeParticipant(chat, gleb.did)
-  await anna.say(chat, 'Welcome')
-  await untilAllRead(chat, [anna, boris], ['Welcome'])
-  for (const name of ['anna', 'boris', 'gleb']) relay.client(name).cut({ outMs: Infinity })
+it.each(['first', 'second'])(
+  'helps a guest whose link has the replaced %s key, and who joined before any member came',
+  async (linkKey) => {
+    useVirtualTime()
+    const relay = await testRelay()
+    const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+    const [anna, boris, gleb] = [await open('anna'), await open('boris'), await open('gleb')]
+    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    for (const guest of [boris, gleb]) await anna.admit(guest, chat)
+    await untilJoined(chat, [anna, boris, gleb])
+    if (linkKey === 'second') await anna.service.rotateChatKey(chat, 'test')
+    const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+    await anna.service.removeParticipant(chat, gleb.did)
+    await anna.say(chat, 'Welcome')
+    await untilAllRead(chat, [anna, boris], ['Welcome'])
+    for (const name of ['anna', 'boris', 'gleb']) relay.client(name).cut({ outMs: Infinity })
 
-  const vera = await open('vera')
-  await join(vera.service, vera.avatar, link)
-  await untilQuiet(relay)
-  // Anna, who has made the key, stays away.
-  relay.client('boris').cut()
-  await untilAllRead(chat, [vera], ['Welcome'])
-})
+    const vera = await open('vera')
+    await join(vera.service, vera.avatar, link)
+    await untilQuiet(relay)
+    // Anna, who has made the key, stays away.
+    relay.client('boris').cut()
+    await untilAllRead(chat, [vera], ['Welcome'])
+  },
+)

@@ -135,7 +135,7 @@ export const epochRoomDeps = (context: ChatContext): EpochKeyLimitDeps => ({
 })
 
 /** Returns the chat's quarantined envelopes that are waiting for a key, oldest first. */
-const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<QuarantineRow[]> =>
+export const undecryptableRows = ({ db }: ChatContext, chatId: string): Promise<QuarantineRow[]> =>
   db.suspiciousEvents
     .where({ chatId })
     .filter(({ reason }) => reason === 'epoch-key')
