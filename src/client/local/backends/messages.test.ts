@@ -24,15 +24,3 @@ test('confirms what was read while the keys were locked once they are unlocked',
   await cold.unlock!(boris.avatar.id, 'tulip')
   await until(async () => expect(await anna.db.eventsOfTypes(chat, ['RR'])).toHaveLength(1))
 })
-
-test('lets a removed member who has joined again try once more instead of refusing his message', async () => {
-  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
-  const [anna, boris] = all
-  await anna.service.removeParticipant(chat, boris.did)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
-  const contract = new LocalClient(contractDeps(boris.service, () => boris.avatar))
-  const send = () => contract.command('send', { chat, text: 'I am back' })
-  expect(await send()).toMatchObject({ code: 'denied' })
-  boris.service.state.keylessChats.set(chat, Date.now())
-  expect(await send()).toMatchObject({ code: 'not-ready' })
-})

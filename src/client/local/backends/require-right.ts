@@ -12,16 +12,11 @@ const REFUSALS = {
 export const standingIn = async (chats: ChatService, chatId: string) =>
   readOwnStanding(chats, chatId, (await chats.identities.findSpeaker(chatId))?.did)
 
-/**
- * Refuses the running command as "denied" unless the user has the right in the chat, or as "not-ready"
- * while he waits for the members to let him in again after a removal.
- */
+/** Refuses the running command as "denied" unless the user has the right in the chat. */
 export async function requireRight(
   chats: ChatService,
   chatId: string,
   right: keyof typeof REFUSALS,
 ): Promise<void> {
-  if ((await standingIn(chats, chatId))[right]) return
-  const isReturning = chats.state.keylessChats.has(chatId)
-  throw new CommandError(isReturning ? 'not-ready' : 'denied', REFUSALS[right])
+  if (!(await standingIn(chats, chatId))[right]) throw new CommandError('denied', REFUSALS[right])
 }
