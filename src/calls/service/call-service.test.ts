@@ -146,6 +146,19 @@ describe('a call of two', () => {
     expect([room.types(clara).at(-1), clara.phase]).toEqual(['CE', 'idle'])
   })
 
+  it('logs the whole length of a call that others continued after somebody had left', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(10_000)
+    await clara.service.leaveCall()
+    await room.pass(60_000)
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(15_000)
+    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    expect(new Set(lengths)).toEqual(new Set([70]))
+  })
+
   it('logs no summary of a call that we left together with its chat, once we are back', async () => {
     const clara = room.device('clara')
     await call()

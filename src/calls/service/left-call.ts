@@ -1,6 +1,8 @@
 import { logError } from '@/base/errors'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
+import { secondsBetween } from './interrupted'
+import type { LeftCall } from './session'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
 import { dropCallNote } from './unfinished-call'
@@ -11,6 +13,8 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   if (event.kind === 'end') dropCallNote(event.cid)
   if (leftCall?.chatId !== chatId || !('cid' in event) || event.cid !== leftCall.cid) return
   const spot = spotOf(event.from, event.device)
+  // Unlike an exit, these never come late with the history.
+  if (event.kind === 'heartbeat' || event.kind === 'leave') leftCall.lastHeard = Date.now()
   if (event.kind === 'end') state.leftCall = undefined
   else if (event.kind === 'heartbeat') leftCall.others.set(spot, Date.now())
   else if (event.kind === 'leave' || event.kind === 'exit') {
@@ -31,10 +35,19 @@ export function summarizeLeftCall(state: CallState, now: number): void {
     if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot)) leftCall.emptySince = now
   if (others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
   state.leftCall = undefined
-  const { summary, chatId, cid } = leftCall
+  const { chatId, cid } = leftCall
   // Our own event does not come back to us, and we may have heard the others after we left.
   if (state.forget(chatId, 'звонок кончился', cid)) state.notify()
-  deps.sendCallEvent(summary, chatId).catch(logError('[CallService] Summary not sent:'))
+  deps
+    .sendCallEvent(wholeSummary(leftCall), chatId)
+    .catch(logError('[CallService] Summary not sent:'))
+}
+
+/** Returns the summary with the time that the others went on talking after we had left. */
+function wholeSummary({ summary, lastHeard }: LeftCall): LeftCall['summary'] {
+  // Only the end of an unanswered call is sealed in advance.
+  if (!lastHeard || 'transport' in summary || !summary.dur) return summary
+  return { ...summary, dur: secondsBetween(Number(summary.st), lastHeard) }
 }
 
 /** Follows whether others are in the call that the user has declined. */

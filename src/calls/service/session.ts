@@ -51,6 +51,8 @@ export interface LeftCall {
   readonly summary: ProtocolEvent | SealedEvent
   /** The spots that are still in the call, and when each was last heard. */
   readonly others: Map<string, number>
+  /** When somebody was last heard in the call, since we left it. */
+  lastHeard?: number
   emptySince: number
 }
 
