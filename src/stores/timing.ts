@@ -38,11 +38,13 @@ export const chatOpenMarks = (chatId: string): OpenMark[] => [
   ...((running.get(chatId) ?? finished.get(chatId))?.marks ?? []),
 ]
 
-export function chatOpenSummary(chatId: string): string {
+const WORDS = { ms: 'мс', total: 'всего' }
+
+export function chatOpenSummary(chatId: string, { ms, total } = WORDS): string {
   const marks = chatOpenMarks(chatId)
   if (!marks.length) return ''
-  const steps = marks.map(({ phase, atMs }) => `${phase} ${atMs} мс`)
-  return `${steps.join(' -> ')} (всего ${marks.at(-1)!.atMs} мс)`
+  const steps = marks.map(({ phase, atMs }) => `${phase} ${atMs} ${ms}`)
+  return `${steps.join(' -> ')} (${total} ${marks.at(-1)!.atMs} ${ms})`
 }
 
 function keep(timings: Map<string, ChatOpenTiming>, chatId: string, timing: ChatOpenTiming): void {
