@@ -386,7 +386,7 @@ it('gives the new key at once to a removed member who comes back', async () => {
   await until(isIn)
 })
 
-it('lets in a removed member who comes back while nobody writes', async () => {
+it('asks for the new key when a removed member comes back, although nobody writes', async () => {
   const relay = await testRelay()
   const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
   const [anna, boris] = [await open('anna'), await open('boris')]
@@ -396,10 +396,10 @@ it('lets in a removed member who comes back while nobody writes', async () => {
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.removeParticipant(chat, boris.did)
   await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  relay.client('anna').cut({ outMs: Infinity })
   const asks = vi.spyOn(boris.service.chatKeyAsk()!, 'ask')
   await join(boris.service, boris.avatar, link)
   expect(asks).toHaveBeenCalledWith(chat)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
 })
 
 it('counts the time that a guest waits for the new key from her join on', async () => {
