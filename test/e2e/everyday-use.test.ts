@@ -59,6 +59,22 @@ test('Back on a phone closes a dialog, then leads from any chat to the list, and
   await boris.page.waitForURL('about:blank')
 })
 
+test('Back from the settings leads a phone to the chat list if they were opened there', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', PHONE)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await anna.isIn('Tea')
+  await anna.page.evaluate(() => history.back())
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('settings-nav-security').click()
+  await anna.see('export-account-button').click({ trial: true })
+  await anna.page.evaluate(() => history.back())
+  await anna.see('sidebar-create-chat').click({ trial: true })
+})
+
 test('a new member starts at the newest message, with the history read', async ({ visitor }) => {
   const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', PHONE)])
   await anna.page.goto('/')

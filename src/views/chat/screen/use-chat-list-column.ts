@@ -121,11 +121,10 @@ export function useChatListColumn(
     (hasOther) => hasOther && (isStarting.value = false),
     { immediate: true, flush: 'sync' },
   )
-  // Going back from a chat, or from a search without one, opens the chat list.
-  const isSearching = () => current.value.screen.kind === 'search'
-  watch([routeChat, isSearching], ([chatId, isCovered]) => {
-    if (!chatId && !isCovered && !settingsSection.value && store.chats.length)
-      void openAutomatically()
+  // Going back from a chat, or from the settings or a search without one, opens the chat list.
+  const isCovered = () => ['search', 'settings'].includes(current.value.screen.kind)
+  watch([routeChat, isCovered], ([chatId, isHidden]) => {
+    if (!chatId && !isHidden && store.chats.length) void openAutomatically()
   })
   // Without chats, a narrow window shows the welcome card, which does not tell of requests.
   const { requests } = useKnockRequests()
