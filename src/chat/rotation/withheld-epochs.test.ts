@@ -50,3 +50,18 @@ it('withholds the keys of a removal from outsiders until the removal has arrived
   await boris.db.addRawEvent(newRotation!)
   expect(await giftsOfBoris()).toEqual([true, true, false])
 })
+
+it('gives keys to a guest although a member without the right to remove them claims to have done so', async () => {
+  const people = await Promise.all(['anna', 'boris', 'vera'].map((name) => Writer.named(name)))
+  const [anna, boris, vera] = people as [Writer, Writer, Writer]
+  const chat = await boris.chat('basic')
+  await boris.seat(chat, anna, { roles: ['creator'] })
+  await boris.seat(chat, boris)
+  await boris.service.rotateChatKey(chat, 'removal')
+  await boris.seat(chat, vera, { inviterDid: anna.avatar.did })
+  const epoch = (await boris.service.keys.chatKeys.currentEpochForAnswer(chat))!
+  const mayGive = () => mayGiveEpoch(boris.service, chat, vera.avatar.did, epoch)
+  expect(await mayGive()).toBe(true)
+  await boris.seat(chat, vera, { inviterDid: boris.avatar.did })
+  expect(await mayGive()).toBe(false)
+})

@@ -4,6 +4,7 @@ import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
 
 /** Marks a stored key that a member gave us on request, rather than through a rotation event. */
@@ -53,15 +54,31 @@ export async function mayGiveEpoch(
       if (await isStillToApply(context, chatId, change)) return false
 
   const applied = changes.filter(({ row }) => row.materialized)
-  return rotations
-    .filter((rotation) => isAfterRemoval(rotation) && versionOf(rotation) <= version)
-    .every((rotation) =>
-      applied.some((change) =>
-        change.event.T === 'R'
-          ? isCauseOf(change, rotation, rotations)
-          : did && isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
-      ),
+  for (const rotation of rotations) {
+    if (!isAfterRemoval(rotation) || versionOf(rotation) > version) continue
+    const isExplained = applied.some((change) =>
+      change.event.T === 'R'
+        ? isCauseOf(change, rotation, rotations)
+        : did && isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
     )
+    if (!isExplained && (await mayHaveRemoved(context, chatId, rotation.event.S, did))) return false
+  }
+  return true
+}
+
+/**
+ * Whether a removal by this member, if it arrived now, could be applied. Anybody can claim that a rotation
+ * follows a removal, and would otherwise keep all guests out who need the key from a member.
+ */
+async function mayHaveRemoved(
+  { db, permissions }: GivingContext,
+  chatId: string,
+  rotator: string,
+  did: string | undefined,
+): Promise<boolean> {
+  const seat = await anySeatOf({ db }, chatId, rotator)
+  if (!seat) return true
+  return did ? (await permissions.canRemove(chatId, rotator, did)).allowed : seat.isActive
 }
 
 /**
