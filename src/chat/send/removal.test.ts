@@ -400,6 +400,12 @@ it('asks for the new key when a removed member comes back, although nobody write
   const asks = vi.spyOn(boris.service.chatKeyAsk()!, 'ask')
   await join(boris.service, boris.avatar, link)
   expect(asks).toHaveBeenCalledWith(chat)
+
+  // Opening the link again, as impatient people do, forgets that the chat waits for a key.
+  const { keylessChats } = boris.service.state
+  keylessChats.delete(chat)
+  await boris.service.ensureIntroduced(boris.avatar, chat)
+  expect(keylessChats.has(chat)).toBe(true)
 })
 
 it('counts the time that a guest waits for the new key from her join on', async () => {

@@ -155,15 +155,19 @@ async function join(
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
   const isWaiting =
     !isLeft && !isSeated && (await membership.hasPendingJoinFrom(chatId, avatar.did))
+  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
   if (!options.force) {
     if (isSeated) return 'already introduced'
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
     const isSameInvite =
       !options.inviteToken ||
       options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
-    if (isWaiting && isSameInvite) return 'own join waits already'
+    if (isWaiting && isSameInvite) {
+      // Opening the link again has made the chat forget what it waits for.
+      if (isReturn) awaitNewKey(context, chatId)
+      return 'own join waits already'
+    }
   }
-  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: !isSeated,
@@ -175,16 +179,18 @@ async function join(
   if (isReturn) noteOwnReturn(context, chatId)
   if (accepted) return 'sent'
   // The members can help a guest who lacks their key only once they know her join.
-  const lacksNewKey = isReturn && reason === 'seat_not_announced'
-  if (state.keylessChats.has(chatId) || lacksNewKey) state.keylessChats.set(chatId, Date.now())
-  // While nobody writes, no envelope comes that would make us ask.
-  if (lacksNewKey) {
-    askForChatKey(context, chatId)
-    // The request may overtake the join. Members wait for that when they are asked for history.
-    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after returning:'))
-  }
+  if (isReturn && reason === 'seat_not_announced') awaitNewKey(context, chatId)
+  else if (state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
+}
+
+/** Asks for the key that has replaced ours. While nobody writes, no envelope comes that would make us ask. */
+function awaitNewKey(context: ChatContext, chatId: string): void {
+  context.state.keylessChats.set(chatId, Date.now())
+  askForChatKey(context, chatId)
+  // The request may overtake the join. Members wait for that when they are asked for history.
+  context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync after returning:'))
 }
 
 async function update(
