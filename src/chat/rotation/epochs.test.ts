@@ -5,7 +5,12 @@ import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { fakeKnocks } from '@test/support/fakes/chat-ports'
 import type { ChatPorts } from '../ports'
-import { applyChatKeyRotation, holdUntilEpochKey, restoreKeyEpochs } from './epochs'
+import {
+  applyChatKeyRotation,
+  holdUntilEpochKey,
+  importKeysOfOwnDevice,
+  restoreKeyEpochs,
+} from './epochs'
 import { chatKeyAsk } from './key-requests'
 import { until } from '@test/support/until'
 
@@ -182,4 +187,16 @@ it('repeats a key request that was refused because its sender had not joined yet
     .mockReturnValue(0)
   await holdUntilEpochKey(boris.service, envelope)
   await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
+})
+
+it('no longer waits for a key that has come from another device of the user', async () => {
+  const { keylessChats } = boris.service.state
+  keylessChats.set(chat, 1)
+  const exportKeys = () => anna.service.keys.chatKeys.exportDualKeys(chat, { purpose: 'own-copy' })
+  for (const isWaiting of [true, false]) {
+    const { metaKey, contentKey } = await exportKeys()
+    await importKeysOfOwnDevice(boris.service, chat, metaKey, contentKey)
+    expect(keylessChats.has(chat)).toBe(isWaiting)
+    await rotate()
+  }
 })

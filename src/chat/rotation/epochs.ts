@@ -179,8 +179,9 @@ export async function importKeysOfOwnDevice(
   contentKey?: string,
 ): Promise<void> {
   const { chatKeys } = context.keys
-  if (await chatKeys.importMissingDualKeys(chatId, metaKey, contentKey))
-    await retryWaitingEnvelopes(context, chatId)
+  if (!(await chatKeys.importMissingDualKeys(chatId, metaKey, contentKey))) return
+  context.state.keylessChats.delete(chatId)
+  await retryWaitingEnvelopes(context, chatId)
 }
 
 // ── Recovering older keys ──
