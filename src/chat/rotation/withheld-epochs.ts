@@ -77,8 +77,9 @@ async function mayHaveRemoved(
   did: string | undefined,
 ): Promise<boolean> {
   const seat = await anySeatOf({ db }, chatId, rotator)
-  if (!seat) return true
-  return did ? (await permissions.canRemove(chatId, rotator, did)).allowed : seat.isActive
+  // Somebody who has left since may have removed others before.
+  if (!seat?.isActive) return seat?.leftReason !== 'removed'
+  return !did || (await permissions.canRemove(chatId, rotator, did)).allowed
 }
 
 /**
