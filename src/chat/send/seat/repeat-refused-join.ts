@@ -31,7 +31,10 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   if (!avatar) return
   // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
   const seat = await anySeatOf(context, chatId, avatar.did)
-  if (seat && !(seat.isActive && (await wasClosedAt(context, chatId, seat.introducedAt)))) return
+  // Nobody refuses a join for which a member has reserved the seat, and that member has set its role. By
+  // joining again, we would come back from a removal that we have not heard of yet.
+  if (seat && (!seat.isActive || seat.rolesAt)) return
+  if (seat && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
   if (lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp) < openedAt)
     await ensureIntroduced(context, avatar, chatId, { force: true })
