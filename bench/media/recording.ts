@@ -80,7 +80,10 @@ async function workOfNote(): Promise<number> {
   await chooseMode('note')
   await button.hover()
   await page.mouse.down()
-  await page.getByTestId('video-note-timer').getByText('0:01').waitFor()
+  await page
+    .getByTestId('video-note-timer')
+    .getByText(/0:0[1-9]/)
+    .waitFor()
   const work = await taskTime(MEASURED_MS)
   await throwAway()
   return work

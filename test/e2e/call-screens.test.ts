@@ -105,9 +105,12 @@ test('a call can be answered over a video note, which then waits to be sent', as
   const { anna, boris, both } = await setUpTwoUserChat(visitor)
   await boris.context.grantPermissions(['microphone', 'camera'])
   await boris.createChat('Work')
-  await boris.see('mic-button').click()
+  await boris.tap(boris.see('mic-button'))
   await boris.see('mic-button').press('Enter')
-  await boris.see('video-note-timer').getByText('0:01').waitFor()
+  await boris
+    .see('video-note-timer')
+    .getByText(/0:0[1-9]/)
+    .waitFor()
 
   await anna.see('chat-call').click()
   await boris.see('call-overlay-accept').click()

@@ -66,8 +66,8 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
 
   // Two taps while the microphone opens slowly change the mode twice. Only the hold is sent.
   await delayDevices(boris, 800)
-  await boris.see('mic-button').click()
-  await boris.see('mic-button').click()
+  await boris.tap(boris.see('mic-button'))
+  await boris.tap(boris.see('mic-button'))
   await hold(boris, async () => {
     await boris.see('voice-recording-overlay').waitFor()
     await anna.see('activity-indicator').getByText('Boris is recording a voice message').waitFor()
@@ -97,7 +97,7 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
 
   // A camera that opens after the user has cancelled is closed again.
   await boris.choose('Tea')
-  await boris.see('mic-button').click()
+  await boris.tap(boris.see('mic-button'))
   await hold(boris, async () => {
     await boris.see('video-note-overlay').waitFor()
     await slideUp(boris)
@@ -111,7 +111,10 @@ test('sends what was recorded, and never leaves a microphone or camera on', asyn
   await delayDevices(boris, 0)
   await hold(boris, async () => {
     await boris.see('video-note-overlay').waitFor()
-    await boris.see('video-note-timer').getByText('0:01').waitFor()
+    await boris
+      .see('video-note-timer')
+      .getByText(/0:0[1-9]/)
+      .waitFor()
   })
   await anna.see('video-note').waitFor()
   expect(await anna.see('file-message').count()).toBe(2)

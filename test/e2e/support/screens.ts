@@ -243,6 +243,26 @@ export class Visitor {
     else await this.press(bubble)
   }
 
+  /**
+   * Clicks an element that also knows a long press. On a busy machine, an ordinary click can last so
+   * long that the page takes it for one, so this gives both halves the same time.
+   */
+  async tap(target: Locator): Promise<void> {
+    await target.hover()
+    const { x, y, width, height } = (await target.boundingBox())!
+    const session = await this.context.newCDPSession(this.page)
+    const press = {
+      x: x + width / 2,
+      y: y + height / 2,
+      button: 'left',
+      clickCount: 1,
+      timestamp: Date.now() / 1000,
+    } as const
+    await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
+    await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+    await session.detach()
+  }
+
   /** Long-presses an element to open its context menu. */
   private async press(target: ReturnType<Page['locator']>): Promise<void> {
     const box = (await target.boundingBox())!
