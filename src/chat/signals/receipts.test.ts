@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { parseTransport } from '@/protocol/events/envelope'
 import { seatIdOf } from '@/storage/user/identities'
@@ -106,6 +106,14 @@ test('restores from receipts in the history what was read after an old backup wa
   const restored = await phone.restart()
   await untilAllRead(chat, [restored], texts)
   await until(async () => expect((await restored.db.chats.get(chat))?.unreadCount).toBe(1))
+
+  // Further parts of the history cost nothing for messages that are here.
+  const reads = vi.spyOn(restored.db.messagesView, 'bulkGet')
+  await until(async () => {
+    reads.mockClear()
+    await updateUnreadAfterHistory(restored.service, chat, [], [])
+    expect(reads).not.toHaveBeenCalled()
+  })
 })
 
 test('counts a message as unread that nobody was there to receive, although later ones have been read', async () => {

@@ -18,8 +18,8 @@ export async function updateUnreadAfterHistory(
   await countLateMessages(context, chatId, received)
 }
 
-/** By chat, the receipts that are newer than the read cursor. Their messages may arrive after them. */
-const receiptsOf = perOwner<ChatContext, Map<string, readonly IncomingReceipt[]>>(() => new Map())
+/** By chat, when the user has read messages that have not arrived yet, by message id. */
+const awaitedOf = perOwner<ChatContext, Map<string, Map<string, Date>>>(() => new Map())
 
 /**
  * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An
@@ -31,22 +31,22 @@ async function followOwnReceipts(
   received: readonly IncomingReceipt[],
 ): Promise<void> {
   const { readCursors } = context.state
-  const known = receiptsOf(context)
-  const receipts = [...(known.get(chatId) ?? []), ...received]
-  if (!receipts.length) return
-  known.set(chatId, receipts)
+  const awaited = awaitedOf(context).get(chatId) ?? new Map<string, Date>()
+  if (!received.length && !awaited.size) return
+  awaitedOf(context).set(chatId, awaited)
   // Without a cursor, no message counts as unread.
   const reader = (await readCursors.loadCursor(chatId))?.avatarDid
+  for (const { senderDid, messageIds, readAt } of received)
+    if (senderDid === reader) for (const id of messageIds) awaited.set(id, readAt)
   // A receipt's time is rounded down to the second.
-  const isNews = ({ senderDid, readAt }: IncomingReceipt): boolean =>
-    senderDid === reader && (readAt.getTime() + 1000) * 1000 > readCursors.position(chatId)
-  const ids = receipts.filter(isNews).flatMap(({ messageIds }) => messageIds)
-  const rows = ids.length ? await context.db.messagesView.bulkGet(ids) : []
-  const [newest] = rows
-    .flatMap((row) => (row?.chatId === chatId ? row : []))
-    .sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
+  for (const [id, readAt] of awaited)
+    if ((readAt.getTime() + 1000) * 1000 <= readCursors.position(chatId)) awaited.delete(id)
+  if (!awaited.size) return
+  const rows = await context.db.messagesView.bulkGet([...awaited.keys()])
+  const arrived = rows.flatMap((row) => (row?.chatId === chatId ? row : []))
+  const [newest] = arrived.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
   if (newest) await readCursors.advanceCursor(chatId, rowOrderKey(newest), newest.id, 'remote')
-  known.set(chatId, (known.get(chatId) ?? []).filter(isNews))
+  for (const { id } of arrived) awaited.delete(id)
 }
 
 /**
