@@ -104,6 +104,34 @@ test('counts each call once, and ignores calls we started or joined', async () =
   expect(await count()).toBe(1)
 })
 
+test('reads only the latest calls for the first count, also one that the user had joined', async () => {
+  const day = 86_400
+  const participation = { type: 'call_participation', senderAvatarId: ME } as const
+  const calls = [
+    call('old', 0, 'old'),
+    call('entry', 3 * day, 'joined', participation),
+    call('end', 3 * day + 3600, 'joined'),
+    call('offer', 3 * day + 4000, 'missed'),
+  ]
+  await save(...calls)
+  await db.rawEvents.bulkAdd(
+    calls.map(({ id, ts, createdAt }) => {
+      const time = { timestamp: ts, wallClockTime: createdAt }
+      const kind = { streamType: 'calls', envelopeType: 'CO' } as const
+      return { id, chatId: CHAT, ...kind, ...time, envelope: '', chunkId: '', materialized: true }
+    }),
+  )
+  await read(3 * day + 60)
+
+  const ids = new Set<string>()
+  db.messagesView.hook('reading', (row) => {
+    ids.add(row.id)
+    return row
+  })
+  expect(await count()).toBe(1)
+  expect([...ids].sort()).toEqual(['end', 'entry', 'offer'])
+})
+
 test('does not count a call whose caller went over to another one', async () => {
   await read(1)
   await save(call('o1', 2, 'first'), call('o2', 2, 'second', { senderAvatarId: 'did:boris' }))

@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
 import { getReadCursor, readCursorId } from './read-cursors'
@@ -168,14 +168,18 @@ class Unread {
   async fill(db: ChatTables): Promise<void> {
     const { chatId } = this.reader
     const table = db.messagesView
+    // The user may have taken part in an unread call before the mark.
+    const callsSince = new Date(this.mark / 1000 - CALL_ABANDONED_AFTER_MS)
+    const callIds = await db.rawEvents
+      .where('[chatId+streamType+wallClockTime]')
+      .between([chatId, 'calls', callsSince], [chatId, 'calls', Dexie.maxKey])
+      .primaryKeys()
     const found = await Promise.all([
       table
         .where('[chatId+pos]')
         .between([chatId, this.mark], [chatId, Dexie.maxKey], false)
         .toArray(),
-      table.where({ chatId, type: 'call' }).toArray(),
-      table.where({ chatId, type: 'call_participation' }).toArray(),
-      table.bulkGet([...this.late]),
+      table.bulkGet([...callIds, ...this.late]),
     ])
     for (const row of found.flat()) if (row) this.take(row.id, row)
   }
