@@ -242,7 +242,7 @@ describe('changing a pool', () => {
     await router.sendTransportEnvelopeTracked(testEnvelope(CHAT))
   })
 
-  it('takes the mailbox along when its relay changes or is removed', async () => {
+  it('takes the mailbox along when its relay changes, is removed or is replaced', async () => {
     const { router, db } = testClient()
     const [pool, other] = [
       await testPool('ws://127.0.0.1:9/a'),
@@ -263,6 +263,12 @@ describe('changing a pool', () => {
     await router.removePool(moved.id)
     const { serverUrl } = other
     expect(await seen()).toMatchObject([{ serverUrl }, { serverUrl }])
+
+    // Without any other pool, the mailbox stays where it is until there is one again.
+    await router.removePool(other.id)
+    expect(router.getPool('mailbox')).toMatchObject({ serverUrl })
+    await router.addPool(pool)
+    expect(await db.pools.get('mailbox')).toMatchObject({ serverUrl: pool.serverUrl })
   })
 
   it('saves the change without waiting for a stalled relay', async () => {

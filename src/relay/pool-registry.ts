@@ -79,9 +79,12 @@ export class PoolRegistry {
       this.#emitChange('added', pool)
       // The mailbox is still at the relay of the pool that was deleted last, which may be gone.
       if (pool.type === 'vault' || this.getUserPools().length > 1) return
-      for (const { id, type, serverUrl } of this.getPools())
-        if (type === 'vault' && !connectionForPool(this.state, id))
-          await this.#moveMailboxes(serverUrl, pool.serverUrl)
+      for (const mailbox of this.getPools()) {
+        const { id, type, serverUrl } = mailbox
+        if (type !== 'vault' || connectionForPool(this.state, id)) continue
+        if (serverUrl && serverUrl !== pool.serverUrl)
+          await this.#moveMailbox(mailbox, pool.serverUrl)
+      }
     })
   }
 
