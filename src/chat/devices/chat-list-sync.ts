@@ -3,6 +3,7 @@ import { restoredChatRow } from '@/account/restored-chat'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
+import { POOLS, recallPool } from '@/collections/personal/shared-pools'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import type { ChatRow } from '@/storage/schema'
@@ -150,10 +151,25 @@ export async function adoptChatMembership(
       await importKeysOfOwnDevice(context, chatId, m, c)
     if (!(await addChatRow(context, identity, record))) return
     console.log(`[ChatService] Чат с другого устройства заведён по записи участия: ${chatId}`)
+    await recallPoolOf(context, identity, chatId)
     connectRestoredChat(context, chatId)
   } catch (error) {
     console.error(`[ChatService] Чат ${chatId} по записи участия не заведён:`, error)
   }
+}
+
+/** The user may have deleted the chat's pool on this device before they joined the chat on another one. */
+async function recallPoolOf(
+  { db, wsAdapter, ports: { account } }: ChatContext,
+  identity: Identity,
+  chatId: string,
+): Promise<void> {
+  const chat = await account?.storageChat(identity)
+  if (!account || !chat) return
+  const place = { chat, owner: identity.did, name: POOLS }
+  await recallPool(poolSlugOf(chatId), { db, router: wsAdapter.getPoolRouter() }, (key) =>
+    account.value(place, key),
+  )
 }
 
 /**

@@ -132,18 +132,29 @@ it('deletes a pool on all devices, except where a chat needs it, and adds it aga
   expect(await slugsOn(phone)).toEqual(['club'])
 })
 
+/** Sets up two devices that also have a pool "club" on a second relay. */
+async function twoRelays() {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const next = await testRelay({ pools: [{ slug: 'club', key: 'k' }, DEVELOPMENT_POOL] })
+  const club = { name: 'Club', slug: 'club', key: 'k', serverUrl: next.url }
+  await phone.command('pool.add', club)
+  await both(async () => expect(await laptop.client.db.getPoolBySlug('club')).toBeDefined())
+  const pool = (await phone.client.db.getPoolBySlug('dev'))!.id
+  return { relay, next, phone, laptop, both, pool, club }
+}
+
+it('brings a deleted pool back to a device if the user joins a chat of it on another one', async () => {
+  const { phone, laptop, both, club } = await twoRelays()
+  const poolOn = ({ client }: AccountDevice) => client.db.getPoolBySlug(club.slug)
+  await laptop.command('pool.remove', { pool: (await poolOn(laptop))!.id })
+  await both(async () => expect(await poolOn(phone)).toBeUndefined())
+
+  await phone.command('pool.add', club)
+  const chat = await phone.client.create({ poolSlug: club.slug })
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(1))
+})
+
 describe("when the pool on whose relay the account's devices meet is deleted or moved", () => {
-  const CLUB = { slug: 'club', key: 'k' }
-
-  async function twoRelays() {
-    const { relay, phone, laptop, both } = await twoDevices()
-    const next = await testRelay({ pools: [CLUB, DEVELOPMENT_POOL] })
-    await phone.command('pool.add', { ...CLUB, name: 'Club', serverUrl: next.url })
-    await both(async () => expect(await laptop.client.db.getPoolBySlug('club')).toBeDefined())
-    const pool = (await phone.client.db.getPoolBySlug('dev'))!.id
-    return { relay, next, phone, laptop, pool }
-  }
-
   /** Creates a chat on each device, and waits until the other one has it too. */
   async function expectToMeet(devices: AccountDevice[]) {
     const chats = await Promise.all(

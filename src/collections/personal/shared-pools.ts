@@ -10,6 +10,10 @@ import { applyClockOffset } from '@/storage/messages/order'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { PoolConfig } from '@/storage/schema'
 import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
+import type { PersonalValue } from './record-store'
+
+/** The name of the account collection that holds the pools. */
+export const POOLS = 'pools'
 
 export interface PoolRecord {
   slug: string
@@ -31,7 +35,7 @@ interface SharedPoolsDeps {
 
 /** Keeps this device's pools in step with those of the account's other devices. */
 export class SharedPools implements SharedThing {
-  readonly name = 'pools'
+  readonly name = POOLS
 
   readonly #runs = new SharedRuns(() => this.#publish())
   /** The ids of the pools that have been here, until their deletion is published. */
@@ -124,12 +128,7 @@ export class SharedPools implements SharedThing {
     if (known) return record.deletedAt ? this.publish() : this.#takeName(known, record)
     if (record.deletedAt || (await db.forgottenPools.get(pool.id))) return
     this.#known.add(pool.id)
-    await router.addPool(pool)
-    console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
-    if (pool.serverUrl)
-      router
-        .connectToServer(pool.serverUrl, [pool.id])
-        .catch(logError('[AccountRecords] New pool:'))
+    await addAndConnect(pool, router)
   }
 
   async #takeName(pool: PoolConfig, { name, renamedAt = 0 }: PoolRecord): Promise<void> {
@@ -139,6 +138,31 @@ export class SharedPools implements SharedThing {
     else if (name && renamedAt > ownTime && pool.type !== 'vault')
       await this.deps.router.updatePool({ ...pool, name, renamedAt })
   }
+}
+
+/**
+ * Brings a pool back that the user has deleted on this device. Call it when they have joined a chat of the
+ * pool on another one. `read` returns a record of the account's collection of pools.
+ */
+export async function recallPool(
+  slug: string,
+  { db, router }: Pick<SharedPoolsDeps, 'db' | 'router'>,
+  read: (key: string) => Promise<Pick<PersonalValue, 'state'> | undefined>,
+): Promise<void> {
+  const deleted = await db.forgottenPools.filter((pool) => pool.slug === slug).primaryKeys()
+  if (!deleted.length) return
+  // From now on, the pool is also added if its record arrives only later.
+  await db.forgottenPools.bulkDelete(deleted)
+  const record = poolFromState((await read(recordKey({ slug })))?.state)
+  if (!record || record.deletedAt) return
+  await addAndConnect(await poolFromRecord(record, router.getPools()[0]?.serverUrl ?? ''), router)
+}
+
+async function addAndConnect(pool: PoolConfig, router: PoolRouter): Promise<void> {
+  await router.addPool(pool)
+  console.log(`[AccountRecords] Pool ${pool.slug} added from another device`)
+  if (pool.serverUrl)
+    router.connectToServer(pool.serverUrl, [pool.id]).catch(logError('[AccountRecords] New pool:'))
 }
 
 /** Makes times comparable that different devices have noted (ms). */
