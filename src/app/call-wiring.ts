@@ -10,9 +10,6 @@ import { setCallService } from '@/calls/service/page-service'
 import type { CallsPort } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
 import { standingIn } from '@/client/local/backends/require-right'
-import { keeperDids } from '@/knocks/keepers/keeper-dids'
-import { db } from '@/storage/database'
-import { liveQuery } from '@/storage/db/live-query'
 import { useChatStore } from '@/stores/chat'
 
 export function startCalls(): CallsPort {
@@ -22,9 +19,6 @@ export function startCalls(): CallsPort {
   // The roster, which tells who has a seat, is gone as well.
   useChatStore().onChatForgotten(service.forgetChat)
   window.addEventListener('pagehide', service.endUnanswered)
-  liveQuery(() => db.buddyBots.toArray()).subscribe((keepers) => {
-    keeperDids.value = new Set(keepers.map(({ buddyDid }) => buddyDid))
-  })
 
   const receiving = new KeyedQueue()
   return {

@@ -53,7 +53,6 @@ export const useBuddyBotStore = defineStore('buddyBot', () => {
     isRequesting: computed(() => request.value !== null),
     autoInviteBuddies: computed(() => buddyBots.value.filter(({ autoInvite }) => autoInvite)),
     isLobbyAvailable: computed(() => getBuddyLobby() !== null),
-    buddyDids: computed(() => new Set(buddyBots.value.map(({ buddyDid }) => buddyDid))),
 
     initialize,
     requestBuddyFromLobby,
