@@ -3,7 +3,6 @@ import { restoredChatRow } from '@/account/restored-chat'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
-import { POOLS, recallPool } from '@/collections/personal/shared-pools'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import type { ChatRow } from '@/storage/schema'
@@ -166,6 +165,7 @@ async function recallPoolOf(
 ): Promise<void> {
   const chat = await account?.storageChat(identity)
   if (!account || !chat) return
+  const { POOLS, recallPool } = await import('@/collections/personal/shared-pools')
   const place = { chat, owner: identity.did, name: POOLS }
   await recallPool(poolSlugOf(chatId), { db, router: wsAdapter.getPoolRouter() }, (key) =>
     account.value(place, key),
