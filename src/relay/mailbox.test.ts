@@ -88,6 +88,8 @@ it('is also served by the relay that it has left, in every tab, while knocks to 
     await router.sendTransportEnvelopeTracked(envelope)
     for (const each of [relay, next]) await each.seen({ type: 'envelope', id: envelope.id })
     expect(router.getConnectionForChat('__vother:knock:1')?.url).toBe(next.url)
+    // Whether the former relay can be reached tells nothing of the user's chats.
+    expect(router.getConnectionsInUse().map(({ url }) => url)).toEqual([next.url])
   }
 })
 

@@ -22,7 +22,7 @@ import {
   type RelayDatabase,
   type RouterState,
 } from './router-state'
-import { connectionForChat, connectionForPool, poolIdForChat } from './routing'
+import { connectionForChat, connectionForPool, connectionsInUse, poolIdForChat } from './routing'
 import { EnvelopeSender } from './sending'
 import { SubscriptionRepair } from './subscription-repair'
 import { Subscriptions } from './subscriptions'
@@ -144,6 +144,7 @@ export class PoolRouter {
     return this.#state.poolServers
   }
   getConnections = (): RelayConnection[] => [...this.#state.connections.values()]
+  getConnectionsInUse = (): RelayConnection[] => connectionsInUse(this.#state)
   getConnectionForPool = (poolId: string): RelayConnection | undefined =>
     connectionForPool(this.#state, poolId)
   getConnectionForChat = (chatId: string): RelayConnection | undefined =>

@@ -67,6 +67,21 @@ export function connectionForChat(state: RouterState, chatId: string): RelayConn
   return connected.find(({ poolIds }) => !poolIds.every(isVault)) ?? connected[0]
 }
 
+/**
+ * Returns the connections that the user's chats need. The former relay of a mailbox is none of them, because only
+ * other devices of the account may still be there.
+ */
+export function connectionsInUse({ connections, poolConfigs }: RouterState): RelayConnection[] {
+  const pools = [...poolConfigs.values()]
+  const isFormer = (url: string) =>
+    pools.some(({ formerUrls }) => formerUrls?.includes(url)) &&
+    !pools.some(({ serverUrl }) => serverUrl === url)
+  const isRegular = (poolId: string) => poolConfigs.get(poolId)?.type !== 'vault'
+  return [...connections.values()].filter(
+    ({ url, poolIds }) => !isFormer(url) || poolIds.some(isRegular),
+  )
+}
+
 export function connectionsForChat(state: RouterState, chatId: string): RelayConnection[] {
   const poolId = poolIdForChat(state, chatId)
   if (poolId) return connectionsForPool(state, poolId)

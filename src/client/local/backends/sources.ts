@@ -140,7 +140,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
       lanes: chats.receiveQueueLanes,
     },
     connection: {
-      relays: router.getConnections,
+      relays: router.getConnectionsInUse,
       onChanged: (listener) =>
         combineStops(
           router.onConnection(listener),
