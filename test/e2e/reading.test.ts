@@ -68,6 +68,11 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   const { id = '' } = rows.find(({ content }) => content === 'message 200') ?? {}
   await boris.page.goto(`${boris.page.url()}&msg=${id}`)
   await isAt(200)
+  await boris.useMessageMenu('message 200', 'pin')
+  await boris.see('back-to-latest').click()
+  await isAt(MANY - 1)
+  await boris.see('pinned-bar').getByText('message 200').click()
+  await isAt(200)
   await boris.see('back-to-latest').click()
   await isAt(MANY - 1)
 
