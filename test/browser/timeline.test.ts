@@ -5,6 +5,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
 import { sleep } from '@/base/sleep'
 import { floatingPlayerBox } from '@/media/mini/floating-player-box'
+import { saveScrollMemory } from '@/views/messages/rules/scroll-memory'
 import { CHAT, openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
 import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
@@ -510,6 +511,21 @@ describe('scroll position', () => {
     await chat.arrive(3, { senderAvatarId: chat.me.id })
     await until(() => expect(chat.inView()).toContain(107))
   })
+
+  it.each([0, 20])(
+    'shows a message that is sent %i ms after a chat was opened that had been left far above its end',
+    async (delay) => {
+      const chat = await openTimelinePage({ messages: 1000 })
+      saveScrollMemory(CHAT, { messageId: 'm100', offset: 50 })
+      await chat.open()
+      await sleep(delay)
+      await chat.arrive(1, { senderAvatarId: chat.me.id })
+      chat.list().showOwnMessage(false)
+      await until(() => expect(chat.inView()).toContain(1001))
+      await sleep(1000)
+      expect(chat.inView()).toContain(1001)
+    },
+  )
 
   it('follows the next message once a burst was deleted', async () => {
     const chat = await openTimelinePage({ messages: 99 })

@@ -88,6 +88,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     const firstUnread = rows.value[dividerIndex.value]
     if (firstUnread) {
       await jumps.ensureRowsBelow(firstUnread.id)
+      if (personScrolled.value) return
       heldUntil = Date.now() + LIMIT_MS
       await holdDivider()
     } else await toRememberedPlace()
@@ -154,7 +155,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     )
     if (!isHere || personScrolled.value) return
     await jumps.ensureRowsBelow(messageId)
-    await jumps.placeRow(messageId, offset)
+    if (!personScrolled.value) await jumps.placeRow(messageId, offset)
   }
 
   watch([() => inputs.openAtMessageId, () => pendingJumpFor(chatId), placementDone], () => {

@@ -291,13 +291,20 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     }
   }
 
+  /**
+   * Whether the newest row is not loaded, or may be replaced by the rows for which the opening or a jump
+   * still waits.
+   */
+  const mayLackNewest = (): boolean =>
+    hasNewer.value || !timeline.placementDone.value || jumpCount.value > 0
+
   /** Goes to the newest row, which may have to be loaded. */
   async function toNewest(): Promise<void> {
+    let isCut = mayLackNewest()
     jumpCount.value++
     try {
       const own = beginScroll()
       goingToBottom.value = true
-      let isCut = hasNewer.value
       if (!isCut) {
         const isNewestHeld = loader.isNewestHeld()
         await glide(() => -anchor.offset())
@@ -350,6 +357,7 @@ export function useTimelineJumps(timeline: Timeline, deps: TimelineJumpsDeps) {
     jumpToPreviousDay,
     revealMessage,
     scrollToBottom,
+    mayLackNewest,
     toNewest,
     backToLatest,
   }
