@@ -114,6 +114,22 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
 })
 
+it('offers an open link once the chat allows one, unless somebody has been named', async () => {
+  const did = page.getByTestId('personal-invite-did-input')
+  Object.assign(dialog, tea, { isOpen: true, inviteMode: 'closed' })
+  await page.getByTestId('mode-by-did').click()
+  await did.fill(BORIS)
+  dialog.inviteMode = 'open'
+  await expect
+    .element(page.getByRole('radio', { checked: true }))
+    .toHaveAttribute('value', 'personal')
+  await did.fill('')
+  dialog.inviteMode = 'closed'
+  await expect.element(page.getByTestId('invite-closed-notice')).toBeVisible()
+  dialog.inviteMode = 'open'
+  await expect.element(page.getByRole('radio', { checked: true })).toHaveAttribute('value', 'open')
+})
+
 it('forgets whom to invite when another kind is chosen, and the kind when it closes', async () => {
   Object.assign(dialog, tea, { isOpen: true })
   await page.getByTestId('invite-type-personal').click()
