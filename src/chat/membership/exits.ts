@@ -70,7 +70,7 @@ export const handleRemove: MembershipHandler = async ({ storage, callbacks }, me
     actorDid,
     actorRoles: activeRoles(actor),
     targetDid,
-    targetRoles: activeRoles({ ...target, isActive: target.isActive || verdict === 'apply' }),
+    targetRoles: activeRoles({ ...target, isActive: verdict !== 'not_member' }),
     targetInviterDid: target.inviterDid,
   })
   if (!right.allowed) {

@@ -112,6 +112,7 @@ it.each<[string, Seat | undefined, Partial<SeatExit>]>([
   ['stale', { ...active, periodBound: true }, {}],
   ['apply', { ...active, periodBound: true }, { bound: true }],
   ['duplicate', closed, {}],
+  ['stale', closed, { at: at(9) }],
   ['not_member', closed, { reason: 'removed', removedBy: 'did:anna' }],
   ['not_member', undefined, {}],
 ])('decideExit returns "%s" (case %#)', (verdict, seat, exit) => {

@@ -62,8 +62,10 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
       seat.leftReason === exit.reason &&
       seat.removedBy === exit.removedBy
     if (isSame) return 'duplicate'
+    // It ended an earlier stay.
+    if (exit.at < seat.introducedAt) return 'stale'
     // A removal ends the stay even if a later exit arrived first.
-    const isEarlier = exit.at >= seat.introducedAt && Number(exit.at) < Number(seat.leftAt)
+    const isEarlier = Number(exit.at) < Number(seat.leftAt)
     return exit.reason === 'removed' && exit.bound && isEarlier ? 'apply' : 'not_member'
   }
   return exit.at < seat.introducedAt || (seat.periodBound && !exit.bound) ? 'stale' : 'apply'

@@ -4,6 +4,7 @@ import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { TransportEnvelope } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 
 const OPEN = { encryptionMode: 'basic', inviteMode: 'open' } as const
 
@@ -12,6 +13,14 @@ const hasMembers = (client: ChatClient, chat: string, count: number) =>
 
 const linesOf = async ({ db }: ChatClient, chat: string) =>
   (await db.getChatMessages(chat)).map(({ id, type }) => `${type} ${id}`)
+
+/** Hands a client events from another one's log, as a history response would. */
+async function sync({ db, service }: ChatClient, chat: string, rows: readonly RawEventRow[]) {
+  const received: RawEventRow[] = []
+  for (const { isOwn: _, ...row } of rows)
+    received.push({ ...row, materialized: false, syncedAt: new Date() })
+  await service.handleSyncedEvents(chat, await db.logRawEventsIfAbsent(received))
+}
 
 it('shows messages that arrive before their key, their sender’s join and the inviter’s join', async () => {
   const relay = await testRelay()
@@ -83,13 +92,10 @@ it.each(['live', 'history'])(
       const at = events.findLastIndex(({ envelopeType }) => envelopeType === type)
       return events.splice(at, 1)[0]!
     })
-    for (const { isOwn: _, ...row } of [rotation!, ...missed]) {
-      const received = { ...row, materialized: false, syncedAt: new Date() }
+    for (const row of [rotation!, ...missed])
       if (road === 'live')
         await gleb.service.ingestTransport(JSON.parse(row.envelope) as TransportEnvelope, 'live')
-      else
-        await gleb.service.handleSyncedEvents(chat, await gleb.db.logRawEventsIfAbsent([received]))
-    }
+      else await sync(gleb, chat, [row])
     await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
     await hasMembers(gleb, chat, 3)
   },
@@ -157,4 +163,43 @@ it('tells a newcomer of each stay of a member who has left twice', async () => {
   await anna.admit(vera, chat)
   await hasMembers(vera, chat, 3)
   await until(async () => expect(await linesOf(vera, chat)).toEqual(await linesOf(anna, chat)))
+})
+
+it('tells of each stay of a member who has left three times, also if the latest one arrives first', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)
+  const [anna, gleb] = all
+  const boris = await ChatClient.named('boris', relay)
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  for (const end of ['leaves', 'is removed', 'leaves']) {
+    await anna.admit(boris, chat)
+    await hasMembers(anna, chat, 3)
+    if (end === 'leaves') await boris.service.leaveChat(chat)
+    else await anna.service.removeParticipant(chat, boris.did)
+    await hasMembers(anna, chat, 2)
+  }
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const stays = rows.filter(({ envelopeType }) => ['J', 'L', 'R'].includes(envelopeType)).slice(-6)
+  const rotation = rows.findLast(({ envelopeType }) => envelopeType === 'CK')!
+  for (const some of [[rotation], stays.slice(4), stays.slice(2, 4), stays.slice(0, 2)])
+    await sync(gleb, chat, some)
+  await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
+})
+
+it('seats whom a member has invited after a return that arrives later', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'boris'], OPEN)
+  const [anna, gleb, boris] = all
+  await boris.service.leaveChat(chat)
+  await hasMembers(gleb, chat, 2)
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await anna.admit(boris, chat)
+  await hasMembers(anna, chat, 3)
+  await boris.service.announceInvitee(chat, { inviteeDid: 'did:kiv:vera' })
+  await hasMembers(anna, chat, 4)
+
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  for (const type of ['I', 'J'])
+    await sync(gleb, chat, [rows.findLast(({ envelopeType }) => envelopeType === type)!])
+  await hasMembers(gleb, chat, 4)
 })

@@ -72,10 +72,11 @@ export function setupEventStore(context: SeatsContext): void {
     await close(aggregateId, participantDid, exit)
     context.membershipChanges.checkKeyDue(aggregateId)
   })
-  // An exit that arrived before this earlier rejoin found the seat already closed, so apply it
-  // again.
+  // An exit that arrived before this earlier rejoin found the seat already closed, and an invite by the
+  // member was refused, so apply them again.
   eventStore.onAsync('PARTICIPANT_RETURNED', ({ aggregateId, payload }) =>
     reapplyAfter({ chatId: aggregateId, did: payload.participantDid, after: payload.returnedAt }, [
+      'I',
       'L',
       'R',
     ]),
@@ -106,8 +107,8 @@ async function hasUpdateAfterExit(
 }
 
 /**
- * Marks a member's applied membership events of the given types as pending again, if they are later
- * than `after` on the relays' clock. Returns true if there were any.
+ * Marks the applied membership events of the given types that a member sent or that concern them as
+ * pending again, if they are later than `after` on the relays' clock. Returns true if there were any.
  */
 async function reopenEventsAfter(
   { db, keys }: SeatsContext,
@@ -122,7 +123,7 @@ async function reopenEventsAfter(
   const ids: string[] = []
   for (const { id, envelope, timestamp } of rows) {
     const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-    if (!event || seatHolderOf(event) !== did) continue
+    if (!event || ![event.S, seatHolderOf(event)].includes(did)) continue
     if (microsToDate(relayTimeOf(event, timestamp)) > after) ids.push(id)
   }
   await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
