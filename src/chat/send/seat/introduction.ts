@@ -10,6 +10,7 @@ import {
 } from '@/keys/identity/key-access'
 import type { AvatarRow, SeatRow } from '@/keys/rows'
 import { isFounder } from '@/protocol/contact/invites'
+import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
@@ -218,6 +219,10 @@ async function buildJoinMessage(
 ) {
   const { keys, ports } = context
   const { id, did, name } = avatar
+  // If the user leaves while the message is being built, it must not bring them back. So it counts from
+  // now, and only an earlier exit can be the one before a return.
+  const ts = nowMicroseconds()
+  const last = await anySeatOf(context, chatId, did)
   const [hotPublicKey, seat, mailboxPublicKey] = await Promise.all([
     keys.hotKeys.publicKey(id),
     seatOf(context, avatar, chatId),
@@ -253,11 +258,11 @@ async function buildJoinMessage(
   const signature = await keys.hotKeys.signData(id, introduction)
   const message = newSystemMessage(context, chatId, id, {
     type,
+    ts,
     content: `${name} joined the chat`,
     technicalData: { ...introduction, signature },
   })
   // The last profile, or the exit before a return, may come from a device whose clock is ahead of ours.
-  const last = await anySeatOf(context, chatId, did)
   return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
 }
 

@@ -115,6 +115,21 @@ it('announces a name that was changed while the keys were locked once they are u
   await until(() => expect(memberAt(boris, chat, anna)?.name).toBe('Annie'))
 })
 
+it('does not bring back a member who leaves while a new name is being announced', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { coldKeys } = boris.service.keys
+  const prove = coldKeys.proveOwnership.bind(coldKeys)
+  vi.spyOn(coldKeys, 'proveOwnership').mockImplementation(async (...args) => {
+    if (!(await anna.db.eventsOfTypes(chat, ['L'])).length) await boris.service.leaveChat(chat)
+    return prove(...args)
+  })
+  await updateAvatar(depsOf(boris), boris.avatar.id, { name: 'Bo' })
+  const applied = async () =>
+    (await anna.db.eventsOfTypes(chat, ['J'])).filter(({ materialized }) => materialized)
+  await until(async () => expect(await applied()).toHaveLength(3))
+  expect(await anna.members(chat)).toHaveLength(1)
+})
+
 it('replaces the old name from an account file by the one announced since, but not a chosen one', async () => {
   const { anna, chat } = await twoMembers()
   const { db, avatar } = anna
