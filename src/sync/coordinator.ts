@@ -147,14 +147,19 @@ export class SyncCoordinator implements SyncContext {
     await announcing.notifyMembershipChanged(this, chatId)
   }
 
-  /** Handles a sync announce, request or response. Ignores other events. */
-  async handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void> {
+  /**
+   * Handles a sync announce, request or response. Ignores other events.
+   *
+   * @param keyId the chat key under which a request came
+   */
+  async handleSyncEnvelope(chatId: string, event: ProtocolEvent, keyId?: string): Promise<void> {
     const frame = readSyncFrame(event, chatId)
     if (!frame || (await this.isSelfEnvelope(frame))) return
     cycles.noteHeard(this, chatId, frame)
     older.noteVoice(this, chatId, frame)
     if (frame.T === 'CSA') await comparing.handleChunkStateAnnounce(this, chatId, frame)
-    if (frame.T === 'CRQ') await serving.handleChunkRequest(this, chatId, frame)
+    if (frame.T === 'CRQ')
+      await serving.handleChunkRequest(this, chatId, { ...frame, ...(keyId && { keyId }) })
     if (frame.T === 'CRS')
       await this.flow.during(chatId, countResponseEvents(frame), () =>
         handleChunkResponse(this, chatId, frame),

@@ -46,7 +46,7 @@ it('tells how long a call event took to arrive, whatever the clock of its sender
   const skew = 600_000
   for (const delay of [0, 60_000]) {
     const event = { T: 'CJ', S: 'did', o: skew * 1000 }
-    await handleEphemeralEvent(service, event, 'chat', Date.now() + skew - delay)
+    await handleEphemeralEvent(service, event, 'chat', { sentAt: Date.now() + skew - delay })
     const { delayMs } = calls.handleEvent.mock.lastCall![2]
     expect(Math.round(delayMs! / 10_000)).toBe(delay / 10_000)
   }

@@ -12,44 +12,48 @@ import type { ChatContext } from '../chat-context'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { presenceMode } from '../signals/presence-mode'
 
+interface EnvelopeFacts {
+  /** The time (ms) by the sender's clock. Only calls need it. */
+  sentAt?: number
+  /** The chat key that opened the envelope. Only history requests need it. */
+  keyId?: string | undefined
+}
+
 type Handler = (
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-  sentAt?: number,
+  facts?: EnvelopeFacts,
 ) => unknown
 
-/**
- * Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. `sentAt` is
- * the time (ms) by the sender's clock, which only calls need.
- */
+/** Dispatches an ephemeral event (sync, file transfer, typing, call, presence) to its service. */
 export async function handleEphemeralEvent(
   context: ChatContext,
   event: ProtocolEvent,
   chatId: string,
-  sentAt?: number,
+  facts?: EnvelopeFacts,
 ): Promise<void> {
   const handle = HANDLERS.get(event.T)
-  if (handle) await handle(context, event, chatId, sentAt)
+  if (handle) await handle(context, event, chatId, facts)
   else console.warn('[ChatService] Unknown ephemeral event type:', event.T)
 }
 
-const toSync: Handler = async ({ sync }, event, chatId) => {
-  if (sync) await sync.handleSyncEnvelope(chatId, event)
+const toSync: Handler = async ({ sync }, event, chatId, { keyId } = {}) => {
+  if (sync) await sync.handleSyncEnvelope(chatId, event, keyId)
   else console.warn('[ChatService] Received sync event but SyncCoordinator not initialized')
 }
 
 const toFiles: Handler = ({ fileService }, event, chatId) =>
   fileService?.handleBlobFrame(event, chatId)
 
-const toFilesAndSync: Handler = (context, event, chatId) => {
+const toFilesAndSync: Handler = (context, event, chatId, facts) => {
   context.fileService
     ?.handlePeerSync(event, chatId)
     .catch(logError('[ChatService] Stalled downloads were not woken:'))
-  return toSync(context, event, chatId)
+  return toSync(context, event, chatId, facts)
 }
 
-const toCalls: Handler = ({ ports }, event, chatId, sentAt = Date.now()) => {
+const toCalls: Handler = ({ ports }, event, chatId, { sentAt = Date.now() } = {}) => {
   const delayMs = (orderKeyNow(chatId) - relayTimeOf(event, sentAt * 1000)) / 1000
   ports.calls?.handleEvent(chatId, event, { arrival: 'live', sentAt, delayMs })
 }

@@ -8,7 +8,7 @@ import {
   isReadPositionEnvelope,
   isStateType,
 } from '@/protocol/codes'
-import { type EventContent, mergeEnvelope } from '@/protocol/events/envelope'
+import { type EventContent, isOpenPayload, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { helpOutdatedMember } from '../rotation/help-outdated-member'
@@ -103,9 +103,15 @@ export async function routeUnlogged(
       )
     }
     await pauseForHistory(transport)
-    return isCallEnvelopeType(type)
-      ? handleEphemeralEvent(context, event, chatId, Math.round(transport.ts / 1000))
-      : handleEphemeralEvent(context, event, chatId)
+    if (isCallEnvelopeType(type)) {
+      const sentAt = Math.round(transport.ts / 1000)
+      return handleEphemeralEvent(context, event, chatId, { sentAt })
+    }
+    if (type === 'CRQ' && !isOpenPayload(transport.e)) {
+      const key = await context.keys.envelopes.epochThatOpens(chatId, transport.e)
+      return handleEphemeralEvent(context, event, chatId, { keyId: key?.id })
+    }
+    return handleEphemeralEvent(context, event, chatId)
   }
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { chatWithHostile, HostileMember, inject, loggedEnvelope } from '@test/support/chat/hostile'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -66,3 +66,25 @@ it.each(['first', 'second'])(
     await untilAllRead(chat, [vera], ['Welcome'])
   },
 )
+
+it('answers a member as soon as he has the new key, although he had repeated his request before', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.rotateChatKey(chat, 'test')
+  await anna.say(chat, 'Tea?')
+  relay.rule({ client: 'boris', type: 'envelope' }, { delay: 4000 })
+  await untilQuiet(relay)
+
+  const start = Date.now()
+  relay.client('boris').cut()
+  // In the end, he is told to wait, in an answer that he cannot open.
+  for (let times = 0; times < 5; times++) {
+    await boris.service.opening.requestSync(chat, { byHand: true })
+    await sleep(1100)
+  }
+  await untilAllRead(chat, [boris], ['Tea?'])
+  expect(Date.now() - start).toBeLessThan(14_000)
+})

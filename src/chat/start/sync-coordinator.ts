@@ -73,7 +73,7 @@ const createSyncHooks = ({ opening }: ChatContext, coordinator: SyncCoordinator)
       .notifyMembershipChanged(chatId)
       .catch(logError(`[ChatService] New members of ${chatId} were told nothing:`))
   },
-  handleSyncEnvelope: (chatId, event) => coordinator.handleSyncEnvelope(chatId, event),
+  handleSyncEnvelope: (...frame) => coordinator.handleSyncEnvelope(...frame),
   noteOthersResponse: coordinator.noteOthersResponse,
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
 })

@@ -14,7 +14,8 @@ export interface SyncHooks {
   /** Restarts the chat's sync. */
   requestSync(chatId: string): Promise<void>
   notifyMembershipChanged(chatId: string): void
-  handleSyncEnvelope(chatId: string, event: ProtocolEvent): Promise<void>
+  /** For a history request, `keyId` names the chat key under which it came. */
+  handleSyncEnvelope(chatId: string, event: ProtocolEvent, keyId?: string): Promise<void>
   /** Called for every sync response that is meant for another session. */
   noteOthersResponse(transport: TransportEnvelope): void
   /** Drops the sync state of a chat whose data is being erased. */

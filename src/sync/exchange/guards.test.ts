@@ -83,6 +83,7 @@ it('computes fingerprints that ignore order and request ids but differ by what i
   const wishes = [
     print(),
     print({ since: 5 }),
+    print({ keyId: 'new' }),
     print({ dd: [{ ...ask, hrs: [...ask.hrs] }] }),
     print({ dd: [{ ...ask, hrs: [...ask.hrs], want: 'ids' }] }),
     print({ dd: [{ ...ask, hrs: [...ask.hrs], after: 7 }] }),

@@ -44,13 +44,16 @@ export const statePairPrint = (
 ): string =>
   sha256Hex([localLatest, peerLatest, chunkStatePrint(local), chunkStatePrint(peer)].join('|'))
 
-/** Fingerprints a request together with our state when it arrived. */
+/**
+ * Fingerprints a request together with our state when it arrived. After a change of the chat's key, a
+ * requester repeats what was answered under a key that they lacked.
+ */
 export function requestPrint(
   local: ChunkState,
   localLatest: number,
   request: ChunkRequest,
 ): string {
-  const { need, conf = [], dd = [], since = 0 } = request
+  const { need, conf = [], dd = [], since = 0, keyId = '' } = request
   const asks = dd.map(({ st, d, hrs, ids, after = 0, want = '' }) =>
     [st, d, sorted(hrs).join('+'), sorted(ids).join('+'), `after=${after}`, want].join('/'),
   )
@@ -61,6 +64,7 @@ export function requestPrint(
       sorted([...need, ...conf]).join(','),
       `since=${since}`,
       `dd=${asks.join(';')}`,
+      `key=${keyId}`,
     ].join('|'),
   )
 }

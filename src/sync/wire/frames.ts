@@ -121,6 +121,8 @@ export interface ChunkRequest extends SyncFrameHead {
   sids?: string[]
   /** The requester's session tag. */
   mt?: string
+  /** Set on received requests: the id of the chat key under which the request came. */
+  keyId?: string
 }
 
 /**
