@@ -109,7 +109,10 @@ export interface ChatRow {
   /** DID of the other participant in a direct chat. */
   peer?: string
   assemblyMissing?: string
-  /** Set until the messages of a chat from an account file begin to arrive. */
+  /**
+   * Set until the messages of a chat from an account file begin to arrive. Like `awaitsMessages`, also set
+   * later if the last message was written on this device and older ones may be missing.
+   */
   isRestoring?: true
   /** The user has accepted this direct chat, and none of its messages have arrived yet. */
   awaitsMessages?: true

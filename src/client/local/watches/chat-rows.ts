@@ -108,8 +108,12 @@ function isRestoring(record: ChatRecord): boolean {
 const isAccepted = ({ createdAt, createdBy }: ChatRecord, peer: string): boolean =>
   createdBy === peer && Number(createdAt) > 0
 
-const lacksMessages = (record: ChatRecord): boolean =>
-  Boolean(record.lacksHistory) && !record.lastMessageId && !record.retention && !chatIsLeft(record)
+function lacksMessages(record: ChatRecord): boolean {
+  const { lacksHistory, lastMessageId, lastMessageSenderId, participantAvatarId } = record
+  // A message that came from another device names its sender by DID.
+  const isBlank = !lastMessageId || lastMessageSenderId === participantAvatarId
+  return Boolean(lacksHistory) && isBlank && !record.retention && !chatIsLeft(record)
+}
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name

@@ -110,6 +110,15 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
       foundedAt: new Date(5000),
       lastActivity: new Date(5800),
     }),
+    ...['me', BORIS].map((sender) =>
+      chat(`restored, last message by ${sender}`, {
+        createdAt: new Date(0),
+        lacksHistory: true,
+        participantAvatarId: 'me',
+        lastMessageId: 'm',
+        lastMessageSenderId: sender,
+      }),
+    ),
     chat('joined', { lacksHistory: true }),
     chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
@@ -149,6 +158,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('restored')).toMatchObject({ isRestoring: true })
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
+  expect(row('restored, last message by me')).toMatchObject({ isRestoring: true })
+  expect(row(`restored, last message by ${BORIS}`)).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('awaitsMessages')
   expect(row('accepted')).toMatchObject({ awaitsMessages: true })
