@@ -1,4 +1,5 @@
 import type { ChatService } from '@/chat/chat-service'
+import { joinChatWithInvite } from '@/invites/join'
 import type { AvatarRow } from '@/keys/rows'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ClassHint } from '@/storage/schema'
@@ -50,6 +51,18 @@ export async function join(
 ): Promise<void> {
   await openInvitation(service, me, invitation)
   await service.ensureIntroduced(me, invitation.chatId)
+}
+
+/** Opens an invitation to a chat that the user has left. */
+export async function rejoin(
+  service: ChatService,
+  me: AvatarRow,
+  { chatId, keys, inviteToken, inviterDid: createdBy }: Invitation,
+): Promise<void> {
+  const { metaKey, contentKey: chatKey } = keys!
+  const invite = { chatId, metaKey, chatKey, inviteToken, createdBy }
+  await joinChatWithInvite(service, { ...invite, chatName: '', createdAt: new Date() }, me)
+  await service.ensureIntroduced(me, chatId)
 }
 
 /** Sets up an invitation's chat without sending a join event. */

@@ -67,6 +67,9 @@ const pinChat: AccountOperation = ({ chat, dice }, device, act) => {
   )
 }
 
+const readChat: AccountOperation = ({ chat }, { client }, act) =>
+  act('reads the chat', () => client.service.markChatAsRead(chat))
+
 const renameSelf: AccountOperation = ({ story }, device, act) => {
   const name = `${device.client.avatar.name} ${story.length}`
   return act(`is called ${name} now`, () => device.command('profile.name', { name }))
@@ -90,26 +93,30 @@ export const ACCOUNT_DATA: Operations = [
   [1, onAccount(removeContact)],
   [3, onAccount(editFolder)],
   [2, onAccount(pinChat)],
+  [3, onAccount(readChat)],
   [2, onAccount(renameSelf)],
   [1, onAccount(mergeOldFile)],
 ]
 
 /** Reads what the devices of one account must agree on. */
-export async function accountDataOf({ account }: Player) {
+export async function accountDataOf({ account }: Player, chat: string) {
   if (!account) return undefined
   const { client, contacts } = account
-  const [identity, people, folders, pinned, { composerFormat, ringtone }] = await Promise.all([
-    client.db.avatars.get(client.avatar.id),
-    contacts.forceReload(owner(account)),
-    client.db.chatFolders.toArray(),
-    account.values('pinned'),
-    account.settings(),
-  ])
+  const [identity, people, folders, pinned, readMark, { composerFormat, ringtone }] =
+    await Promise.all([
+      client.db.avatars.get(client.avatar.id),
+      contacts.forceReload(owner(account)),
+      client.db.chatFolders.toArray(),
+      account.values('pinned'),
+      client.service.state.readCursors.loadCursor(chat),
+      account.settings(),
+    ])
   return {
     name: identity!.name,
     people: people.map(({ avatarDid, nickname }) => `${avatarDid} ${nickname}`).sort(),
     folders: folders.flatMap(({ id, isSystem, name }) => (isSystem ? [] : `${id} ${name}`)).sort(),
     pinned: pinned.map(({ key }) => key).sort(),
+    readAt: readMark?.lastReadTs,
     settings: { composerFormat, ringtone },
     hotKey: await client.service.keys.hotKeys.publicKey(client.avatar.id),
   }

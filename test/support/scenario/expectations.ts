@@ -23,6 +23,11 @@ const EXPECTATIONS: Expectation[] = [
   equal('order', ({ messages }, { isDisputed }) =>
     messages.filter(({ from }) => !isDisputed(from)).map(({ id }) => id.slice(0, 3)),
   ),
+  equal('leaves', ({ leaves }, { isDisputed, round }) => {
+    // Members may have learned of a removal first, or of the member's own departure.
+    const stay = round.players.filter(({ name, removed }) => !removed && !isDisputed(name))
+    return leaves.filter(({ who }) => stay.some(({ name }) => name === who)).map(({ id }) => id)
+  }),
   equal('records', ({ recordIds }) => recordIds),
   devicesAgree,
   pinsHold,
@@ -41,8 +46,8 @@ export function findFaults(
 ): string[] {
   const candidates = all.filter(({ player }) => player.hasJoined && !excused.has(player))
   // An exit that was interrupted counts if the player who began it has it on record.
-  const hasExited = ({ name, left, removed, remover }: Player) =>
-    (left ?? removed) !== undefined &&
+  const hasExited = ({ name, left, removed, remover, hasReturned }: Player) =>
+    (left || removed || hasReturned) &&
     all.some(
       ({ player, seats }) =>
         (player.name === name || player === remover) &&

@@ -1,7 +1,8 @@
 import type { RuleAction } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
 import type { InviteMode } from '@/protocol/types'
-import { invite, join } from '../chat/joining'
+import { chatIsLeft } from '@/storage/log/events'
+import { type Invitation, invite, join, rejoin } from '../chat/joining'
 import type { Outcome, Player } from './player'
 import type { Round, Written } from './round'
 
@@ -17,7 +18,8 @@ export const OPERATIONS: Operations = [
   [2, asMember(deleteMessage)],
   [4, asMember(react)],
   [3, asMember(admit)],
-  [1, asMember(leave)],
+  [2, asMember(leave)],
+  [4, asMember(comeBack)],
   [4, asMember(changeAccess)],
   [2, asMember(rotateHotKey)],
   [3, cutLine],
@@ -60,20 +62,23 @@ export async function send(round: Round, author: Player): Promise<void> {
 }
 
 async function edit(round: Round, player: Player): Promise<void> {
-  const message = await pickShown(round, player, ({ author }) => author === player)
+  const message = await pickShown(round, player, ({ author }) => author.did === player.did)
   if (!message) return
   const text = `${message.text} edit ${round.story.length}`
   const outcome = await round.act(player, `writes "${text}"`, ({ service }) =>
     service.editMessage(message.id, text),
   )
-  // A deletion is final, even one that the editor has not seen yet.
-  const deleted = message.endings.filter((ending) => ending === null)
-  if (outcome === 'done') message.endings = [...deleted, text]
-  else if (outcome === 'interrupted') message.endings.push(text)
+  if (outcome === 'refused') return
+  // A deletion is final, even one that the editor has not seen yet. If the author has two devices, an
+  // edit by the one with the fast clock wins over a later one by the other, unless that had received it.
+  const mayStay = (ending: string | null) =>
+    ending === null || player.account || outcome === 'interrupted'
+  message.endings = [...message.endings.filter(mayStay), text]
 }
 
 async function deleteMessage(round: Round, player: Player): Promise<void> {
-  const mayDelete = ({ author }: Written) => author === player || player === round.founder
+  const mayDelete = ({ author }: Written) =>
+    [author, round.founder].some(({ did }) => did === player.did)
   const message = await pickShown(round, player, mayDelete)
   if (!message) return
   const outcome = await round.act(player, `deletes ${message.text}`, ({ service }) =>
@@ -102,12 +107,15 @@ async function react(round: Round, player: Player): Promise<void> {
   message.reactions.set(key, isLogged ? reaction : { ...(before ?? reaction), isAdded: undefined })
 }
 
-/** Returns who can and who cannot read what the author writes now, by the author's own records. */
+/**
+ * Returns who can and who cannot read what the author writes now, by the author's own records. Returns
+ * undefined if the author can do nothing there: after leaving, and while waiting to be let in again.
+ */
 export async function audienceOf({ chat, players }: Round, author: Player) {
   const known = await author.whileOpen(({ db }) =>
     Promise.all([db.chats.get(chat), db.chatIntroductions.where({ chatId: chat }).toArray()]),
   )
-  if (!known) return undefined
+  if (!known || chatIsLeft(known[0])) return undefined
   const [row, seats] = known
   const seatOf = ({ did }: Player) => seats.find(({ avatarDid }) => avatarDid === did)
   const removed = players.filter((player) => seatOf(player)?.leftReason === 'removed')
@@ -170,8 +178,36 @@ export const setAccess = (round: Round, player: Player, mode: InviteMode): Promi
 
 async function leave(round: Round, player: Player): Promise<void> {
   if (player.did === round.founder.did) return
+  if (!(await audienceOf(round, player))) return
   const outcome = await round.act(player, 'leaves', ({ service }) => service.leaveChat(round.chat))
   if (outcome !== 'refused') player.left = outcome
+}
+
+/** Lets somebody who has left the chat return to it, by a new invitation if need be. */
+async function comeBack(round: Round, inviter: Player): Promise<void> {
+  const { chat, players } = round
+  const guest = players.find(({ isOpen, left, removed }) => isOpen && left === 'done' && !removed)
+  const seat =
+    guest && (await inviter.whileOpen(({ db }) => db.getIntroductionByDid(chat, guest.did)))
+  if (!guest || seat?.isActive !== false) return
+  const alone = await round.act(guest, 'comes back', async ({ service }) => {
+    const refusal = await service.returnToChat(chat)
+    if (refusal) throw new Error(refusal)
+  })
+  guest.hasReturned = true
+  guest.left = alone === 'done' ? undefined : 'interrupted'
+  if (alone !== 'refused') return
+
+  let invitation: Invitation | undefined
+  await round.act(inviter, `invites ${guest.name} again`, async ({ service, avatar }) => {
+    invitation = await invite(service, avatar, chat, guest.did)
+  })
+  if (!invitation) return
+  const link = invitation
+  const outcome = await round.act(guest, `returns through ${inviter.name}`, (client) =>
+    rejoin(client.service, client.avatar, link),
+  )
+  if (outcome === 'done') guest.left = undefined
 }
 
 async function removeMember(round: Round, remover: Player): Promise<void> {

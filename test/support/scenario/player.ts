@@ -15,7 +15,9 @@ export class Player {
   /** All who began to invite the player, even if their page closed midway. */
   readonly invitedBy: Player[] = []
   hasJoined = false
-  left?: Outcome
+  left?: Outcome | undefined
+  /** Whether the player has come back after leaving. The members may have refused that. */
+  hasReturned = false
   removed?: Outcome
   remover?: Player
   /** Whether the relay has dropped frames for this player without closing the connection. */

@@ -19,6 +19,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
     service.keys.chatKeys.getChatKeyChain(chat),
     db.chats.get(chat),
   ])
+  const leaves = await db.messagesView.where('[chatId+type]').equals([chat, 'leave']).toArray()
   const pins = await service.collections.values(chat, founder.did, 'pins')
   const rotations = []
   for (const { id, envelope, timestamp } of log.filter(
@@ -30,7 +31,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
   }
   return {
     player,
-    accountData: await accountDataOf(player),
+    accountData: await accountDataOf(player, chat),
     /** The key rotations whose keys the player holds. */
     rotations,
     messages: messages.map((message) => ({ ...message, from: nameOf(message.from) })),
@@ -41,6 +42,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
       from: nameOf(senderDid),
     })),
     seats: seats.map((seat) => ({ ...seat, who: nameOf(seat.avatarDid) })),
+    leaves: leaves.map(({ id, senderAvatarId }) => ({ id, who: nameOf(senderAvatarId) })),
     pins: new Map(pins.map(({ key, state }) => [key, state.t])),
     fileIds: await db.fileMetadata.where({ chatId: chat }).primaryKeys(),
     recordIds: await db.collectionRecords.where({ chatId: chat }).primaryKeys(),
