@@ -112,7 +112,8 @@ async function serveOverlookedGuests(
   const newest = rotations.findLast(({ metadata }) => ownDids.has(metadata.S))
   if (!newest) return
   const copies = rotations.filter(({ metadata }) => metadata.nv === newest.metadata.nv)
-  const served = new Set<number>()
+  /** The versions of the keys that the guests hold. */
+  const heldVersions = new Set<number>()
   const seats = await db.getActiveIntroductions(chatId)
   const members = new Set(seats.map(({ avatarDid }) => avatarDid))
   for (const { avatarDid, hotPublicKey, introducedAt, inviterDid = '' } of seats) {
@@ -121,15 +122,15 @@ async function serveOverlookedGuests(
     if (!hotPublicKey || introducedAt.getTime() > timeOf(newest) + LATE_JOIN_MS) continue
     if (copies.some((copy) => isRecipient(avatarDid, copy.metadata, copy.transport.id))) continue
     const key = await keyOfLateJoin(context, avatarDid, newest)
-    if (!key || key.version >= Number(newest.metadata.nv)) continue
-    // While a device of ours catches up, members whose removal has not arrived look like such guests.
-    const epoch = await context.keys.chatKeys.currentEpochForAnswer(chatId)
-    if (!epoch || !(await mayGiveEpoch(context, chatId, undefined, epoch))) return
-    if (!served.has(key.version)) await repeatRotation(context, newest, key.version)
-    served.add(key.version)
+    if (key && key.version < Number(newest.metadata.nv)) heldVersions.add(key.version)
   }
+  if (!heldVersions.size) return
+  // While a device of ours catches up, members whose removal has not arrived look like such guests.
+  const epoch = await context.keys.chatKeys.currentEpochForAnswer(chatId)
+  if (!epoch || !(await mayGiveEpoch(context, chatId, undefined, epoch))) return
+  for (const version of heldVersions) await repeatRotation(context, newest, version)
   // The guests may know nobody yet, and then cannot tell that the rotation comes from a member.
-  if (served.size) await resendRotations(context, chatId, 0)
+  await resendRotations(context, chatId, 0)
 }
 
 /**
