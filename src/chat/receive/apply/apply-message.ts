@@ -178,13 +178,16 @@ export async function processMembershipMessage(
   const verdict =
     (await deferFutureSeatChange(context, message)) ?? (await membership.processMessage(message))
   if (isPastExit(message, verdict)) announceAbsence(context, message)
-  if (!verdict.accepted) logRejection(message, verdict, arrival)
-  else if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
+  if (!verdict.accepted) {
+    logRejection(message, verdict, arrival)
+    return verdict
+  }
+  if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
-  if (verdict.accepted && ['invite', 'participant_removed'].includes(message.type))
+  if (['invite', 'participant_removed'].includes(message.type))
     await holdRefusedPosts(context, message)
-  if (verdict.accepted) await judgeJoinsAgain(context, message, arrival)
+  await judgeJoinsAgain(context, message, arrival)
   return verdict
 }
 
