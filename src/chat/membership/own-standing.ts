@@ -23,16 +23,22 @@ export interface StandingFacts {
   seat:
     | { isActive: boolean; roles?: readonly string[]; leftReason?: string | undefined }
     | undefined
+  /**
+   * Whether a removed user has joined again and waits to be let in. It gives no rights, because what they wrote
+   * would never reach the members, so only the screens need to know it.
+   */
+  isReturning?: boolean
 }
 
 const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotate: false }
 
 /** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
 export function ownStanding(facts: StandingFacts): OwnStanding {
-  const { form, isPublic, isLeft, myDid, creatorDid, seat } = facts
+  const { form, isPublic, isLeft, myDid, creatorDid, seat, isReturning } = facts
   if (isLeft) return { kind: 'left', ...NO_RIGHTS }
   const hasActiveSeat = seat?.isActive === true
-  if (!hasActiveSeat && seat?.leftReason === 'removed') return { kind: 'removed', ...NO_RIGHTS }
+  if (!hasActiveSeat && seat?.leftReason === 'removed')
+    return { kind: isReturning ? 'reader' : 'removed', ...NO_RIGHTS }
 
   const seatRoles = seat?.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE]
   // Outside channels, a message may be written before the seat opens; it waits in the outbox.

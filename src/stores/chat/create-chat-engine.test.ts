@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { createChatEngine } from './create-chat-engine'
@@ -54,4 +55,23 @@ it('does not take a departure for an interrupted join while another tab is still
   const introduced = vi.spyOn(boris.service, 'ensureIntroduced')
   await createChatEngine(boris.service).runHousekeeping(tea, boris.avatar.id)
   expect(introduced).not.toHaveBeenCalled()
+})
+
+it('goes on waiting after a restart to be let in again', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const tea = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, tea)
+  await until(async () => expect(await anna.members(tea)).toHaveLength(2))
+  const link = await invite(anna.service, anna.avatar, tea)
+  await anna.service.removeParticipant(tea, boris.did)
+  await until(async () => expect(await boris.members(tea)).toHaveLength(1))
+  relay.client('anna').cut({ outMs: Infinity })
+  await join(boris.service, boris.avatar, link)
+  const isWaiting = ({ service }: ChatClient) => service.state.keylessChats.has(tea)
+  expect(isWaiting(boris)).toBe(true)
+  expect(isWaiting(await boris.restart())).toBe(true)
 })

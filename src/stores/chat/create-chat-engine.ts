@@ -20,9 +20,11 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     // Readers of a public channel stay unannounced.
     if (isPublicChannel(chat)) return
-    // Do not rejoin for a user who has left or was removed. `chatIsLeft` is not enough: leaving closes
-    // the seat first, and marks the chat's row a moment later.
-    if ((await anySeatOf(chats, chatId, avatar.did))?.leftReason) return
+    // Do not rejoin for a user who has left or was removed, unless they have already joined again and wait to
+    // be let in. `chatIsLeft` is not enough: leaving closes the seat first, and marks the chat's row a moment
+    // later.
+    const isGone = (await anySeatOf(chats, chatId, avatar.did))?.leftReason !== undefined
+    if (isGone && !(await chats.membership.hasPendingJoinFrom(chatId, avatar.did))) return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
       .ensureIntroduced(avatar, chatId)

@@ -23,8 +23,6 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const seat = roster?.get(myDid ?? '')
-    // After a removal, a user who joins again is a guest until the members accept the join.
-    const isReturning = keylessChats.has(id) && !seat?.isActive
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       isPublic: isPublicChannel(row),
@@ -34,11 +32,9 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
-      seat: isReturning ? undefined : (seat ?? (row?.isRemoved && REMOVED_SEAT)),
+      seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
+      isReturning: keylessChats.has(id),
     })
-    // What they wrote before they are let in would never reach the members, so the engine refuses it.
-    const wasRemoved = seat?.leftReason === 'removed' || row?.isRemoved
-    if (isReturning && wasRemoved) standing.mayPost = false
     return before && isDeepEqual(before, standing) ? before : standing
   })
 }
