@@ -160,7 +160,7 @@ async function takeKey(
 }
 
 /** Retries the envelopes that were waiting for a key, once the chat lock is released. */
-async function retryWaitingEnvelopes(context: ChatContext, chatId: string): Promise<void> {
+export async function retryWaitingEnvelopes(context: ChatContext, chatId: string): Promise<void> {
   const { seatWaits, locks } = context
   seatWaits.noteLogWaiting(chatId)
   await locks.afterChatUnlock(chatId, () => {

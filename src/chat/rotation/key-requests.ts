@@ -6,12 +6,14 @@ import {
   type EpochAnswer,
   keyUsedInEpoch,
   filterByKeyType,
+  UNANNOUNCED,
 } from '@/keys/epochs/chat-key-records'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { QuarantineRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
-import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
+import { acceptAnnouncedKeys } from './given-keys'
+import { mayGiveEpoch } from './withheld-epochs'
 
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
 // for the requester.
@@ -58,8 +60,7 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     fingerprints: (chatId) => chatKeys.askFingerprints(chatId),
     currentEpoch: (chatId) => chatKeys.currentEpochForAnswer(chatId),
     mayGive: (chatId, did, epoch) => mayGiveEpoch(context, chatId, did, epoch),
-    importEpoch: (chatId, keyText) =>
-      chatKeys.importChatKey(chatId, keyText, 'meta', GIVEN_ON_REQUEST),
+    importEpoch: (chatId, keyText) => chatKeys.importChatKey(chatId, keyText, 'meta', UNANNOUNCED),
     peers: (chatId) => listKeyPeers(context, chatId),
     async seal(peer, message) {
       const member = await participantIdentity(context, message.chatId)
@@ -84,7 +85,10 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
         (await seatOf(chatId, did)) !== null || context.membership.hasPendingJoinFrom(chatId, did)
       )
     },
-    wake: (chatId) => resumeWithKey(context, chatId),
+    async wake(chatId) {
+      await acceptAnnouncedKeys(context, chatId)
+      await resumeWithKey(context, chatId)
+    },
   })
 }
 

@@ -9,6 +9,7 @@ import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
 import { repeatRotation } from '../send/removal'
 import { recordKeyRotationDebt, removalDebtReason } from './debt'
 import { offeredKeyTexts } from './epochs'
+import { reviewGivenKeys } from './given-keys'
 import { resendRotations } from './resend-rotations'
 import { isRecipient, mayGiveEpoch } from './withheld-epochs'
 
@@ -37,6 +38,7 @@ async function review(context: ChatContext, chatId: string): Promise<void> {
   const rotations = events.sort((a, b) => timeOf(a) - timeOf(b))
   const removedAt = new Map(removed.map(({ did, leftAt }) => [did, Number(leftAt)]))
   await expireKeysOfRemoved(context, chatId, rotations, removedAt)
+  await reviewGivenKeys(context, chatId)
   await replaceKeyOfRemoved(context, chatId, rotations, removed)
   await serveOverlookedGuests(context, chatId, rotations)
 }

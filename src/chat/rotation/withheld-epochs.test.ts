@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
-import { GIVEN_ON_REQUEST, mayGiveEpoch } from './withheld-epochs'
+import { UNANNOUNCED } from '@/keys/epochs/chat-key-records'
+import { mayGiveEpoch } from './withheld-epochs'
 
 it('withholds the keys of a removal from outsiders until the removal has arrived', async () => {
   const people = await Promise.all(['anna', 'boris', 'vera'].map((name) => Writer.named(name)))
@@ -28,7 +29,7 @@ it('withholds the keys of a removal from outsiders until the removal has arrived
   }
 
   const [removal, rotation] = await remove()
-  await learnKeys(GIVEN_ON_REQUEST)
+  await learnKeys(UNANNOUNCED)
   expect(await giftsOfBoris()).toEqual([false, false, false])
   await boris.db.addRawEvent(rotation!)
   expect(await giftsOfBoris()).toEqual([true, true, false])

@@ -1,4 +1,4 @@
-import { type EpochAnswer, readExportedKey } from '@/keys/epochs/chat-key-records'
+import { type EpochAnswer, parseKeyExport, readExportedKey } from '@/keys/epochs/chat-key-records'
 import { computeBlindKid } from '@/protocol/crypto/boxes'
 import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
@@ -6,12 +6,7 @@ import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
-
-/** Marks a stored key that a member gave us on request, rather than through a rotation event. */
-export const GIVEN_ON_REQUEST = 'given-on-request'
-
-/** The version of a chat's first epoch, which no rotation event announces. */
-const FIRST_VERSION = 1
+import { findAnnouncers } from './given-keys'
 
 type GivingContext = Pick<ChatContext, 'db' | 'keys' | 'permissions'>
 
@@ -42,12 +37,9 @@ export async function mayGiveEpoch(
   }
   const rotations = changes.filter(({ event }) => event.T === 'CK')
 
-  const announced = new Set([FIRST_VERSION, ...rotations.map(versionOf)])
-  const isUnexplained = (await chatKeys.getChatKeyChain(chatId)).some(
-    (key) =>
-      key.reason === GIVEN_ON_REQUEST && key.version <= version && !announced.has(key.version),
-  )
-  if (isUnexplained) return false
+  const announcers = await findAnnouncers({ db, keys }, chatId)
+  const ids = [meta, content].map((text) => String(parseKeyExport(text).id))
+  if (ids.some((id) => announcers.get(id)?.length === 0)) return false
 
   for (const change of changes)
     if (change.event.T === 'R' && (!did || change.event.p === did))

@@ -4,8 +4,8 @@ import {
   exportJwk,
   generateChatKey,
   newKeyRecord,
+  encryptionKeys,
   nextEpochVersion,
-  filterByKeyType,
   type PreparedEpoch,
   provenAtMs,
   readExportedKey,
@@ -39,8 +39,8 @@ export async function readCurrentPair(keyring: ChatKeyring): Promise<EpochPair |
 /** Returns the key pair of the newest epoch that has both a metadata and a content key. */
 export async function readSendingPair(keyring: ChatKeyring): Promise<EpochPair | null> {
   const chain = await keyring.read()
-  const withContent = new Set(filterByKeyType(chain, 'content').map(({ version }) => version))
-  const metaKeys = filterByKeyType(chain, 'meta')
+  const withContent = new Set(encryptionKeys(chain, 'content').map(({ version }) => version))
+  const metaKeys = encryptionKeys(chain, 'meta')
   const whole = metaKeys.find(
     ({ version }) => withContent.has(version) && chooseKey(metaKeys, version),
   )
@@ -63,7 +63,7 @@ export async function recordKeyUse(
   if (keyring.lastUsedKeyIds.get(type) === keyId) return
   keyring.lastUsedKeyIds.set(type, keyId)
 
-  const keys = filterByKeyType(await keyring.read(), type)
+  const keys = encryptionKeys(await keyring.read(), type)
   const key = keys.find(({ id }) => id === keyId)
   const current = chooseKey(keys)
   if (!key || !current || key === current || keys[0]!.version > key.version) return
@@ -129,7 +129,7 @@ function choose(
   type: ChatKeyType,
   version = 0,
 ): ChatKeyRecord | null {
-  const keys = filterByKeyType(chain, type)
+  const keys = encryptionKeys(chain, type)
   const rivals = collisionWarned.has(type) ? [] : validKeysOfEpoch(keys, version)
   if (rivals.length > 1 && !rivals.some(provenAtMs)) {
     collisionWarned.add(type)

@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { ChatDatabase } from '@/storage/database'
 import { ChatKeyManager } from './chat-key-manager'
-import { type ChatKeyRecord, type PreparedEpoch, storedKeyId } from './chat-key-records'
+import {
+  type ChatKeyRecord,
+  GIVEN_ON_REQUEST,
+  type PreparedEpoch,
+  storedKeyId,
+  UNANNOUNCED,
+} from './chat-key-records'
 import type { SealedEpochLink } from './epoch-links'
 import { setKeySharingPolicy } from './key-sharing'
 
@@ -167,6 +173,16 @@ test('traffic under the original key makes it current again after another tab st
   }
   await keys.noteOpenedEpoch(CHAT, 'meta', id)
   expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(id)
+})
+
+test('a given key encrypts only once it has been announced, also if another tab sees that', async () => {
+  const { db, keys } = newPerson()
+  const { metaKey } = await keys.generateDualKeys(CHAT)
+  const given = await keys.importChatKey(CHAT, await madeUp(5), 'meta', UNANNOUNCED)
+  expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(metaKey.id)
+  await new ChatKeyManager(db).updateKeys(CHAT, [{ ...given, reason: GIVEN_ON_REQUEST }])
+  keys.noteStored([given.id])
+  expect((await keys.getCurrentMetaKey(CHAT))?.id).toBe(given.id)
 })
 
 test('traffic never makes an older epoch current, and expired keys are a last resort', async () => {

@@ -322,6 +322,11 @@ export class ChatKeyManager {
     return key
   }
 
+  /** Stores keys of the chat whose records have been changed. */
+  updateKeys(chatId: string, keys: readonly ChatKeyRecord[]): Promise<void> {
+    return this.keyring(chatId).save(keys)
+  }
+
   async importDualKeys(
     chatId: string,
     metaText: Exported,

@@ -143,8 +143,8 @@ export async function serializeKey({
 /** Exports the current keys of a chat from its rows. Returns null unless it has both. */
 export function exportCurrentRows(rows: readonly ChatKeyRow[]): ChatKeyPair<string> | null {
   const chain = sortNewestFirst(rows.map((row) => ({ ...row, keyType: row.keyType ?? 'meta' })))
-  const meta = chooseKey(filterByKeyType(chain, 'meta'))
-  const content = chooseKey(filterByKeyType(chain, 'content'))
+  const meta = chooseKey(encryptionKeys(chain, 'meta'))
+  const content = chooseKey(encryptionKeys(chain, 'content'))
   return meta && content && { metaKey: serializeRow(meta), contentKey: serializeRow(content) }
 }
 
@@ -268,6 +268,12 @@ export async function importOfferedKey(
 
 // ── Ordering and selection ──
 
+/** Marks a key that a member gave us on request, rather than through a rotation event. */
+export const GIVEN_ON_REQUEST = 'given-on-request'
+
+/** Marks a given key that no rotation event has announced. The member may have made it up. */
+export const UNANNOUNCED = 'unannounced'
+
 /** What the selection of keys looks at. The key itself may be imported or not. */
 type EpochKey = Omit<ChatKeyRecord, 'key'>
 
@@ -279,6 +285,16 @@ export const filterByKeyType = <Key extends EpochKey>(
   chain: readonly Key[],
   type: ChatKeyType,
 ): Key[] => chain.filter(({ keyType }) => keyType === type)
+
+/** Returns the keys of one type that may encrypt. Unannounced ones only decrypt, unless there are no others. */
+export function encryptionKeys<Key extends EpochKey>(
+  chain: readonly Key[],
+  type: ChatKeyType,
+): Key[] {
+  const keys = filterByKeyType(chain, type)
+  const announced = keys.filter(({ reason }) => reason !== UNANNOUNCED)
+  return announced.length ? announced : keys
+}
 
 export function nextEpochVersion(...versions: number[]): number {
   const newest = Math.max(0, ...versions)

@@ -5,6 +5,7 @@ import { sha256Hex } from '@/protocol/encoding'
 import {
   type ChatKeyRecord,
   chooseKey,
+  encryptionKeys,
   filterByKeyType,
   importJwk,
   sortNewestFirst,
@@ -120,11 +121,13 @@ export class ChatKeyring {
   }
 
   /**
-   * Invalidates the cached key list if any id is a new key of this chat, or if no ids are given.
+   * Invalidates the cached key list if any id is a new key of this chat, or a given one, which another tab may
+   * have accepted. Without ids, always does.
    */
   noteStored(keyIds?: readonly string[]): void {
     const isNew = (id: string) => id.startsWith(`${this.chatId}-`) && !this.handles.has(id)
-    if (!keyIds || keyIds.some(isNew)) this.change()
+    const isGiven = (id: string) => this.chain?.some((key) => key.id === id && key.reason)
+    if (!keyIds || keyIds.some((id) => isNew(id) || isGiven(id))) this.change()
   }
 
   forget(): void {
@@ -143,7 +146,7 @@ export class ChatKeyring {
 
   private cache(chain: readonly ChatKeyRecord[] | undefined): void {
     this.chain = chain
-    const current = chain && chooseKey(filterByKeyType(chain, 'meta'))
+    const current = chain && chooseKey(encryptionKeys(chain, 'meta'))
     if (current) this.currentIdSecret = this.idSecrets.get(current.id)
   }
 

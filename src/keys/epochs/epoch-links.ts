@@ -68,7 +68,8 @@ async function keyBehind(
     if (offered.keyType !== opener.keyType || offered.version >= opener.version)
       throw new Error('звено ведёт не к более ранней эпохе своего потока')
 
-    const key = await importOfferedKey(chatId, offered)
+    const { reason } = opener
+    const key = { ...(await importOfferedKey(chatId, offered)), ...(reason && { reason }) }
     const rivals = known.filter(
       ({ keyType, version }) => keyType === key.keyType && version === key.version,
     )

@@ -1,11 +1,13 @@
 import { logError } from '@/base/errors'
+import { UNANNOUNCED } from '@/keys/epochs/chat-key-records'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { handleMembershipChange } from '../../membership/handle-membership-change'
 import { ACCEPTED, refuse } from '../../membership/membership-context'
-import { applyChatKeyRotation } from '../../rotation/epochs'
+import { applyChatKeyRotation, retryWaitingEnvelopes } from '../../rotation/epochs'
+import { acceptAnnouncedKeys } from '../../rotation/given-keys'
 import type { ChatFeature } from '../../membership/chat-promises'
 import { refusedSignal } from '../../signals/promise-verdicts'
 import {
@@ -154,8 +156,12 @@ const APPLIERS: Readonly<Record<DedicatedCode, Applier>> = {
 
 async function applyChatKey(
   context: ChatContext,
-  { transport: { id, c: chatId, ts }, metadata, content }: VerifiedEvent,
+  { transport: { id, c: chatId, ts, e }, metadata, content }: VerifiedEvent,
 ): Promise<ApplyOutcome> {
+  if (await acceptAnnouncedKeys(context, chatId)) await retryWaitingEnvelopes(context, chatId)
+  // Only we could read it if a member has made that key up.
+  if ((await context.keys.envelopes.epochThatOpens(chatId, e))?.reason === UNANNOUNCED)
+    return 'waiting'
   return settleEvent(
     context,
     id,
