@@ -166,6 +166,23 @@ describe('through another chat', () => {
     )
   })
 
+  test('a file that was fetched from a chat is also there in the chat that it was forwarded from', async () => {
+    const relay = await testRelay()
+    const [anna, boris] = [
+      await ChatClient.named('anna', relay),
+      await ChatClient.named('boris', relay),
+    ]
+    const [first, second] = [await chatOf([anna, boris]), await chatOf([anna, boris])]
+    const id = await filesOf(anna).sendFile(first, randomFile(1_000))
+    const copyId = await filesOf(anna).reannounceFile(id, first, second)
+    await Promise.all([untilRow(boris, id, { downloadStatus: 'none' }), untilRow(boris, copyId)])
+    const { ek: _, ...rest } = (await boris.db.fileMetadata.get(id))!
+    await boris.db.fileMetadata.put({ ...rest, id: 'forged', ek: 'other' })
+    await filesOf(boris).ensureFile(copyId, second)
+    await untilRow(boris, id, { downloadStatus: 'complete' })
+    await untilRow(boris, 'forged', { downloadStatus: 'none' })
+  })
+
   test('a forwarded film brings the subtitles that were attached to it', async () => {
     const relay = await testRelay()
     const named = (name: string) => ChatClient.named(name, relay)

@@ -3,7 +3,7 @@ import { logError } from '@/base/errors'
 import type { BlobPeer } from '@/protocol/events/blob-frames'
 import type { FileMetadataRow } from '@/storage/schema'
 import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors'
-import { completeForwards } from './complete-forwards'
+import { completeCopies } from './complete-copies'
 import {
   type DownloadKind,
   type DownloadRequest,
@@ -179,8 +179,8 @@ export class Downloads {
     download.result.then(
       () => {
         this.#running.delete(fileId)
-        completeForwards(this.deps, fileId).catch(
-          logError('[FileService] Forwarded copies were not completed:'),
+        completeCopies(this.deps, fileId).catch(
+          logError('[FileService] The copies of a file were not completed:'),
         )
       },
       (error: unknown) => {
