@@ -2,15 +2,25 @@ import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { DownloadStalledError } from '@/files/transfer/errors'
 import { isFileAsked } from '@/stores/files/asked-files'
+import { showToast } from '@/shell/dialogs/toast'
 import { failureText, toast } from './file-toasts'
+import { openListedFile } from './open-listed-file'
 import { runFileAction } from './run-file-action'
 
 vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), toast: vi.fn() }))
 
+vi.mock('@/shell/dialogs/toast', () => ({ showToast: vi.fn() }))
+
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
     getFileMetadata: async (id: string) =>
-      id !== 'lost' && { id, downloadStatus: id.startsWith('far') ? 'none' : 'complete' },
+      id !== 'lost' && {
+        id,
+        name: 'plans.zip',
+        mime: 'application/zip',
+        downloadStatus: id.startsWith('far') ? 'none' : 'complete',
+        downloadStalled: id === 'far and gone' ? 'no-answer' : undefined,
+      },
     ensureFileHere: (id: string) => new Promise<void>((resolve) => downloads.set(id, resolve)),
   }),
 }))
@@ -21,7 +31,7 @@ vi.mock('@/stores/files/ports', () => ({
 vi.mock('@/stores/space', () => ({ useSpaceStore: () => ({ maybeAsk: async () => {} }) }))
 
 /** Ends the running downloads, by file. */
-const downloads = new Map<string, () => void>()
+const downloads = new Map<string, (end?: Promise<void>) => void>()
 
 test('"Download all" also shows the pictures that have arrived by themselves', async () => {
   const seen: boolean[] = []
@@ -56,6 +66,17 @@ test('a second press on "Save all" saves no file again', async () => {
 test('says that a file is unavailable if nothing is known of it', async () => {
   await runFileAction({ action: 'file-open', chatId: 'tea', fileId: 'lost' })
   expect(toast).toHaveBeenCalledWith('File unavailable', undefined, 'warning')
+})
+
+test('tells of the download of a file that was picked from a list, and why it does not come', async () => {
+  vi.stubGlobal('navigator', { onLine: true })
+  const shown = () => vi.mocked(showToast).mock.calls.map(([{ message }]) => message)
+  const opening = openListedFile({ id: 'far and gone', chatId: 'tea' })
+  await vi.waitFor(() => expect(shown()).toEqual(['Download started']))
+  const stall = new DownloadStalledError('far and gone', 'no-answer')
+  downloads.get('far and gone')!(Promise.reject(stall))
+  await opening
+  expect(shown()).toEqual(['Download started', expect.stringContaining('Nobody online has this')])
 })
 
 test('gives the reason if the disk was full before a download began', () => {
