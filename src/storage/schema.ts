@@ -343,16 +343,14 @@ export interface ChatRow extends KeyChatRow {
   avatarClock?: FieldClock
   pictureFileClock?: FieldClock
   /**
-   * When the invite mode last changed (ms). `inviteModeBound` says whether that time was covered by
-   * the signature.
-   */
-  inviteModeChangedAt?: number
-  inviteModeBound?: boolean
-  /**
    * The latest changes of the invite mode, oldest first. Whether a join is accepted depends on the
    * last change before it.
    */
   accessChanges?: AccessChange[]
+  /** Written by older versions, in place of `accessChanges`: the time of the last change (ms). */
+  inviteModeChangedAt?: number
+  /** Whether that time was covered by the signature. */
+  inviteModeBound?: boolean
   /** When the newest key epoch was created (ms). */
   keyEpochAt?: number
   /** Set until the chat's members have been told of a change to our profile. */

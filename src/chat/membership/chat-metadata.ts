@@ -234,14 +234,9 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
     changes.filter(({ isBound }) => isBound === change.isBound),
     change,
   )
-  const last = accessChanges.at(-1) ?? change
-  await storage.updateChatMetadata(chatId, {
-    accessChanges,
-    inviteMode: last.mode,
-    inviteModeChangedAt: last.at,
-    inviteModeBound: last.isBound,
-  })
-  console.log(`[MembershipEngine] Invite mode for ${chatId} → ${last.mode}`)
+  const { mode } = accessChanges.at(-1) ?? change
+  await storage.updateChatMetadata(chatId, { accessChanges, inviteMode: mode })
+  console.log(`[MembershipEngine] Invite mode for ${chatId} → ${mode}`)
   return ACCEPTED
 }
 

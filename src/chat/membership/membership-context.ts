@@ -60,8 +60,6 @@ type WrittenChatField =
   | 'type'
   | 'encryptionMode'
   | 'inviteMode'
-  | 'inviteModeChangedAt'
-  | 'inviteModeBound'
   | 'accessChanges'
 
 /** Changes to a chat row. A field set to undefined is cleared. */

@@ -5,6 +5,7 @@ import { decodePayload, readEvent } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
+import { accessChangesOf } from './access-changes'
 import type { MembershipStorage } from './membership-context'
 import { recordKeyRotationDebt, removalDebtReason } from '../rotation/debt'
 import type { LoggedProof } from './facts'
@@ -65,19 +66,7 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
       await db.chats.update(chatId, patch as object)
     },
 
-    async getAccessChanges(chatId) {
-      const chat = await db.chats.get(chatId)
-      const {
-        inviteMode: mode,
-        inviteModeChangedAt: at,
-        inviteModeBound,
-        accessChanges,
-      } = chat ?? {}
-      if (accessChanges || !mode || !at) return accessChanges ?? []
-      // Older versions kept only the last change. Before it, the mode was most likely the other one.
-      const last = { mode, at, isBound: Boolean(inviteModeBound) }
-      return [{ ...last, mode: mode === 'open' ? 'closed' : 'open', at: 0 }, last]
-    },
+    getAccessChanges: async (chatId) => accessChangesOf(await db.chats.get(chatId)),
 
     async getClassDeclarations(chatId) {
       return (await db.chats.get(chatId))?.classDeclarations ?? []

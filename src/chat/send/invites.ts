@@ -4,6 +4,7 @@ import { isChatChannel } from '@/protocol/codes'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import type { InviteMode } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
+import { accessChangesOf } from '../membership/access-changes'
 import { anySeatOf } from '../membership/any-seat-of'
 import { getSigningKeys } from './signing-keys'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from './membership'
@@ -119,7 +120,7 @@ export async function setChatInviteMode(
     technicalData: { type: 'access_change', chatId, inviteMode },
   })
   // The later change wins, and the last one may come from a device whose clock is ahead of ours.
-  const dated = datedAfter(context, change, new Date(chat.inviteModeChangedAt ?? 0))
+  const dated = datedAfter(context, change, new Date(accessChangesOf(chat).at(-1)?.at ?? 0))
   const { accepted, reason } = await publishMembershipEvent(context, dated)
   if (!accepted) throw new Error(`Invite mode change rejected: ${reason}`)
   // Guests who joined while the chat was closed were refused its history, and may now have it.

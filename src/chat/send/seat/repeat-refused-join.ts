@@ -4,6 +4,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
+import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { seatTimeOf } from '../../membership/seats'
 import { ensureIntroduced } from './introduction'
@@ -18,7 +19,7 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   const { db, membership } = context
   const { id: chatId } = chat
   if (!chat.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
-  const openedAt = (chat.inviteModeChangedAt ?? 0) * 1000
+  const openedAt = (accessChangesOf(chat).at(-1)?.at ?? 0) * 1000
   const aheadMs = (openedAt - orderKeyNow(chatId)) / 1000
   if (!openedAt || aheadMs > MAX_WAIT_MS) return
   if (aheadMs >= 0) {
