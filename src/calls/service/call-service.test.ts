@@ -481,6 +481,23 @@ it.each([
   expect(participants.map(({ did }) => did)).not.toContain('anna')
 })
 
+it('names the caller again who comes back after a reload while the call still rings', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const clara = room.device('clara')
+  const caller = () => clara.service.viewFor('chat').caller?.did
+  await call()
+  room.cut(anna!)
+  anna!.isTabClosed = true
+  const reloaded = room.device('anna', 'anna-phone')
+  await room.pass(21_000)
+  expect(caller()).toBe('boris')
+  await reloaded.service.call('chat')
+  await room.pass(100)
+  expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: false })
+  expect(caller()).toBe('anna')
+})
+
 it.each([
   ['of the caller, once the history tells who that is', false, 'anna'],
   ['of somebody in it, if the caller is no longer heard', true, 'boris'],

@@ -92,12 +92,12 @@ function onOffer(
   const known = state.observed.get(chatId)
   if (known?.cid === cid) {
     if (known.from !== from || known.own) return
-    state.updateObserved(known, { media, isOffered: true })
+    state.updateObserved(known, { media, offeredBy: from })
     if (known.media !== media) state.notify()
     return
   }
   // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
-  const facts = { at: Date.now(), media, live: sentAt === undefined, isOffered: true }
+  const facts = { at: Date.now(), media, live: sentAt === undefined, offeredBy: from }
   const call = notice(state, chatId, event, facts)
   if (call?.live) confirm(state, call)
 }
@@ -126,9 +126,11 @@ function onHeartbeat(
     if (known.own) return
     known.lastSeen = now
     if (known.from === from) known.callerSeen = now
-    // A caller who closes the app or loses the connection does not say so.
+    // A caller who closes the app or loses the connection does not say so. They may also have reloaded the
+    // page, and come back.
     const isCallerGone = known.hasCallerLeft || now - known.callerSeen > PARTICIPANT_EXPIRY_MS
-    if (known.live && !isCallerGone) return
+    const isNamedNow = isCallerGone || (known.offeredBy === from && known.from !== from)
+    if (known.live && !isNamedNow) return
     const fromName = state.deps.getParticipantName(chatId, from)
     const caller = {
       from,
@@ -137,7 +139,7 @@ function onHeartbeat(
       hasCallerLeft: false,
       callerSeen: now,
     }
-    const call = state.updateObserved(known, { live: true, ...(isCallerGone && caller) })
+    const call = state.updateObserved(known, { live: true, ...(isNamedNow && caller) })
     state.notify()
     if (!known.live) confirm(state, call)
     return
@@ -177,7 +179,7 @@ function nameCaller(
   if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return undefined
   // The first offer decides who has made the call, since any member can send another one with its
   // id. If a member whom the user has blocked did so, the call would stop ringing.
-  if (known.isOffered) return undefined
+  if (known.offeredBy) return undefined
   if (isOwnOtherDevice(state, chatId, from)) {
     markElsewhere(state, chatId, event, known.at)
     return undefined
@@ -212,7 +214,7 @@ function notice(
   state: CallState,
   chatId: string,
   { cid, from, device }: { cid: string; from: string; device: string | undefined },
-  facts: { at: number; media: CallMedia; live: boolean; isOffered?: boolean },
+  facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
 ): ObservedCall | undefined {
   const fromName = state.deps.getParticipantName(chatId, from)
   const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS

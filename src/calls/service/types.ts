@@ -106,8 +106,8 @@ export interface ObservedCall {
   readonly seq: number
   readonly live?: boolean | undefined
   readonly ongoing?: boolean | undefined
-  /** Whether the caller's own announcement was heard while it rang. */
-  readonly isOffered?: boolean | undefined
+  /** Who has made the call, if their own announcement was heard while it rang. */
+  readonly offeredBy?: string | undefined
   /** Set if the user takes part from another tab or another device. */
   readonly own?: 'tab' | 'device' | undefined
   /**
