@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { MessageView } from '@/protocol/types'
 import { orderKeyOf } from '@/storage/messages/order'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
 import { sleep } from '@/base/sleep'
@@ -526,6 +527,28 @@ describe('scroll position', () => {
       expect(chat.inView()).toContain(1001)
     },
   )
+
+  it('follows a call that begins and ends while nothing is read, and the next message', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    hasFocus.mockReturnValue(false)
+    const initiator = 'did:kiv:boris-0'
+    const startedAt = Date.now()
+    const call = { cid: 'c', chatId: CHAT, initiator, media: 'audio', startedAt } as const
+    const begin = { ...call, participants: [initiator] }
+    const arrivals: Partial<MessageView>[] = [
+      {},
+      { type: 'call', call: begin },
+      { type: 'call', call: { ...begin, durationSec: 0, endedTs: startedAt } },
+      {},
+    ]
+    for (const [at, more] of arrivals.entries()) {
+      await chat.arrive(1, more)
+      await until(() => expect(chat.inView()).toContain(100 + at))
+      await sleep(1100)
+    }
+  })
 
   it('follows the next message once a burst was deleted', async () => {
     const chat = await openTimelinePage({ messages: 99 })

@@ -1,5 +1,6 @@
 import { refAutoReset } from '@vueuse/core'
 import { type ComputedRef, watch } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { arrivalUnsticks } from '../../rules/arrival-burst'
 import type { TimelineSlot } from '../../rules/timeline-slots'
@@ -9,6 +10,10 @@ import type { useTimelineJumps } from './use-timeline-jumps'
 
 /** How long new rows are offered to screen readers. */
 const ANNOUNCE_MS = 1000
+
+/** Compares rows. A call's card takes another id when the call ends, which is no arrival. */
+const isSameAs = (row: MessageRow | undefined) => (other: MessageRow) =>
+  (other.call?.cid ?? other.id) === (row?.call?.cid ?? row?.id)
 
 /**
  * Handles row changes. At the bottom, the view follows a single new message. Otherwise the visible
@@ -35,12 +40,13 @@ export function useFollowNewest(
       const isCut = wasCut
       wasCut = hasNewer.value
       const newest = next.at(-1)
-      const hasArrived = before.length > 0 && !before.some(({ id }) => id === newest?.id)
-      hasLostNewest = before.slice(0, -1).some(({ id }) => id === newest?.id)
+      const isNewest = isSameAs(newest)
+      const hasArrived = before.length > 0 && !before.some(isNewest)
+      hasLostNewest = before.slice(0, -1).some(isNewest)
       const isOwn = ownIds.value.has(newest?.senderAvatarId)
       const stays = hasArrived && !isOwn && !anchor.isAtBottom() && !jumps.goingToBottom.value
       if (hasArrived && !isCut && placementDone.value) {
-        const added = next.slice(next.findIndex(({ id }) => id === before.at(-1)?.id) + 1)
+        const added = next.slice(next.findIndex(isSameAs(before.at(-1))) + 1)
         arrivedIds.value = added.map(({ id }) => id)
         // A short row would otherwise leave the view near the bottom, and nothing would tell of it.
         if (isBurst(added, isOwn) || stays) anchor.leaveBottom()
