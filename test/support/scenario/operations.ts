@@ -195,6 +195,7 @@ async function comeBack(round: Round, inviter: Player): Promise<void> {
     if (refusal) throw new Error(refusal)
   })
   guest.hasReturned = true
+  forgetReader(round, guest)
   guest.left = alone === 'done' ? undefined : 'interrupted'
   if (alone !== 'refused') return
 
@@ -208,6 +209,13 @@ async function comeBack(round: Round, inviter: Player): Promise<void> {
     rejoin(client.service, client.avatar, link),
   )
   if (outcome === 'done') guest.left = undefined
+}
+
+/** What was written around a departure need not be encrypted for the member who left. */
+function forgetReader({ written, pins, files }: Round, reader: Player): void {
+  const reactions = written.flatMap((message) => [...message.reactions.values()])
+  for (const each of [...written, ...reactions, ...pins, ...files])
+    each.readers = each.readers.filter((player) => player !== reader)
 }
 
 async function removeMember(round: Round, remover: Player): Promise<void> {
