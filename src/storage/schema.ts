@@ -573,7 +573,10 @@ export interface FileMetadataRow {
   downloadError?: string | undefined
   /** Why the last download stalled. */
   downloadStalled?: DownloadStallReason | undefined
-  /** On a file that this device has sent: whether another device has fetched all of it since. */
+  /**
+   * On a file that this device has sent: whether another device has fetched all of it since, or has
+   * given it back after it was removed here.
+   */
   isHeldElsewhere?: true
   /** When a download was last cancelled (ms). It only rises: other tabs then end theirs. */
   downloadCancelledAt?: number

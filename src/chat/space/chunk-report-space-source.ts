@@ -1,9 +1,4 @@
-import {
-  CHAT_CLASS_DIRECT,
-  CHAT_CLASS_GROUP,
-  CHAT_CLASS_UNKNOWN,
-  lastClassToEvict,
-} from '@/files/space/eviction'
+import { CHAT_CLASS_DIRECT, CHAT_CLASS_GROUP, CHAT_CLASS_UNKNOWN } from '@/files/space/eviction'
 import type { SpaceViewSource } from '@/files/space/types'
 import type { ChatSpace } from './space'
 
@@ -29,7 +24,7 @@ export const chunkReportSpaceSource = (space: ChatSpace): SpaceViewSource => ({
   dropOnlyHere: (chat) => space.dropOnlyHere(chat),
 
   async reclaim(wanted, options) {
-    const { bytes, short } = await space.reclaim(wanted, { upTo: lastClassToEvict(options) })
+    const { bytes, short } = await space.freeUp(wanted, options)
     return { bytes, short }
   },
 })

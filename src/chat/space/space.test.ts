@@ -171,6 +171,16 @@ test('reports a file forwarded to a second group as held elsewhere, and keeps it
   expect(await space.reclaim(150)).toMatchObject({ bytes: 0, short: 150 })
 })
 
+test("frees a direct chat's file that another device has only when the user asks", async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.bulkDelete(['f1', 'f2'])
+  await db.fileMetadata.update('f3', { senderDid: 'did:boris', eventId: 'e' })
+  expect(await space.onlyHereByChat()).toEqual([])
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(70)
+  expect(await space.reclaim(70)).toMatchObject({ bytes: 0 })
+  expect(await space.freeUp(70)).toMatchObject({ chunks: ['c'], short: 0 })
+})
+
 test('tells which chats have nothing to remove, because other chats use their files too', async () => {
   const { space, db } = await spaceOf()
   await db.fileMetadata.add(fileRow({ id: 'forward', chatId: 'album', chunks: ['c'] }))

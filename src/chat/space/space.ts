@@ -12,7 +12,7 @@ import { whileFreeing } from '@/files/service/other-holders'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
-import type { ChatSpaceUsage } from '@/files/space/types'
+import type { ChatSpaceUsage, ReclaimOptions } from '@/files/space/types'
 import type { ChunkTotal } from '@/storage/chunk-store'
 import type { ChatRow } from '@/storage/schema'
 import {
@@ -92,8 +92,8 @@ export class ChatSpace {
   askToPersist = (): Promise<boolean> => requestPersistentStorage()
 
   /**
-   * Evicts chunks to free `bytes`. `upTo` is the last chat class that may be evicted. By default, a file
-   * is only evicted if another device confirms now that it holds it.
+   * Evicts chunks to free `bytes`. `upTo` is the last chat class that may be evicted. Unless that is
+   * `CHAT_CLASS_UNKNOWN`, a file is only evicted if another device confirms now that it holds it.
    */
   reclaim(
     bytes: number,
@@ -102,9 +102,9 @@ export class ChatSpace {
     return whileFreeing(this.deps.db, async () => {
       const facts = await this.facts()
       const picked =
-        upTo === CHAT_CLASS_GROUP
-          ? await this.#pickHeldElsewhere(bytes, facts)
-          : this.#pick(bytes, facts.rows, facts.policy, upTo).picked
+        upTo === CHAT_CLASS_UNKNOWN
+          ? this.#pick(bytes, facts.rows, facts.policy, upTo).picked
+          : await this.#pickHeldElsewhere(bytes, facts, upTo)
       const needed = await this.#neededSince(facts)
       // A download may have pinned some while the others were asked.
       const evicted = picked.filter(({ hash }) => !needed.has(hash) && !this.deps.pinned?.(hash))
@@ -120,18 +120,26 @@ export class ChatSpace {
   }
 
   /**
+   * Frees space for the user: what `report` counts as a group's, which includes files of direct chats that
+   * another device has, and if they allow it, also what exists only here.
+   */
+  freeUp = (bytes: number, { includeOnlyHere }: ReclaimOptions = {}) =>
+    this.reclaim(bytes, { upTo: includeOnlyHere ? CHAT_CLASS_UNKNOWN : CHAT_CLASS_DIRECT })
+
+  /**
    * Picks chunks of which another device has a copy. Asks about the files that are evicted first, and
    * about more of them only if too few are held elsewhere.
    */
   async #pickHeldElsewhere(
     bytes: number,
     { rows, policy, owners }: SpaceFacts,
+    upTo: ChatClass,
   ): Promise<Eviction['picked']> {
     const spare: Eviction['picked'] = []
     let missing = bytes
-    let unasked = rows
+    let unasked = rows.filter((row) => shownClassOf(row, policy) === CHAT_CLASS_GROUP)
     for (let portion = bytes; missing > 0; portion *= PORTION_GROWTH) {
-      const { picked } = this.#pick(portion, unasked, policy)
+      const { picked } = this.#pick(portion, unasked, policy, upTo)
       if (!picked.length) break
       const held = await this.deps.heldElsewhere(filesWith(picked, owners))
       for (const chunk of picked) {
@@ -338,11 +346,14 @@ const sizeOf = (chunks: readonly { size: number }[]): number =>
   chunks.reduce((bytes, { size }) => bytes + size, 0)
 
 /**
- * Returns the class under which a chunk is reported. A file that was forwarded between groups exists
- * elsewhere even if only this device can supply it to the second group, for which eviction keeps it.
+ * Returns the class under which a chunk is reported. One that another device has can come back like a
+ * group's, although making room keeps it: there may be only one such device, or the file was forwarded
+ * to a group that only this device can supply.
  */
-const shownClassOf = (row: ChunkInChats, policy: ChatPolicyLookup): ChatClass =>
-  chunkSpaceClass(row.isElsewhere ? { chats: row.chats } : row, policy)
+function shownClassOf(row: ChunkInChats, policy: ChatPolicyLookup): ChatClass {
+  const known = chunkSpaceClass(row, policy)
+  return known === CHAT_CLASS_DIRECT && row.isElsewhere ? CHAT_CLASS_GROUP : known
+}
 
 /** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>

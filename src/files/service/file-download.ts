@@ -18,6 +18,7 @@ import {
   completeState,
   findLiveRow,
   findRowInChat,
+  isAnnouncedHere,
   isInterrupted,
   NO_DOWNLOAD,
   type RowChanges,
@@ -174,14 +175,16 @@ export class FileDownload {
     try {
       const hasFetched = await this.#fetch(row)
       const bytes = await this.#check(row)
-      const isRecorded = await this.#write({ ...NO_DOWNLOAD, ...completeState(row) }).catch(
-        (error: unknown) => {
-          // The caller handles a `DiskFullError` by deleting some of the file's chunks, so that the failure
-          // can be recorded. Chunks that were here before may belong to another complete file.
-          const isFull = hasFetched && isQuotaError(error)
-          throw isFull ? new DiskFullError(row.chunks.at(-1)!, { cause: error }) : error
-        },
-      )
+      const isRecorded = await this.#write({
+        ...NO_DOWNLOAD,
+        ...completeState(row),
+        ...(hasFetched && isAnnouncedHere(row) && { isHeldElsewhere: true }),
+      }).catch((error: unknown) => {
+        // The caller handles a `DiskFullError` by deleting some of the file's chunks, so that the failure
+        // can be recorded. Chunks that were here before may belong to another complete file.
+        const isFull = hasFetched && isQuotaError(error)
+        throw isFull ? new DiskFullError(row.chunks.at(-1)!, { cause: error }) : error
+      })
       if (!isRecorded) throw new DownloadCancelledError(row.id)
       unpin()
       return bytes

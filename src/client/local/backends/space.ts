@@ -1,5 +1,4 @@
 import type { ChatContext } from '@/chat/chat-context'
-import { lastClassToEvict } from '@/files/space/eviction'
 import type { MediaCategory } from '@/files/space/usage'
 import type { SpaceSource } from '../deps'
 
@@ -35,9 +34,8 @@ export function spaceSource({ spaceReady }: Pick<ChatContext, 'spaceReady'>): Sp
     },
 
     async reclaim(wanted, includeOnlyHere) {
-      const upTo = lastClassToEvict({ includeOnlyHere })
       const space = await spaceReady.when()
-      const { bytes, short } = await space.reclaim(wanted, { upTo })
+      const { bytes, short } = await space.freeUp(wanted, { includeOnlyHere })
       return { freedBytes: bytes, shortBytes: short }
     },
   }
