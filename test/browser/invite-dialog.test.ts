@@ -114,6 +114,19 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
 })
 
+it('hides the link for one person while another is chosen', async () => {
+  Object.assign(dialog, tea, { isOpen: true, inviteMode: 'closed' })
+  await page.getByTestId('mode-by-did').click()
+  const did = page.getByTestId('personal-invite-did-input')
+  await did.fill(BORIS)
+  await generate.click()
+  await expect.element(link).toBeVisible()
+  await did.fill('did:kiv:clara')
+  await expect.element(link).not.toBeInTheDocument()
+  await did.fill(BORIS)
+  await expect.element(link).toBeVisible()
+})
+
 it('offers an open link once the chat allows one, unless somebody has been named', async () => {
   const did = page.getByTestId('personal-invite-did-input')
   Object.assign(dialog, tea, { isOpen: true, inviteMode: 'closed' })
