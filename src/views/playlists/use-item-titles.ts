@@ -1,4 +1,5 @@
 import { computed, type ComputedRef, shallowReactive, watch } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CollectionItem } from '@/client/collections-client'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { translate } from '@/locales'
@@ -20,15 +21,14 @@ export function useItemTitles(
     computed(() => ofType('file').map(({ pointer }) => pointer.c ?? chat)),
   )
 
-  const messages = shallowReactive(new Map<string, string>())
+  const messages = shallowReactive(new Map<string, MessageRow | undefined>())
   watch(
     () => ofType('message'),
     async (found) => {
       for (const { pointer } of found) {
         if (messages.has(pointer.i)) continue
-        messages.set(pointer.i, '')
-        const message = await messageById(useChatStore().facade, chat, pointer.i)
-        messages.set(pointer.i, message?.isDeleted ? '' : (message?.content.trim() ?? ''))
+        messages.set(pointer.i, undefined)
+        messages.set(pointer.i, await messageById(useChatStore().facade, chat, pointer.i))
       }
     },
     { immediate: true },
@@ -36,8 +36,9 @@ export function useItemTitles(
 
   function titleOf({ pointer }: CollectionItem): string | undefined {
     if (pointer.y !== 'file') {
-      const text = messages.get(pointer.i)?.slice(0, MAX_MESSAGE_CHARS)
-      return text || translate('collections.message')
+      const message = messages.get(pointer.i)
+      if (message?.isDeleted) return translate('message.reply.deleted')
+      return message?.content.trim().slice(0, MAX_MESSAGE_CHARS) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined
     const file = files.get(pointer.i)
