@@ -96,6 +96,15 @@ test('knows what it can of a finished call whose first rows are not loaded', () 
   expect(recordOf(missed)).toMatchObject({ startedAt: START, initiator: 'anna' })
 })
 
+test('does not know the length of a call whose end was encrypted for others', () => {
+  const unread = { ...end('anna', 41, []), undecrypted: true } as const
+  unread.call!.durationSec = 0
+  const isUnknown = (...entries: MessageRow[]) =>
+    foldCallRows([offer(), ...entries, unread]).widgets.get('end')!.isEndUnknown
+  expect(isUnknown(enter('anna#phone', 1), enter('boris#phone', 3))).toBe(true)
+  expect(isUnknown(enter('anna#phone', 1))).toBeUndefined()
+})
+
 test('leaves out a redial that was given up because others had gone on with the call', () => {
   const talk = [offer(), ...['anna', 'boris', 'clara'].map((did) => enter(`${did}#phone`, 3))]
   const redial = row({ id: 'redial', by: 'anna', at: 90, call: { cid: 'r', initiator: 'anna' } })

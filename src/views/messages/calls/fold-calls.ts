@@ -42,7 +42,7 @@ export interface CallWidget {
    * later.
    */
   redialledUntil?: number
-  /** Set if the call is over, but nobody has told when it ended. */
+  /** Set if the call is over, but nobody has told when it ended, or only those who could read it. */
   isEndUnknown?: true
 }
 
@@ -93,7 +93,8 @@ export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): Fol
     const redialledUntil =
       cutOff && cutOff.endedTs === undefined ? record.startedAt + RECONNECT_WINDOW_MS : undefined
     const moves = callMoves(group, record.initiator)
-    const isEndUnknown = isAbandoned(record, group, records) || undefined
+    const isEndUnknown =
+      isAbandoned(record, group, records) || isEndUnreadable(record, group) || undefined
     const clockOffset = group.find(isOffer)?.clockOffset
     const widget = {
       cid,
@@ -156,6 +157,17 @@ function isAbandoned(
   }
   return people.size < Math.min(before, 2)
 }
+
+/**
+ * Whether the call's length was encrypted for its members of that time only. An unanswered call is told
+ * by the missing entries.
+ */
+const isEndUnreadable = (record: CallRecord, rows: readonly CallRow[]): boolean =>
+  callWasConnected(record) &&
+  rows.some(
+    ({ call, undecrypted }) =>
+      undecrypted && call.endedTs !== undefined && call.endedTs === record.endedTs,
+  )
 
 function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): string | undefined {
   if (type === 'leave') return technicalData?.participantDid ?? senderAvatarId
