@@ -171,6 +171,20 @@ it.each([
   expect(onPeerReplaced).toHaveBeenCalledExactlyOnceWith(gone)
 })
 
+it('connects a device anew that closed its link and came back at once', async () => {
+  const first = join('boris', 440)
+  const staying = join('anna', 660)
+  await meet()
+  await hears(staying.heard, 'boris', 440)
+  first.mesh.close()
+  await expect.poll(() => staying.mesh.isClosedByPeer('boris')).toBe(true)
+
+  join('boris', 550)
+  await meet()
+  await staying.mesh.renewPeer('boris')
+  await hears(staying.heard, 'boris', 550)
+})
+
 it('looks for paths again if there was none', async () => {
   onTheWay = (_, signal) => (signal.k === 'candidate' ? undefined : signal)
   const [anna, boris] = [join('anna', 440), join('boris', 660)]

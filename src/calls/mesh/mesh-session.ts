@@ -7,7 +7,7 @@ import { usableIceServers } from './usable-ice-servers'
 const LINK_PROBE_MS = 2000
 /** An offer that has not been answered for this long is repeated. */
 const STALLED_AFTER_MS = 8000
-/** A device cannot leave a call and enter it again in less time. */
+/** A device cannot vanish from a call and enter it again in less time. */
 const SHORTEST_RETURN_MS = 3000
 
 export const createMeshSession: CreateMeshSession = (options) => new MeshSession(options)
@@ -30,6 +30,10 @@ class MeshSession implements Mesh {
 
   peerState(spot: string): RTCPeerConnectionState | undefined {
     return this.#links.get(spot)?.state
+  }
+
+  isClosedByPeer(spot: string): boolean {
+    return this.#links.get(spot)?.isClosedByPeer ?? false
   }
 
   setLocalStream(stream: MediaStream): void {
@@ -81,7 +85,8 @@ class MeshSession implements Mesh {
 
   async renewPeer(spot: string): Promise<void> {
     const link = this.#links.get(spot)
-    if (!link || !this.#makesOffersTo(spot) || link.connectedForMs < SHORTEST_RETURN_MS) return
+    if (!link || !this.#makesOffersTo(spot)) return
+    if (!link.isClosedByPeer && link.connectedForMs < SHORTEST_RETURN_MS) return
     await this.#replaceLink(spot).offer()
   }
 

@@ -75,6 +75,11 @@ export class PeerLink {
     return this.#pc.connectionState
   }
 
+  /** Whether the other side has said that it closes the link. */
+  get isClosedByPeer(): boolean {
+    return this.#pc.getReceivers().some(({ transport }) => transport?.state === 'closed')
+  }
+
   /** How long ago the link was first connected, in milliseconds; 0 if it never was. */
   get connectedForMs(): number {
     return this.#connectedAt === undefined ? 0 : Date.now() - this.#connectedAt

@@ -43,6 +43,11 @@ export interface Mesh {
   /** The spots of all links. */
   readonly peerDids: string[]
   peerState(spot: string): RTCPeerConnectionState | undefined
+  /**
+   * Whether the other device has closed the link, as when its page is reloaded. The state of the link
+   * shows that only after some seconds, and a page that crashes cannot tell.
+   */
+  isClosedByPeer(spot: string): boolean
   setLocalStream(stream: MediaStream): void
   /** Sends the tracks of a new stream in place of the old ones, such as another microphone's. */
   replaceLocalStream(stream: MediaStream): Promise<void>

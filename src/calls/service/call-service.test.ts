@@ -927,6 +927,21 @@ describe('several tabs and devices', () => {
     expect(room.devices.map(({ phase }) => phase)).toEqual(Array(4).fill('idle'))
   })
 
+  it.each(['anna', 'zoe'])(
+    'moves a call to another tab just after %s has joined it',
+    async (did) => {
+      const tab = room.device('boris', 'boris-phone')
+      const newcomer = room.device(did, 'tablet')
+      await call()
+      await room.pass(10_000)
+      await newcomer.service.acceptCall('chat')
+      await room.pass(1000)
+      await tab.service.acceptCall('chat')
+      await room.pass(1000)
+      expect([newcomer.hears, tab.hears].map((heard) => heard.length)).toEqual([2, 2])
+    },
+  )
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

@@ -311,7 +311,7 @@ function onQuery(state: CallState, chatId: string): void {
 
 // ── Participants of our call ──
 
-/** A device that entered longer ago than this has come back, if it enters again. */
+/** An entry is heard at most this long after the first heartbeat. A later one is a return. */
 const ENTRY_DELAY_MS = 5000
 
 function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
@@ -320,7 +320,8 @@ function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): voi
   const spot = spotOf(event.from, event.device)
   const known = session.participants.get(spot)
   if (!admit(state, session, event)) return
-  if (!known || Date.now() - known.joinedAt < ENTRY_DELAY_MS) return
+  const isFirstEntry = !known || Date.now() - known.joinedAt < ENTRY_DELAY_MS
+  if (isFirstEntry && !session.mesh?.isClosedByPeer(spot)) return
   // The page was reloaded, or the call continues in another tab. The old connection is dead, but it
   // would take long to notice.
   if (session.update(spot, { listenOnly: false })) state.notify()

@@ -211,6 +211,8 @@ class FakeMesh implements Mesh {
 
   peerState = (spot: string) => this.links.get(spot)?.state
 
+  isClosedByPeer = (spot: string) => this.links.get(spot)?.other?.isClosed ?? false
+
   setLocalStream(stream: MediaStream): void {
     this.microphone = this.owner.microphones.find((each) => each.stream === stream)
   }
