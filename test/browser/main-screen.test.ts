@@ -122,6 +122,16 @@ it('opens and closes the chat list while navigating on a phone', async () => {
   await expect.poll(isSideMenuOpen).toBe(true)
 })
 
+it("closes a phone's chat list after joining by a link to the chat below it", async () => {
+  await open(`/?chatId=${TEA}`, 390)
+  await seen('chat-back').click()
+  await expect.poll(isSideMenuOpen).toBe(true)
+  await seen('sidebar-join-by-link').click()
+  await seen('join-by-link-input').fill(`https://kiv.example/invite/${TEA}?key=x`)
+  await seen('join-by-link-submit').click()
+  await expect.poll(isSideMenuOpen).toBe(false)
+})
+
 it("searches again when a phone's chat list opens over a chat", async () => {
   const hits = [{ chat: TEA, message: 'a', ts: 1, snippet: 'tea', hits: [] }]
   setSearchFacade(() => ({
