@@ -24,27 +24,29 @@ export interface StandingFacts {
     | { isActive: boolean; roles?: readonly string[]; leftReason?: string | undefined }
     | undefined
   /**
-   * Whether a removed user has joined again and waits to be let in. It gives no rights, because what they wrote
-   * would never reach the members, so only the screens need to know it.
+   * Whether the user has joined, but lacks the members' key and waits to be let in. It gives no rights, so only
+   * the screens need to know it.
    */
-  isReturning?: boolean
+  isKeyless?: boolean
 }
 
 const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotate: false }
 
 /** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
 export function ownStanding(facts: StandingFacts): OwnStanding {
-  const { form, isPublic, isLeft, myDid, creatorDid, seat, isReturning } = facts
+  const { form, isPublic, isLeft, myDid, creatorDid, seat, isKeyless } = facts
   if (isLeft) return { kind: 'left', ...NO_RIGHTS }
   const hasActiveSeat = seat?.isActive === true
   if (!hasActiveSeat && seat?.leftReason === 'removed')
-    return { kind: isReturning ? 'reader' : 'removed', ...NO_RIGHTS }
+    return { kind: isKeyless ? 'reader' : 'removed', ...NO_RIGHTS }
 
   const seatRoles = seat?.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE]
-  // Outside channels, a message may be written before the seat opens; it waits in the outbox.
+  // Outside channels, a newcomer may write before the seat opens. The members may never accept a former member,
+  // or somebody without their key, and then nobody would get the messages.
   const mayPost =
-    form !== 'channel' ||
-    mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
+    form === 'channel'
+      ? mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
+      : hasActiveSeat || (!seat?.leftReason && !isKeyless)
   const isCreator = Boolean(myDid) && myDid === creatorDid
   const mayShareKeys = hasActiveSeat && resolveInviteRight(seatRoles).allowed
   return {

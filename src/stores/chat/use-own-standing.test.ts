@@ -1,15 +1,18 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
 import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { AvatarRow } from '@/storage/schema'
 import { useOwnStanding } from './use-own-standing'
 
-it('lets somebody who was removed write only once they have been let in again', () => {
+beforeEach(() => {
   fakeStores()
   const anna = { id: 'anna', did: 'anna' } as AvatarRow
   setOwnIdentities([anna])
   setCurrentIdentity(anna)
+})
+
+it('lets somebody who was removed write only once they have been let in again', () => {
   const { keylessChats, membershipCache } = chatState()
   const roster = membershipCache.getOrCreate('tea')
   const standing = useOwnStanding(() => 'tea')
@@ -21,5 +24,21 @@ it('lets somebody who was removed write only once they have been let in again', 
   membershipCache.touch('tea')
   expect(standing.value).toMatchObject({ kind: 'removed', mayPost: false })
   keylessChats.set('tea', 1)
+  expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
+})
+
+it('lets a newcomer write before the seat opens, unless the members use another key', () => {
+  const { keylessChats } = chatState()
+  const standing = useOwnStanding(() => 'coffee')
+  expect(standing.value).toMatchObject({ kind: 'reader', mayPost: true })
+  keylessChats.set('coffee', 1)
+  expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
+})
+
+it('does not let somebody who has left write until the members accept the return', () => {
+  const roster = chatState().membershipCache.getOrCreate('milk')
+  const standing = useOwnStanding(() => 'milk')
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date() })
+  roster.deactivate('anna', { leftAt: new Date(), reason: 'left' })
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
 })

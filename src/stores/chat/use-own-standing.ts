@@ -33,7 +33,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
       seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
-      isReturning: keylessChats.has(id),
+      isKeyless: keylessChats.has(id),
     })
     return before && isDeepEqual(before, standing) ? before : standing
   })

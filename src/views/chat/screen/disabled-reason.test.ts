@@ -25,3 +25,10 @@ it.each<[object, object, string, string | undefined]>([
     expect(composerDisabledReason({ chat, row, routeState, mayPost }, (key) => key)).toBe(reason)
   },
 )
+
+it('says that somebody waits to be let in, instead of that the chat is loading', () => {
+  const chat = { id: 'tea', type: 'group', formKnown: false } as OpenChat
+  const row = { id: 'tea', ...hinted('group', 'basic') } as ChatRow
+  const facts = { chat, row, routeState: 'ok', mayPost: false }
+  expect(composerDisabledReason(facts, (key) => key)).toBe('chat.input.disabled_outside')
+})

@@ -17,6 +17,8 @@ export function composerDisabledReason(
   { chat, row, routeState, mayPost }: DisabledReasonInput,
   t: Translate,
 ): string | undefined {
+  const isChannel = [chat.type, row?.classHint?.form].includes('channel')
+  if (!mayPost && !isChannel) return t('chat.input.disabled_outside')
   if (row?.assemblyMissing === 'genesis' || !chat.formKnown) {
     const hint = row?.classHint
     if (!hint || hint.encryption === 'enhanced') return t('chat.input.disabled_assembling')
@@ -25,7 +27,5 @@ export function composerDisabledReason(
   if (isPoolMissing(routeState)) return t('chat.input.disabled_pool_missing')
   // Our own direct chats always have a peer.
   if (row?.type === 'direct' && !row.peer) return t('chat.dm.foreign_chat')
-  if (mayPost) return undefined
-  // Somebody who was removed and has joined again waits for the members to let them in.
-  return t(chat.type === 'channel' ? 'chat_view.channel_viewer' : 'chat.input.disabled_assembling')
+  return mayPost ? undefined : t('chat_view.channel_viewer')
 }

@@ -40,13 +40,6 @@ export function useChatHeader(screen: MainScreenContext) {
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
   const canBeAnswered = computed(() => hasAnybodyToCall(row.value))
-  /**
-   * Whether to say that nobody can be called. While this device is offline, a call in a group gives
-   * that as the reason instead.
-   */
-  const isNobodyHere = computed(
-    () => !canBeAnswered.value && (store.isConnected || ready.value?.type === 'direct'),
-  )
 
   const title = computed(() =>
     isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
@@ -55,6 +48,14 @@ export function useChatHeader(screen: MainScreenContext) {
   const areMembersLoaded = computed(
     () => participants.currentChatId === ready.value?.id && participants.membersLoaded,
   )
+  const callObstacle = computed(() => {
+    // Until the members have loaded, it is not known whether they have let the user in.
+    if (areMembersLoaded.value && standing.value.kind === 'reader')
+      return t('chat.input.disabled_outside')
+    // While this device is offline, a call in a group gives that as the reason instead.
+    const isKnown = store.isConnected || ready.value?.type === 'direct'
+    return isKnown && !canBeAnswered.value ? t('call.nobody_here') : undefined
+  })
   const presence = computed(() => {
     const chat = ready.value
     // Until the members have let the user in, only some of them are known.
@@ -108,8 +109,8 @@ export function useChatHeader(screen: MainScreenContext) {
       isCallDisabled:
         call.value?.unavailable === 'no-signalling' ||
         call.value?.actions.canHangUp ||
-        isNobodyHere.value,
-      callObstacle: isNobodyHere.value ? t('call.nobody_here') : undefined,
+        callObstacle.value !== undefined,
+      callObstacle: callObstacle.value,
       showInviteButton:
         ready.value !== null &&
         ready.value.type !== 'direct' &&
