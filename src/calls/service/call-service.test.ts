@@ -30,6 +30,12 @@ const call = async (from = anna!, to = boris!) => {
   return cid!
 }
 
+/** Makes the id of the next call the smallest ("0") or the greatest ("f"). */
+const nextCallId = (digit: '0' | 'f') => {
+  const id = randomUuid().replace(/\w/g, digit) as ReturnType<Crypto['randomUUID']>
+  vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(id)
+}
+
 const allOff = () => room.devices.every(({ openMicrophones }) => openMicrophones === 0)
 
 describe('a call of two', () => {
@@ -629,6 +635,19 @@ describe('calling just after a call has ended', () => {
   )
 })
 
+it('rings for the next call though two have left the last one at the same moment', async () => {
+  const clara = room.device('clara')
+  nextCallId('0')
+  const ended = await call()
+  await room.pass(6000)
+  await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+  await room.pass(100)
+  expect(clara.service.viewFor('chat').cid).toBe(ended)
+  const next = await boris!.service.startCall('chat')
+  await room.pass(100)
+  expect([anna!, clara].map(({ service }) => service.viewFor('chat').cid)).toEqual([next, next])
+})
+
 describe('calling at the same time', () => {
   it.each([
     ['two', 2, 0],
@@ -677,14 +696,12 @@ describe('calling at the same time', () => {
     expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
   })
 
-  it.each(['0', 'f'])('joins those who are already talking (id %s)', async (digit) => {
+  it.each(['0', 'f'] as const)('joins those who are already talking (id %s)', async (digit) => {
     const clara = room.device('clara')
     room.offline.add(clara)
     await call()
     room.offline.delete(clara)
-    vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(
-      randomUuid().replace(/\w/g, digit) as ReturnType<Crypto['randomUUID']>,
-    )
+    nextCallId(digit)
     await clara.service.startCall('chat')
     await room.pass(15_000)
     expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])

@@ -236,6 +236,8 @@ function notice(
   const isRivalAlive =
     rival !== undefined &&
     rival.live !== false &&
+    // If somebody else is still in it, their next heartbeat brings it back.
+    !rival.hasCallerLeft &&
     Date.now() - rival.lastSeen <= PARTICIPANT_EXPIRY_MS
   if (isRivalAlive && (rival.own || !facts.live || rival.cid < cid)) return undefined
   const shown = state.observe(call)
