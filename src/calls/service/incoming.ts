@@ -281,13 +281,17 @@ function confirm(state: CallState, call: ObservedCall): void {
 function markElsewhere(
   state: CallState,
   chatId: string,
-  { cid, from, device }: { cid: string; from: string; device: string | undefined },
+  event: { cid: string; from: string; device: string | undefined; muted?: boolean },
   at: number,
 ): void {
   if (state.session?.chatId === chatId) return
+  const { cid, from, device, muted: isMuted = false } = event
+  // Whoever is muted there stays so when they continue here.
+  const kept = { listenOnly: false, isMuted, hasCamera: false }
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'device') {
     known.lastSeen = Date.now()
+    known.kept = kept
     return
   }
   const fromName = state.deps.getParticipantName(chatId, from)
@@ -301,6 +305,7 @@ function markElsewhere(
     at,
     ongoing: true,
     own: 'device',
+    kept,
   })
   state.notify()
 }
@@ -319,6 +324,13 @@ const ENTRY_DELAY_MS = 5000
 function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
   const session = ownSession(state, chatId, event)
   if (!session || state.current.stage === 'entering') return
+  const isOwn = isOwnOtherDevice(state, chatId, event.from)
+  // The user continues the call on the other device. If both have answered at the same moment, each
+  // would leave it to the other, so both stay.
+  if (isOwn && Date.now() - session.enteredAt > ENTRY_DELAY_MS) {
+    leave(state, 'hung-up').catch(logError('[CallService] Leaving for another device:'))
+    return markElsewhere(state, chatId, event, session.startedAt)
+  }
   const spot = spotOf(event.from, event.device)
   const known = session.participants.get(spot)
   if (!admit(state, session, event)) return
