@@ -18,7 +18,7 @@ export function startCalls(): CallsPort {
   setCallService(service)
   // The roster, which tells who has a seat, is gone as well.
   useChatStore().onChatForgotten(service.forgetChat)
-  window.addEventListener('pagehide', service.endUnanswered)
+  window.addEventListener('pagehide', service.leavePage)
 
   const receiving = new KeyedQueue()
   return {

@@ -210,7 +210,7 @@ describe('a call of two', () => {
     if (isAnswered) await call()
     else await anna!.service.startCall('chat')
     await room.pass(100)
-    anna!.service.endUnanswered()
+    anna!.service.leavePage()
     await room.pass(100)
     expect([anna!.phase, boris!.phase]).toEqual(phases)
   })
@@ -220,7 +220,7 @@ describe('a call of two', () => {
     onTestFinished(() => void vi.unstubAllGlobals())
     const cid = await anna!.service.startCall('chat')
     await room.pass(100)
-    anna!.service.endUnanswered()
+    anna!.service.leavePage()
     // The closed page still holds the lock on its note here.
     const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
     localStorage.setItem('kiv-unfinished-call:closed', note)
@@ -971,6 +971,24 @@ describe('several tabs and devices', () => {
     tablet.service.setMuted(false)
     expect(anna!.hears).toEqual(['boris'])
     expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
+  })
+
+  it.each([
+    ['has left it', 'leaveCall', 'boris-tablet'],
+    ['has closed the tab in which they were', 'leavePage', 'boris-phone'],
+  ] as const)('brings a user back into a call of others who %s', async (_, leave, device) => {
+    const other = room.device('boris', device)
+    const tab = leave === 'leaveCall' ? boris! : other
+    const clara = room.device('clara')
+    nextCallId('f')
+    const cid = await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(10_000)
+    void boris!.service[leave]()
+    await tab.service.call('chat')
+    await room.pass(100)
+    expect(tab.service.viewFor('chat').cid).toBe(cid)
+    expect(tab.hears).toEqual(['anna', 'clara'])
   })
 
   it("ends on all of the user's devices when everybody else has left", async () => {

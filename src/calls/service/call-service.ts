@@ -11,7 +11,7 @@ import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterruptedCall } from './interrupted'
 import { decline, dropAnswer, hangUp } from './leaving'
-import { reviveDeclinedCall } from './left-call'
+import { reviveCallOfOthers } from './left-call'
 import { sendHeartbeat } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -81,7 +81,7 @@ export class PageCallService implements CallService {
     const { phase, actions } = buildCallView(state, chatId)
     const call = state.session
       ? undefined
-      : (state.observed.get(chatId) ?? reviveDeclinedCall(state, chatId))
+      : (state.observed.get(chatId) ?? reviveCallOfOthers(state, chatId))
     if (phase === 'reconnecting') {
       state.interrupted!.needsUser = false
       state.interrupted!.lastAttemptAt = 0
@@ -125,8 +125,14 @@ export class PageCallService implements CallService {
   /** Ends what runs in a chat that the user has left or erased. */
   readonly forgetChat = (chatId: string) => dropCalls(this.#state, (lost) => lost === chatId)
 
-  /** Ends our call if nobody has answered it. Called while the page is being closed. */
-  readonly endUnanswered = () => endUnansweredCall(this.#state)
+  /** Called while the page is being closed. */
+  readonly leavePage = () => {
+    endUnansweredCall(this.#state)
+    const { session, current } = this.#state
+    // The user may go on in another tab, which would otherwise believe for long that we are still here.
+    if (session && current.stage === 'talking')
+      this.deps.tabs.announce({ kind: 'idle', chatId: session.chatId, cid: session.cid })
+  }
 
   // ── What other members do ──
 

@@ -1,5 +1,5 @@
 import { NO_ACTIONS } from './idle-view'
-import { runningDeclinedCall } from './left-call'
+import { runningCallOfOthers } from './left-call'
 import type { CallSession } from './session'
 import type { CallState, ChatCall } from './state'
 import type { CallOverview, CallView, ObservedCall } from './types'
@@ -26,7 +26,7 @@ function fieldsOf(
   switch (is.phase) {
     case 'idle':
       return {
-        cid: runningDeclinedCall(state, chatId)?.cid,
+        cid: runningCallOfOthers(state, chatId)?.cid,
         unavailable: state.unavailable.get(chatId),
         actions: { ...NO_ACTIONS, canCall: true },
       }

@@ -11,7 +11,7 @@ import type { CallTabMessage } from './call-tabs'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
-import { followDeclinedCall, followLeftCall } from './left-call'
+import { followCallOfOthers, followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -38,7 +38,8 @@ export function handleCallEvent(
     if (event.kind === 'exit') onMissedExit(state, chatId, event)
     return
   }
-  followDeclinedCall(state, chatId, event)
+  const isOwnHeartbeat = event.kind === 'heartbeat' && isOwnOtherDevice(state, chatId, from)
+  if (!isOwnHeartbeat) followCallOfOthers(state, chatId, event)
   switch (event.kind) {
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
@@ -471,7 +472,7 @@ function declineWith(state: CallState, chatId: string, cid: string): void {
   // The call may have been answered here or there in the meantime.
   if (isKnownHere(state, chatId, cid) || call?.own) return
   state.noteDeclined(chatId, cid)
-  if (call?.cid === cid) state.lastDeclined.set(chatId, call)
+  if (call?.cid === cid) state.leftToOthers.set(chatId, call)
   if (state.forget(chatId, 'declined on another device', cid)) state.notify()
 }
 

@@ -58,6 +58,7 @@ export async function leave(
   const others = session.others
     .filter(({ isSelf }) => !isSelf || reason !== 'deserted')
     .map(({ spot }) => spot)
+  if (reason === 'hung-up') leaveToOthers(state, session)
   close(state, session)
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
@@ -68,6 +69,27 @@ export async function leave(
   if (stage === 'entering') return
   const seconds = hadTalk(session, stage) ? secondsBetween(startedAt, now) : 0
   await announceExit(state, session, { seconds, reason, others })
+}
+
+/** Lets the user join the call again at once, before the next heartbeat in it. */
+function leaveToOthers({ leftToOthers }: CallState, session: CallSession): void {
+  const { chatId, cid, media, startedAt: at, others } = session
+  const [person, ...rest] = others.filter(({ isSelf }) => !isSelf)
+  // Somebody who is left alone leaves, too.
+  if (!person || rest.every(({ did }) => did === person.did)) return
+  const { did: from, device: fromDevice, name: fromName, lastSeen } = person
+  const seen = { lastSeen, callerSeen: lastSeen, seq: 0 }
+  leftToOthers.set(chatId, {
+    chatId,
+    cid,
+    from,
+    fromDevice,
+    fromName,
+    media,
+    at,
+    ongoing: true,
+    ...seen,
+  })
 }
 
 /**
@@ -185,7 +207,7 @@ function declineCall(state: CallState, call: ObservedCall, reason: string): void
   const { chatId, cid, from } = call
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
-  state.lastDeclined.set(chatId, call)
+  state.leftToOthers.set(chatId, call)
   // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterruptedCall(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })

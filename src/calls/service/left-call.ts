@@ -50,33 +50,33 @@ function wholeSummary({ summary, lastHeard }: LeftCall): LeftCall['summary'] {
   return { ...summary, dur: secondsBetween(Number(summary.st), lastHeard) }
 }
 
-/** Follows whether others are in the call that the user has declined. */
-export function followDeclinedCall(
+/** Follows whether others are in the call that the user has declined or left. */
+export function followCallOfOthers(
   state: CallState,
   chatId: string,
   event: IncomingCallEvent,
 ): void {
-  const { lastDeclined } = state
-  const call = lastDeclined.get(chatId)
+  const { leftToOthers } = state
+  const call = leftToOthers.get(chatId)
   if (!call || !('cid' in event) || event.cid !== call.cid) return
   const { kind, from, device: fromDevice } = event
   if (kind === 'heartbeat') {
-    lastDeclined.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
+    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
     if (!call.ongoing) state.notify()
-  } else if (kind === 'end') lastDeclined.delete(chatId)
+  } else if (kind === 'end') leftToOthers.delete(chatId)
   // If others are still in the call, their next heartbeat sets `ongoing` again.
   else if (kind === 'leave' && from === call.from)
-    lastDeclined.set(chatId, { ...call, ongoing: false })
+    leftToOthers.set(chatId, { ...call, ongoing: false })
 }
 
-/** Returns the call that the user has declined in the chat, if others are still in it. */
-export function runningDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = state.lastDeclined.get(chatId)
+/** Returns the call that the user has declined or left in the chat, if others are still in it. */
+export function runningCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = state.leftToOthers.get(chatId)
   return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
 }
 
-/** Shows the declined call again to a user who wants to join it after all. */
-export function reviveDeclinedCall(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = runningDeclinedCall(state, chatId)
+/** Shows that call again to a user who wants to join it after all. */
+export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = runningCallOfOthers(state, chatId)
   return call && state.observe(call)
 }

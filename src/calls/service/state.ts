@@ -70,8 +70,11 @@ export class CallState {
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
   readonly #declinedHere = new Set<string>()
-  /** The last call that the user has declined in each chat. Others may be talking in it. */
-  readonly lastDeclined = new Map<string, ObservedCall>()
+  /**
+   * The last call in each chat that the user has declined, left, or taken part in from another tab or
+   * device. Others may be talking in it.
+   */
+  readonly leftToOthers = new Map<string, ObservedCall>()
   /**
    * The calls in which the user took part, on any device, or that were declined before the page was
    * reloaded. They can be joined, but do not ring.
@@ -256,7 +259,11 @@ export class CallState {
     if (this.#observed.get(call.chatId)?.cid !== call.cid)
       console.log(`[CallService] Вызов: чат=${call.chatId.slice(-12)} звонок=${call.cid.slice(-6)}`)
     this.unavailable.delete(call.chatId)
-    if (call.own) this.entered.add(call.cid)
+    if (call.own) {
+      this.entered.add(call.cid)
+      if (this.leftToOthers.get(call.chatId)?.cid !== call.cid)
+        this.leftToOthers.set(call.chatId, { ...record, own: undefined, ongoing: false })
+    }
     this.#observed.set(call.chatId, record)
     return record
   }
