@@ -226,8 +226,14 @@ it("tells by the relay's clock when a message was edited", async () => {
   await expect.element(page.getByTestId('message-details')).toHaveTextContent('15:00:00')
 })
 
-it("blurs a blocked person's message, and hides their name in a forward", async () => {
+it("blurs a blocked person's message, and hides its words in a reply and their name in a forward", async () => {
   contract.push('blocked', { blocked: [{ did: 'boris', ts: 1 }] })
+  contract.push('timeline', ({ chat }) => ({
+    chatId: chat,
+    messages: [row('his', 'Tea?')],
+    hasOlder: false,
+    hasNewer: false,
+  }))
   const forwardedFrom = { originalSenderId: 'boris', originalSenderName: 'Boris' }
   await show(
     row('his', 'Tea?'),
@@ -239,8 +245,11 @@ it("blurs a blocked person's message, and hides their name in a forward", async 
     .elements()
     .map((text) => getComputedStyle(text).filter)
   expect(filters).toEqual(['blur(6px)', 'none'])
+  await show(row('yes', 'Yes', { senderAvatarId: 'clara', replyToId: 'his', quote: 'Tea' }))
+  await expect.element(message('yes')).toHaveTextContent('Message of a blocked person')
+  await expect.element(message('yes')).not.toHaveTextContent('Tea')
   contract.push('blocked', { blocked: [] })
-  await expect.element(page.getByTestId('forward-sender')).toHaveTextContent('Boris')
+  await expect.element(message('yes')).toHaveTextContent('Tea')
 })
 
 it('opens the menu on a long press, unless the finger moves or the message is removed', async () => {
