@@ -176,6 +176,19 @@ test('a message that arrives after later ones were read is unread until the chat
   expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
 })
 
+test('another tab learns what has come late, and can mark it as read', async () => {
+  const otherTab = new ReadCursorManager()
+  onTestFinished(() => otherTab.clear())
+  for (const tab of [cursors, otherTab]) tab.init(db, ME_NOW)
+  await otherTab.advanceCursor(CHAT, at(10), READ_ON_SCREEN)
+  await db.persistMessages([{ message: message(5) }])
+  await cursors.handleLateMessage(message(5))
+  await expect.poll(() => otherTab.lateMessages(CHAT)).toMatchObject({ from: at(5) })
+  await otherTab.advanceCursor(CHAT, otherTab.lateMessages(CHAT)!.readAt, READ_ON_SCREEN)
+  expect(await unread()).toBe(0)
+  await expect.poll(() => cursors.lateMessages(CHAT)).toBeUndefined()
+})
+
 test('late messages that were deleted, or whose author is blocked, are not late any more', async () => {
   cursors.init(db, ME_NOW)
   await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)

@@ -6,6 +6,7 @@ import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
+import { watchTable } from '@/storage/db/watch-table'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { ReadCursorRow } from '@/storage/schema'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
@@ -38,11 +39,7 @@ export class ReadCursorManager {
   readonly #versions = new VersionCounters()
   readonly #recounts = new UnreadRecounts(
     () => this.#current(),
-    (chatId) => {
-      this.#versions.increment(chatId)
-      if (!this.getCursor(chatId)?.late) return
-      this.loadCursor(chatId).catch(logError('[ReadCursorManager] Late messages not read again:'))
-    },
+    (chatId) => this.#versions.increment(chatId),
   )
   readonly #snapshots = shallowReactive(new Map<string, number>())
   readonly #openedAt = shallowReactive(new Map<string, number>())
@@ -54,12 +51,16 @@ export class ReadCursorManager {
   /** Chats that were joined before `init` was called. */
   readonly #earlyJoins = new Map<string, JoinOptions>()
   #source: { db: ChatDatabase; identities: Pick<OwnIdentities, 'current'> } | undefined
+  #unsubscribe: (() => void) | undefined
 
   /** Runs at each start of the services, which follows a switch to another identity. */
   init(db: ChatDatabase, identities: Pick<OwnIdentities, 'current'>): void {
     this.#source = { db, identities }
     this.#readers.clear()
     this.#recounts.start()
+    this.#unsubscribe ??= watchTable('readCursors', (ids) => {
+      this.#reload(ids).catch(logError('[ReadCursorManager] Changed cursors not read:'))
+    })
     for (const [chatId, options] of this.#earlyJoins)
       this.markJoinRead(chatId, options).catch((error) =>
         console.error('[ReadCursorManager] отметка присоединения не поставлена:', chatId, error),
@@ -69,7 +70,8 @@ export class ReadCursorManager {
 
   clear(): void {
     const chatIds = [...this.#cursors.values()].map(({ chatId }) => chatId)
-    this.#source = undefined
+    this.#unsubscribe?.()
+    this.#source = this.#unsubscribe = undefined
     this.#recounts.stop()
     this.#earlyJoins.clear()
     this.#cursors.clear()
@@ -253,6 +255,17 @@ export class ReadCursorManager {
 
   #idOf = (chatId: string): string =>
     `${chatId}:${(this.#knownReader(chatId) ?? this.#current())?.did}`
+
+  /**
+   * Reads changed cursors again. Only one tab applies a message that comes late, and the user may be
+   * reading the chat in another.
+   */
+  async #reload(changed: readonly string[] = [...this.#cursors.keys()]): Promise<void> {
+    const { db } = this.#source ?? {}
+    const known = changed.filter((id) => this.#cursors.has(id))
+    if (!db?.isOpen() || !known.length) return
+    for (const stored of await db.readCursors.bulkGet(known)) if (stored) this.#keep(stored)
+  }
 
   #keep(cursor: ReadCursor): void {
     const known = this.#cursors.get(cursor.id)
