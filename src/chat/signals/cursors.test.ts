@@ -189,6 +189,22 @@ test('another tab learns what has come late, and can mark it as read', async () 
   await expect.poll(() => cursors.lateMessages(CHAT)).toBeUndefined()
 })
 
+test('a count does not replace that of another tab in which the chat was read meanwhile', async () => {
+  const otherTab = new ReadCursorManager()
+  onTestFinished(() => otherTab.clear())
+  for (const tab of [cursors, otherTab]) tab.init(db, ME_NOW)
+  await read(1)
+  await db.persistMessages([{ message: message(2) }])
+  const countUnread = db.countUnread.bind(db)
+  vi.spyOn(db, 'countUnread').mockImplementationOnce(async (...args) => {
+    const counted = await countUnread(...args)
+    await otherTab.advanceCursor(CHAT, at(2), READ_ON_SCREEN)
+    return counted
+  })
+  await cursors.recountChat(CHAT)
+  expect(await unread()).toBe(0)
+})
+
 test('late messages that were deleted, or whose author is blocked, are not late any more', async () => {
   cursors.init(db, ME_NOW)
   await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)

@@ -190,15 +190,20 @@ export class UnreadRecounts {
     const stamp = this.#nextStamp()
     const row = await db.chats.get(chatId)
     const { did, avatarId } = await readerOf(current, row)
-    const { count, nextKey, goneLate }: UnreadCount = tracksUnread(row)
+    const { count, mark, nextKey, goneLate }: UnreadCount = tracksUnread(row)
       ? await db.countUnread(chatId, did, avatarId, chatIsLeft(row))
-      : { count: 0 }
+      : { count: 0, mark: Infinity }
     if (goneLate) await db.removeLateMessages(chatId, did, goneLate)
     // The chat list's preview leaves out messages that are dated ahead, too.
     if (this.#waitFor(chatId, nextKey)) await db.refreshChatPreview(chatId)
-    await db.transaction('rw', db.chats, async () => {
-      const chat = await db.chats.get(chatId)
+    await db.transaction('rw', db.chats, db.readCursors, async () => {
+      const [chat, cursor] = await Promise.all([
+        db.chats.get(chatId),
+        db.getReadCursor(chatId, did),
+      ])
       if (!chat) return
+      // Another tab may have moved the cursor since, and have stored its own count already.
+      if (cursor && cursor.lastReadTs > mark) return this.queue(chatId)
       const { unreadStaleAt = 0 } = chat
       const isFinal = unreadStaleAt > 0 && unreadStaleAt <= stamp
       if (chat.unreadCount === count && !isFinal) return

@@ -20,6 +20,8 @@ interface Reader {
 
 export interface UnreadCount {
   count: number
+  /** The position of the read cursor that the count is based on, or 0 without a cursor. */
+  mark: number
   /**
    * The order key of the next message that is dated too far ahead to count yet. Undefined if there
    * is none.
@@ -116,7 +118,7 @@ class UnreadCounts {
     const { lastReadTs: mark = 0, late = [] } = cursor ?? {}
     if (known?.moveTo(mark, late)) return known.count()
     this.known.delete(key)
-    if (!(mark > 0)) return { count: 0 }
+    if (!(mark > 0)) return { count: 0, mark }
 
     // Register before filling, so that changes made during the fill are not missed.
     const unread = new Unread(reader, mark, late, this.db.blockedPeople)
@@ -232,6 +234,7 @@ class Unread {
     })
     return {
       count,
+      mark: this.mark,
       ...(nextKey < Infinity && { nextKey }),
       ...(goneLate.length > 0 && { goneLate }),
     }
