@@ -36,7 +36,7 @@ import * as history from './receive/history'
 import { onKnock } from './receive/knocks'
 import * as listeners from './receive/relay-listeners'
 import { Quarantine } from './receive/quarantine'
-import { noteDroppedForKey } from './receive/resync-after-key'
+import { noteDropped } from './receive/resync-dropped'
 import * as verify from './receive/verify'
 import { SeatWait } from './receive/seat-wait'
 import { buildTransportAndRawEvent } from './send/build-event'
@@ -182,7 +182,7 @@ export class ChatService implements ChatContext {
     )
 
     this.quarantine = new Quarantine(db, (chatIds) => {
-      for (const chatId of chatIds) noteDroppedForKey(this, chatId)
+      for (const chatId of chatIds) noteDropped(this, chatId)
     })
     this.seatWaits = new SeatWait({
       store: this.quarantine,

@@ -11,6 +11,7 @@ import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './ch
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { purgeChatData } from '../participation/erase-chat-data'
+import { resyncDropped } from '../receive/resync-dropped'
 import { leaveAgain } from '../send/leaving'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
@@ -252,17 +253,23 @@ function applyPersonBlock({ db }: ChatContext, value: AccountValue): string | un
 
 const NOT_REFRESHED = '[ChatService] Chats with blocked people not refreshed:'
 
-/** Updates the previews and unread counts of the chats that these people are or were members of. */
+/**
+ * Updates the previews and unread counts of the chats that these people are or were members of. Also
+ * requests what they wrote there while they were blocked, if they no longer are.
+ */
 async function refreshChatsWith(
-  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  context: ChatContext,
   dids: readonly string[],
   isAffected: (chat: ChatRow) => boolean = () => true,
 ): Promise<void> {
   if (!dids.length) return
+  const { db, state } = context
   const seats = await seatsInAllChats(db, dids)
   const chats = await db.chats.bulkGet([...new Set(seats.map(({ chatId }) => chatId))])
+  const isUnblocked = dids.some((did) => !db.blockedPeople.has(did))
   for (const chat of chats) {
     if (!chat || !isAffected(chat)) continue
+    if (isUnblocked) resyncDropped(context, chat.id)
     await db.refreshChatPreview(chat.id)
     state.readCursors.queueRecount(chat.id)
   }

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
@@ -294,6 +294,20 @@ it('takes nothing but blocked people while sync is off, and catches up when it i
     expect(await laptop.settings()).toMatchObject({ language: 'ru' })
     expect(await laptop.client.db.chats.get(chat)).toBeDefined()
   })
+})
+
+it('brings what a person wrote while they were blocked as soon as they are unblocked', async () => {
+  const { phone, boris, chat } = await twoDevicesAndBoris()
+  const dropped = vi.spyOn(console, 'log')
+  await phone.command('block.add', { did: boris.did })
+  await boris.say(chat, 'Are you there?')
+  await until(() =>
+    expect(dropped).toHaveBeenCalledWith(expect.stringContaining('Чёрный список: кадр')),
+  )
+  const unblockedAt = Date.now()
+  await phone.command('block.remove', { did: boris.did })
+  await until(async () => expect(await phone.client.messages(chat)).toHaveLength(1))
+  expect(Date.now() - unblockedAt).toBeLessThan(5000)
 })
 
 it('erases a blocked chat on both devices, and refuses to block the storage chat', async () => {

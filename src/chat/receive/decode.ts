@@ -16,7 +16,7 @@ import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
 import { askForChatKey } from '../rotation/key-requests'
 import { resendOwnJoin } from '../rotation/resend-own-join'
-import { noteDroppedForKey, resyncAfterKey } from './resync-after-key'
+import { noteDropped, resyncDropped } from './resync-dropped'
 import { handleKnock } from './knocks'
 import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
@@ -139,6 +139,7 @@ async function unseal(
   if (senderBlocked) {
     const [frame, sender] = [id.slice(-8), metadata.S.slice(-12)]
     console.log(`[ChatService] Чёрный список: кадр ${frame} от ${sender} не всасываем`)
+    noteDropped(context, chatId)
     return undefined
   }
   // An ephemeral event that sat in quarantine waiting for its key is stale by now.
@@ -157,7 +158,7 @@ const isWorthKeeping = (event: ProtocolEvent): boolean =>
  */
 async function waitForHotKey(context: ChatContext, transport: TransportEnvelope): Promise<void> {
   const { c: chatId } = transport
-  noteDroppedForKey(context, chatId)
+  noteDropped(context, chatId)
   if (!carriesPreviousKeys(transport)) return
   const metadata = { T: '', S: '' }
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
@@ -203,7 +204,7 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
   }
   if (kind === 'b') return
   if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
-  noteDroppedForKey(context, chatId)
+  noteDropped(context, chatId)
   // The key may have arrived since the frame failed to open.
-  if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncAfterKey(context, chatId)
+  if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncDropped(context, chatId)
 }

@@ -8,7 +8,7 @@ import { dropIfLogged } from './decode'
 import { type RouteOutcome, staysInQuarantine } from './outcomes'
 import type { HeldEnvelope } from './quarantine'
 import { markChangeSent, markMessageSent } from './apply/mark-sent'
-import { noteDroppedForKey } from './resync-after-key'
+import { noteDropped } from './resync-dropped'
 import { verifyAndRouteEnvelope } from './verify'
 
 /**
@@ -33,7 +33,7 @@ export async function routeDecodedEnvelope(
   if (isStateType(metadata.T) && outcome !== 'unlogged') {
     // Records are not quarantined. A sync fetches this one once its seat or hot key has arrived.
     context.collections.recordDropped(transport.c)
-    noteDroppedForKey(context, transport.c)
+    noteDropped(context, transport.c)
   }
   // Remove a retried envelope from the quarantine here: `SeatWait`, which normally does that, never
   // sees the outcome of one that was waiting for its key.

@@ -35,7 +35,7 @@ import { isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
 import { pauseForHistory } from './pause-for-history'
 import type { HoldReason } from './quarantine'
-import { noteDroppedForKey } from './resync-after-key'
+import { noteDropped } from './resync-dropped'
 import { routeVerifiedEvent } from './route'
 
 /** A decoded envelope that is being verified. */
@@ -134,7 +134,7 @@ async function stoppedBySignature(
   if (verdict.level === TrustLevel.REJECTED) {
     console.warn(describeRejection(incoming, verdict))
     if (isLoggedType(type)) {
-      noteDroppedForKey(context, transport.c)
+      noteDropped(context, transport.c)
       // It may have overtaken its sender's new hot key. If a new chat key has followed, no sync can
       // fetch it, and a member sends it again.
       context.wsAdapter.forgetEnvelope(transport)

@@ -14,7 +14,7 @@ import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { carriesPreviousKeys, type EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
-import { resyncAfterKey } from '../receive/resync-after-key'
+import { resyncDropped } from '../receive/resync-dropped'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { getChatEncryptionMode } from '../send/encryption-mode'
@@ -164,7 +164,7 @@ export async function retryWaitingEnvelopes(context: ChatContext, chatId: string
   const { seatWaits, locks } = context
   seatWaits.noteLogWaiting(chatId)
   await locks.afterChatUnlock(chatId, () => {
-    resyncAfterKey(context, chatId)
+    resyncDropped(context, chatId)
     void seatWaits.wake(chatId)
   })
 }

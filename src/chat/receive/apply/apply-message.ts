@@ -12,7 +12,7 @@ import { seatTimeOf } from '../../membership/seats'
 import { showNotificationForMessage } from '../../signals/notices'
 import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
-import { resyncAfterKey } from '../resync-after-key'
+import { resyncDropped } from '../resync-dropped'
 import { holdRefusedPosts } from './hold-own-messages'
 import { judgeJoinsAgain } from './judge-joins-again'
 import { markMessageSent } from './mark-sent'
@@ -183,7 +183,7 @@ export async function processMembershipMessage(
     return verdict
   }
   if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
-  else if (message.type === 'key_rotation') resyncAfterKey(context, message.chatId)
+  else if (message.type === 'key_rotation') resyncDropped(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
   if (['invite', 'participant_removed'].includes(message.type))
     await holdRefusedPosts(context, message)
