@@ -169,6 +169,8 @@ export interface PlannedAnnounce {
   since: number
   /** Whether it has waited for the answers to our requests. */
   hasWaited: boolean
+  /** Until when (epoch ms) it waits while envelopes are queued for receiving. */
+  queueWaitEnds: number
 }
 
 /** An announce whose requests have been deferred, and since when. */

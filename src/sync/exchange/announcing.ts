@@ -43,6 +43,9 @@ export interface AnnounceWish {
 
 /** How long an announce waits for the answers to our requests, which may never come. */
 const ANSWER_WAIT_MS = 1000
+/** The longest time that an announce waits until everything that has arrived is handled. */
+const QUEUE_WAIT_MS = 30_000
+const QUEUE_CHECK_MS = 250
 
 /**
  * Announces days after a short delay, unless another member says the same in the meantime. Wishes made
@@ -60,6 +63,7 @@ export function announceSoon(
     withMembership,
     since,
     hasWaited: false,
+    queueWaitEnds: Date.now() + QUEUE_WAIT_MS,
   }
   for (const day of days) planned.days.add(day)
   if (first !== undefined && first < (planned.first ?? '~')) planned.first = first
@@ -68,18 +72,22 @@ export function announceSoon(
   plannedAnnounces.set(chatId, planned)
   if (isAwaited) {
     planned.hasWaited = true
+    planned.queueWaitEnds = 0
     announceTimers.clear(chatId)
   }
   announceTimers.arm(chatId, delayMs, () => sendPlanned(context, chatId))
 }
 
 async function sendPlanned(context: SyncContext, chatId: string): Promise<void> {
-  const { plannedAnnounces, announceTimers, ledger } = context
+  const { plannedAnnounces, announceTimers, ledger, options } = context
   const planned = plannedAnnounces.get(chatId)
   if (!planned) return
   const wait = (delayMs: number) =>
     announceTimers.arm(chatId, delayMs, () => sendPlanned(context, chatId))
   if (context.flow.isArriving(chatId)) return wait(FLOW_GAP_MS)
+  // The queued frames may add to this announce or make it needless. Slow devices that responded to each
+  // of them on its own would send one another more than they can handle, without end.
+  if (Date.now() < planned.queueWaitEnds && options.receiveLoad?.()) return wait(QUEUE_CHECK_MS)
   if (!planned.hasWaited && context.hasUnansweredRequests(chatId)) {
     planned.hasWaited = true
     return wait(ANSWER_WAIT_MS)

@@ -9,6 +9,7 @@ import {
 import type { SyncCoordinatorDeps } from '../sync-context'
 import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
 import { ASK_ALL_AFTER_MS } from './older-history'
+import type { SyncFrame } from '../wire/frames'
 import { countResponseEvents } from './responses'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -179,6 +180,43 @@ it('finds it in a quiet chat even if the relay also drops the comparison', async
   const start = room.frames.length
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(room.sentSince(start)).toEqual([])
+})
+
+it('comes to an end in a group of slow devices', async () => {
+  room = new SyncGroup()
+  const names = [...NAMES, 'egor', 'zoya', 'ivan', 'kira', 'lev']
+  const queues = new Map(names.map((name): [string, SyncFrame[]] => [name, []]))
+  for (const [name, queue] of queues) {
+    const memberDids = async () => names.map((each) => `did:${each}`)
+    const member = await joined(name, { memberDids, receiveLoad: () => queue.length })
+    await member.log(...messageEvents(40, '2024-05-08T10:00:00Z'), event(name, START - 1000))
+    void member.coordinator.initiateSync(CHAT)
+  }
+  let passed = 0
+  /** Lets every device handle one frame in each half second. */
+  const pass = async (seconds: number) => {
+    for (let frames = 0; frames < seconds * 2; frames++) {
+      for (; passed < room.frames.length; passed++) {
+        const { from, frame } = room.frames[passed]!
+        for (const member of room.members) {
+          const isOthers = frame.rt && frame.rt !== member.coordinator.sessionTag(CHAT)
+          if (isOthers) await member.receive(frame)
+          else if (member.name !== from) queues.get(member.name)!.push(frame)
+        }
+      }
+      for (const member of room.members) {
+        const frame = queues.get(member.name)!.shift()
+        if (frame) await member.receive(frame)
+      }
+      await vi.advanceTimersByTimeAsync(500)
+    }
+  }
+  await pass(180)
+  const { length } = room.frames
+  await pass(60)
+  // A single request may still be repeated, and answered by everybody.
+  expect(room.frames.length - length).toBeLessThan(3 * names.length)
+  for (const { ids } of room.members) expect(ids).toHaveLength(40 + names.length)
 })
 
 describe('a newcomer who lacks old history', () => {
