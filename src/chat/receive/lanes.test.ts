@@ -103,6 +103,15 @@ it("handles the account's own storage before the chats that wait in a lane", asy
   expect(handled).toEqual(['dev:a', '__vbox:sync:1', '__vbox:sync:2', 'dev:b', 'dev:c'])
 })
 
+it('handles history responses first, then requests, and announces last', async () => {
+  const handled: string[] = []
+  const lane = new EnvelopeDispatcher('sync', async ({ transport }) => handled.push(transport.id))
+  for (const id of ['a1', 'a2', 'q1', 'r1', 'q2', 'r2'])
+    lane.push({ transport: { id, c: 'dev:a', cl: id[0] } } as unknown as DecodedEnvelope)
+  await settled()
+  expect(handled).toEqual(['a1', 'r1', 'r2', 'q1', 'q2', 'a2'])
+})
+
 it("lets one sender's flood delay neither another's events nor smaller ones", async () => {
   const started: string[] = []
   const waiting: (() => void)[] = []

@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { isVaultChatId } from '@/protocol/crypto/vault-keys'
-import type { EventContent } from '@/protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { type EventContent, frameClass } from '@/protocol/events/envelope'
+import type { FrameClass, ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { isBatchable } from './apply/verified-event'
 import type { Arrival } from './outcomes'
 import { SenderTurns, type Turn } from './sender-turns'
@@ -193,13 +193,24 @@ export class ReceiveIntake {
   }
 }
 
+/** The places of history responses and requests in their lane. */
+const FRAME_PLACES: ReadonlyMap<FrameClass | undefined, number> = new Map([
+  ['r', 1],
+  ['q', 2],
+])
+const LAST_PLACE = 3
+
+const placeOf = (transport: TransportEnvelope): number =>
+  isVaultChatId(transport.c) ? 0 : (FRAME_PLACES.get(frameClass(transport)) ?? LAST_PLACE)
+
 /**
  * A lane: a queue that handles its envelopes one at a time. Those of the account's own storage come first:
- * a new device needs the settings and the list of blocked people before the history of its chats.
+ * a new device needs the settings and the list of blocked people before the history of its chats. Then
+ * comes the history that we have requested, and what others request. A newcomer must not wait until the
+ * members have compared what they have.
  */
 export class EnvelopeDispatcher {
-  readonly #ofAccount: DecodedEnvelope[] = []
-  readonly #ofChats: DecodedEnvelope[] = []
+  readonly #places: DecodedEnvelope[][] = Array.from({ length: LAST_PLACE + 1 }, () => [])
   #isBusy = false
 
   constructor(
@@ -208,18 +219,17 @@ export class EnvelopeDispatcher {
   ) {}
 
   get pending(): number {
-    return this.#ofAccount.length + this.#ofChats.length
+    return this.#places.reduce((sum, { length }) => sum + length, 0)
   }
 
   push(item: DecodedEnvelope): void {
-    const queue = isVaultChatId(item.transport.c) ? this.#ofAccount : this.#ofChats
-    queue.push(item)
+    this.#places[placeOf(item.transport)]!.push(item)
     void this.#drain()
   }
 
   pendingByChat(): Map<string, number> {
     const counts = new Map<string, number>()
-    for (const { transport } of [...this.#ofAccount, ...this.#ofChats])
+    for (const { transport } of this.#places.flat())
       counts.set(transport.c, (counts.get(transport.c) ?? 0) + 1)
     return counts
   }
@@ -227,7 +237,7 @@ export class EnvelopeDispatcher {
   async #drain(): Promise<void> {
     if (this.#isBusy) return
     this.#isBusy = true
-    const next = () => this.#ofAccount.shift() ?? this.#ofChats.shift()
+    const next = () => this.#places.find(({ length }) => length)?.shift()
     for (let item = next(); item; item = next()) {
       try {
         await this.handler(item)
