@@ -46,7 +46,7 @@ export function handleCallEvent(
     case 'heartbeat':
       return onHeartbeat(state, chatId, event, sentAt, delayMs)
     case 'enter':
-      return onEnter(state, chatId, event)
+      return onEnter(state, chatId, event, sentAt)
     case 'leave':
       return onLeave(state, chatId, event)
     case 'exit':
@@ -322,17 +322,23 @@ function onQuery(state: CallState, chatId: string): void {
 /** An entry is heard at most this long after the first heartbeat. A later one is a return. */
 const ENTRY_DELAY_MS = 5000
 
-function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
+function onEnter(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'enter'>,
+  sentAt = Date.now(),
+): void {
   const session = ownSession(state, chatId, event)
   if (!session || state.current.stage === 'entering') return
-  const isOwn = isOwnOtherDevice(state, chatId, event.from)
-  // The user continues the call on the other device. If both have answered at the same moment, each
-  // would leave it to the other, so both stay.
-  if (isOwn && Date.now() - session.enteredAt > ENTRY_DELAY_MS) {
-    leave(state, 'hung-up').catch(logError('[CallService] Leaving for another device:'))
-    return markElsewhere(state, chatId, event, session.startedAt)
-  }
   const spot = spotOf(event.from, event.device)
+  const { entrySentAt = Infinity } = session
+  // The user continues the call on the other device. If both have answered at the same moment, both
+  // compare the same two times, so that only one of them leaves.
+  if (isOwnOtherDevice(state, chatId, event.from) && sentAt > entrySentAt) {
+    leave(state, 'hung-up').catch(logError('[CallService] Leaving for another device:'))
+    const muted = session.participants.get(spot)?.muted ?? session.isMuted
+    return markElsewhere(state, chatId, { ...event, muted }, session.startedAt)
+  }
   const known = session.participants.get(spot)
   if (!admit(state, session, event)) return
   const isFirstEntry = !known || Date.now() - known.joinedAt < ENTRY_DELAY_MS
