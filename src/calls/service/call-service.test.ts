@@ -959,6 +959,18 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it('moves a call to a new tab that has heard only of the others in it', async () => {
+    await call()
+    const tab = room.device('boris', 'boris-phone')
+    tab.service.queryCall('chat')
+    await room.pass(600)
+    expect(tab.phase).toBe('ringing_in')
+    await tab.service.acceptCall('chat')
+    await room.pass(1000)
+    expect([boris!.phase, tab.hears, anna!.hears]).toEqual(['elsewhere', ['anna'], ['boris']])
+    expect(boris!.openMicrophones).toBe(0)
+  })
+
   it('moves a call to another device, and keeps the microphone muted', async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await call()

@@ -199,8 +199,8 @@ async function enterCall(
 ): Promise<void> {
   const { chatId, cid, media, at: startedAt, from, fromDevice, own } = answer.call
   const session = openSession(state, { chatId, cid, media, startedAt, answer, kept, microphone })
-  if (own === 'tab')
-    state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
+  // A tab that has just been opened may not know yet that another one is in the call.
+  state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
   try {
     await openMesh(state, session, connecting)
   } catch (error) {
