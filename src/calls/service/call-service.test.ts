@@ -944,7 +944,7 @@ describe('several tabs and devices', () => {
     expect(room.devices.map(({ phase }) => phase)).toEqual(Array(4).fill('idle'))
   })
 
-  it.each(['aaron', 'zoe'])(
+  it.each(['anna', 'zoe'])(
     'moves a call to another tab just after %s has joined it',
     async (did) => {
       const tab = room.device('boris', 'boris-phone')
@@ -971,23 +971,6 @@ describe('several tabs and devices', () => {
     expect(boris!.openMicrophones).toBe(0)
   })
 
-  it('moves a call to another device, and keeps the microphone muted', async () => {
-    const tablet = room.device('boris', 'boris-tablet')
-    await call()
-    boris!.service.setMuted(true)
-    await room.pass(10_000)
-    await tablet.service.acceptCall('chat')
-    await room.pass(1000)
-    expect([boris!.phase, tablet.phase, boris!.openMicrophones]).toEqual(['elsewhere', 'active', 0])
-    expect([tablet.hears, anna!.hears]).toEqual([['anna'], []])
-    await boris!.service.acceptCall('chat')
-    await room.pass(1000)
-    expect([boris!.phase, tablet.phase, anna!.hears]).toEqual(['active', 'elsewhere', []])
-    boris!.service.setMuted(false)
-    expect(anna!.hears).toEqual(['boris'])
-    expect(anna!.service.viewFor('chat').participants).toHaveLength(2)
-  })
-
   it.each([
     ['has left it', 'leaveCall', 'boris-tablet'],
     ['has closed the tab in which they were', 'leavePage', 'boris-phone'],
@@ -1010,8 +993,10 @@ describe('several tabs and devices', () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')
     await room.pass(100)
-    for (const { service } of [boris!, tablet]) void service.acceptCall('chat')
-    await room.pass(20_000)
+    await boris!.service.acceptCall('chat')
+    await room.pass(10_000)
+    await tablet.service.acceptCall('chat')
+    await room.pass(10_000)
     expect([boris!, tablet].map(({ hears }) => hears.length)).toEqual([2, 2])
     await anna!.service.leaveCall()
     await room.pass(100)

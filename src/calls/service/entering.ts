@@ -289,9 +289,7 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   return session
 }
 
-function logEntry({ deps }: CallState, session: CallSession): void {
-  const { chatId, cid, did, device } = session
-  session.entrySentAt = Date.now()
+function logEntry({ deps }: CallState, { chatId, cid, did, device }: CallSession): void {
   deps
     .sendCallEvent(buildCallEnterEnvelope(did, cid, device), chatId)
     .catch(logError('[CallService] Entry not sent:'))

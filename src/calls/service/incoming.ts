@@ -46,7 +46,7 @@ export function handleCallEvent(
     case 'heartbeat':
       return onHeartbeat(state, chatId, event, sentAt, delayMs)
     case 'enter':
-      return onEnter(state, chatId, event, sentAt)
+      return onEnter(state, chatId, event)
     case 'leave':
       return onLeave(state, chatId, event)
     case 'exit':
@@ -282,17 +282,13 @@ function confirm(state: CallState, call: ObservedCall): void {
 function markElsewhere(
   state: CallState,
   chatId: string,
-  event: { cid: string; from: string; device: string | undefined; muted?: boolean },
+  { cid, from, device }: { cid: string; from: string; device: string | undefined },
   at: number,
 ): void {
   if (state.session?.chatId === chatId) return
-  const { cid, from, device, muted: isMuted = false } = event
-  // Whoever is muted there stays so when they continue here.
-  const kept = { listenOnly: false, isMuted, hasCamera: false }
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'device') {
     known.lastSeen = Date.now()
-    known.kept = kept
     return
   }
   const fromName = state.deps.getParticipantName(chatId, from)
@@ -306,7 +302,6 @@ function markElsewhere(
     at,
     ongoing: true,
     own: 'device',
-    kept,
   })
   state.notify()
 }
@@ -322,23 +317,10 @@ function onQuery(state: CallState, chatId: string): void {
 /** An entry is heard at most this long after the first heartbeat. A later one is a return. */
 const ENTRY_DELAY_MS = 5000
 
-function onEnter(
-  state: CallState,
-  chatId: string,
-  event: EventOf<'enter'>,
-  sentAt = Date.now(),
-): void {
+function onEnter(state: CallState, chatId: string, event: EventOf<'enter'>): void {
   const session = ownSession(state, chatId, event)
   if (!session || state.current.stage === 'entering') return
   const spot = spotOf(event.from, event.device)
-  const { entrySentAt = Infinity } = session
-  // The user continues the call on the other device. If both have answered at the same moment, both
-  // compare the same two times, so that only one of them leaves.
-  if (isOwnOtherDevice(state, chatId, event.from) && sentAt > entrySentAt) {
-    leave(state, 'hung-up').catch(logError('[CallService] Leaving for another device:'))
-    const muted = session.participants.get(spot)?.muted ?? session.isMuted
-    return markElsewhere(state, chatId, { ...event, muted }, session.startedAt)
-  }
   const known = session.participants.get(spot)
   if (!admit(state, session, event)) return
   const isFirstEntry = !known || Date.now() - known.joinedAt < ENTRY_DELAY_MS

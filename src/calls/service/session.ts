@@ -97,8 +97,6 @@ export class CallSession {
 
   isMuted: boolean
   mesh: Mesh | undefined
-  /** When our entry was sent to the others, in milliseconds. */
-  entrySentAt: number | undefined
   /** Resolves once the call has been offered to the chat. */
   offering: Promise<void> | undefined
   /** Another call of the same chat with a greater id, and when it was first heard of. */

@@ -111,8 +111,7 @@ export interface ObservedCall {
   /** Set if the user takes part from another tab or another device. */
   readonly own?: 'tab' | 'device' | undefined
   /**
-   * The user's choices in the other tab or on the other device that is in this call. Updated without
-   * notifying listeners.
+   * The user's choices in the other tab that is in this call. Updated without notifying listeners.
    */
   kept?: KeptChoices | undefined
 }
