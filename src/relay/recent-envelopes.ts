@@ -6,11 +6,11 @@ export const MAX_DEDUP_ENTRIES = 50_000
 /** Expired envelope ids are pruned once per this many envelopes. */
 const CLEAN_UP_EVERY = 1000
 
-const copyOf = ({ id, e }: TransportEnvelope): string => `${id} ${String(e).slice(-16)}`
+const copyOf = ({ c, id, e }: TransportEnvelope): string => `${c} ${id} ${String(e).slice(-16)}`
 
 /** Recognises envelopes that arrive again, from the same relay or from another one. */
 export class RecentEnvelopes {
-  /** When each envelope was first seen (ms), oldest first, by its id and the end of its payload. */
+  /** When each envelope was first seen (ms), oldest first, by its chat, its id and the end of its payload. */
   readonly #seen = new Map<string, number>()
   #arrived = 0
 
@@ -41,6 +41,11 @@ export class RecentEnvelopes {
   /** Lets an envelope that could not be used yet count as new if it arrives again. */
   forget(envelope: TransportEnvelope): void {
     this.#seen.delete(copyOf(envelope))
+  }
+
+  /** Lets all envelopes of a chat count as new if they arrive again. */
+  forgetChat(chatId: string): void {
+    for (const copy of this.#seen.keys()) if (copy.startsWith(`${chatId} `)) this.#seen.delete(copy)
   }
 
   /**

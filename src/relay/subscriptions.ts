@@ -58,8 +58,10 @@ export class Subscriptions {
     }
   }
 
+  /** Ends the subscription to a chat whose data is erased here. After a return, it may all be sent again. */
   unsubscribe(chatId: string): void {
     this.state.desiredSubscriptions.delete(chatId)
+    this.state.recentEnvelopes.forgetChat(chatId)
     for (const connection of this.state.connections.values()) this.#leave(connection, chatId)
   }
 

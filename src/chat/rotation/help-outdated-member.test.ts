@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { chatWithHostile, HostileMember, inject, loggedEnvelope } from '@test/support/chat/hostile'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { until } from '@test/support/until'
@@ -87,4 +87,28 @@ it('answers a member as soon as he has the new key, although he had repeated his
   }
   await untilAllRead(chat, [boris], ['Tea?'])
   expect(Date.now() - start).toBeLessThan(14_000)
+})
+
+it('helps a guest who has deleted the chat for good, and returns by a link older than the key', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'gleb', 'vera'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris, gleb, vera] = all
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, gleb.did)
+  await anna.say(chat, 'Welcome')
+  await untilAllRead(chat, [anna, boris, vera], ['Welcome'])
+  relay.client('gleb').cut({ outMs: Infinity })
+  // Anna gives the key anew to those who join soon after.
+  await sleep(660_000)
+  await vera.service.leaveChat(chat)
+  await untilQuiet(relay)
+  await vera.service.purgeChat(chat)
+
+  await rejoin(vera.service, vera.avatar, link)
+  vera.service.subscribeAndSyncChats([chat])
+  await untilAllRead(chat, [vera], ['Welcome'])
 })
