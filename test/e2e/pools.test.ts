@@ -36,6 +36,9 @@ test('adds a pool with a wrong key, corrects it and deletes it, with a second ta
   await anna.see('edit-pool-key').fill('right key')
   await anna.see('edit-pool-submit').click()
   await untilStatus('connected')
+  // This sends the pool to the engine again, but is no edit.
+  await anna.see('pool-test-work').click()
+  await anna.page.getByText('Connected to Work').waitFor()
 
   await anna.see('pool-delete-work').click()
   await anna.see('confirm-dialog-modal').getByRole('button', { name: 'Delete' }).click()

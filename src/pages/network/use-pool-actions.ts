@@ -31,10 +31,9 @@ export function usePoolActions() {
     return report(answer, success, 'pool.section.update_failed')
   }
 
-  /** Saving a pool unchanged makes the engine try its relay again. */
   async function check(pool: PoolEntry): Promise<void> {
-    const { id, serverUrl, name } = pool
-    const { ok } = await store.updatePoolRecord({ pool: id, serverUrl })
+    const { name } = pool
+    const { ok } = await store.retryPool(pool)
     const isConnected = () => statusOf(pool) === 'connected'
     if (ok && (await until(isConnected).toBe(true, { timeout: SERVER_CHECK_TIMEOUT_MS })))
       showOutcome('success', t('pool.section.connected', { name }))

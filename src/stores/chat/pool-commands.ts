@@ -33,6 +33,9 @@ export function poolCommands(contract: ContractClient, pools: () => readonly Poo
       if (answer.ok) await audit('user-edited', answer.value.pool, slug, serverUrl)
       return answer
     },
+    /** Saves the pool unchanged, which makes the engine try its relay again. That is no edit to audit. */
+    retryPool: ({ id: pool, serverUrl }: PoolEntry) =>
+      contract.command('pool.update', { pool, serverUrl }),
     async removePoolRecord(params: CommandParams['pool.remove']) {
       const pool = known(params.pool)
       const answer = await contract.command('pool.remove', params)
