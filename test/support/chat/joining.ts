@@ -26,8 +26,8 @@ export async function invite(
   const chat = (await db.chats.get(chatId))!
   const seats = await db.getActiveIntroductions(chatId)
   const isSeated = seats.some(({ avatarDid }) => avatarDid === guestDid)
-  if (guestDid && !isSeated && chat.inviteMode === 'closed')
-    await service.announceInvitee(chatId, { inviteeDid: guestDid })
+  const recipientDid = chat.inviteMode === 'closed' ? guestDid : undefined
+  if (recipientDid && !isSeated) await service.announceInvitee(chatId, { inviteeDid: recipientDid })
   const { type: form, encryptionMode: encryption, inviteMode: invite } = chat
   const options = { purpose: 'invite', confirmed: true } as const
   const first = await db.eventsOfTypes(chatId, ['G', 'J'])
@@ -35,7 +35,9 @@ export async function invite(
     chatId,
     classHint: { form, encryption, invite } as ClassHint,
     inviterDid: inviter.did,
-    inviteToken: await keys.hotKeys.signInviteToken(inviter.id, chatId, inviter.did),
+    inviteToken: await keys.hotKeys.signInviteToken(inviter.id, chatId, inviter.did, {
+      recipientDid,
+    }),
     keys: encryption === 'none' ? null : await keys.chatKeys.exportDualKeys(chatId, options),
     bootstrap: first
       .sort((a, b) => a.timestamp - b.timestamp)

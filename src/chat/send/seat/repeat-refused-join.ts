@@ -1,4 +1,5 @@
 import { sleep } from '@/base/sleep'
+import { parseInviteToken } from '@/protocol/contact/invites'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
@@ -32,9 +33,10 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   if (!avatar) return
   // We seat ourselves if the genesis arrives before the closing does, so our own seat proves nothing.
   const seat = await anySeatOf(context, chatId, avatar.did)
-  // Nobody refuses a join for which a member has reserved the seat, and that member has set its role. By
-  // joining again, we would come back from a removal that we have not heard of yet.
-  if (seat && (!seat.isActive || seat.rolesAt)) return
+  // By joining again after the members have let us in, we would come back from a removal that we have not
+  // heard of yet. They refuse nobody for whom one of them has reserved a seat, and has set its role.
+  if (parseInviteToken(chat.inviteToken)?.to === avatar.did) return
+  if (seat && (!seat.isActive || seat.rolesAt || !chat.lacksHistory)) return
   if (seat && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
   if (lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp) < openedAt)
