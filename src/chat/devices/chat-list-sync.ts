@@ -2,6 +2,7 @@ import { shortId } from '@/base/values'
 import { restoredChatRow } from '@/account/restored-chat'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
+import { encryptionKeys } from '@/keys/epochs/chat-key-records'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
@@ -113,15 +114,16 @@ async function buildMembershipRecord(
 }
 
 /**
- * Exports all keys of a chat, newest epoch first. Two keys of the same epoch and kind produce two
- * entries.
+ * Exports a chat's keys, newest epoch first, except those that a member may have made up. Two keys of
+ * the same epoch and kind produce two entries.
  */
 async function chatKeyEpochs(
   { keys: { chatKeys } }: Pick<ChatContext, 'keys'>,
   chatId: string,
 ): Promise<RecordedEpoch[]> {
   const epochs: RecordedEpoch[] = []
-  for (const key of await chatKeys.getChatKeyChain(chatId)) {
+  const chain = await chatKeys.getChatKeyChain(chatId)
+  for (const key of [...encryptionKeys(chain, 'meta'), ...encryptionKeys(chain, 'content')]) {
     const field = key.keyType === 'content' ? 'c' : 'm'
     let epoch = epochs.find(({ v, [field]: taken }) => v === key.version && !taken)
     if (!epoch) epochs.push((epoch = { v: key.version }))

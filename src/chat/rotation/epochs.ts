@@ -20,6 +20,7 @@ import { readOwnStanding } from '../membership/read-own-standing'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
+import { confirmGivenKey } from './given-keys'
 import { askForChatKey, epochRoomDeps, undecryptableRows } from './key-requests'
 
 // ── Receiving a key rotation ──
@@ -143,7 +144,10 @@ async function takeKey(
     return false
   }
   try {
-    if ((await chatKeys.epochMaterials(chatId, keyText)).has) return false
+    if ((await chatKeys.epochMaterials(chatId, keyText)).has) {
+      await confirmGivenKey(context, chatId, keyText)
+      return false
+    }
     if (isFutureEpoch(keyText))
       return refused('из будущего не взят: номер дальше суток вперёд от наших часов')
     if (!(await holdsEpochKeys(epochRoomDeps(context), chatId, keyText)))

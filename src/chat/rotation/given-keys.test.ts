@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest'
 import type { ChatClient } from '@test/support/chat/chat-client'
-import { untilAllRead } from '@test/support/chat/group'
+import { phoneTabletAndBoris, untilAllRead, untilQuiet } from '@test/support/chat/group'
 import { chatWithHostile, inject } from '@test/support/chat/hostile'
+import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+import { toReceivedEventRow } from '../receive/event-log'
 import { exportRawKey, generateChatKey } from '@/keys/epochs/chat-key-records'
 import { buildChatKeyGive } from '@/protocol/contact/knock-messages'
 
@@ -14,6 +17,12 @@ async function giveMadeUpKey(chat: string, from: string, to: ChatClient, version
     exportRawKey(await generateChatKey(), chat, version, type)
   const give = buildChatKeyGive(chat, await key('meta'), await key('content'))
   expect(await to.service.chatKeyAsk()!.onGive(from, give)).toBe('taken')
+}
+
+/** Answers a member's request for the current key. */
+async function giveCurrentKey(chat: string, from: ChatClient, to: ChatClient) {
+  const { meta, content } = (await from.service.keys.chatKeys.currentEpochForAnswer(chat))!
+  await to.service.chatKeyAsk()!.onGive(from.did, buildChatKeyGive(chat, meta, content))
 }
 
 const currentVersion = async ({ service }: ChatClient, chat: string) =>
@@ -56,4 +65,66 @@ it('stops writing under a given key once the member who announced it is removed'
   )
   await boris.say(chat, 'Alone')
   await untilAllRead(chat, [anna, boris], ['Alone'])
+})
+
+it('does not count an announcement that she has forged', async () => {
+  const { chat, anna, boris, mallory } = await chatWithHostile()
+  const version = Date.now() + HOUR
+  for (const S of [anna.did, 'did:kiv:nobody']) {
+    const forged = await mallory.sealUnsigned({ T: 'CK', S, nv: version })
+    await boris.db.addRawEvent({
+      ...toReceivedEventRow(forged, { T: 'CK', S }),
+      materialized: false,
+    })
+  }
+  await giveMadeUpKey(chat, mallory.did, boris, version)
+  expect(await currentVersion(boris, chat)).toBe(1)
+})
+
+it('writes under the key that follows a removal, although an earlier rotation is missing', async () => {
+  useVirtualTime()
+  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+  await untilQuiet(relay)
+  relay.client('boris').cut({ outMs: Infinity })
+  await mallory.client.service.rotateChatKey(chat, 'test')
+  await until(async () => expect(await currentVersion(anna, chat)).toBeGreaterThan(1))
+  await anna.service.removeParticipant(chat, mallory.did)
+  // She can keep it from him with another event under its id.
+  const [missing] = (await anna.db.eventsOfTypes(chat, ['CK'])).sort(
+    (a, b) => a.timestamp - b.timestamp,
+  )
+  await anna.db.rawEvents.delete(missing!.id)
+
+  relay.client('boris').cut()
+  await untilQuiet(relay)
+  await giveCurrentKey(chat, anna, boris)
+  await untilQuiet(relay)
+  expect(await currentVersion(boris, chat)).toBe(await currentVersion(anna, chat))
+})
+
+it('prefers the key that a rotation brings to made-up ones of its epoch', async () => {
+  useVirtualTime()
+  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+  await untilQuiet(relay)
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.rotateChatKey(chat, 'test')
+  const version = await currentVersion(anna, chat)
+  for (let count = 0; count < 5; count++) await giveMadeUpKey(chat, mallory.did, boris, version)
+  await giveCurrentKey(chat, anna, boris)
+  relay.client('boris').cut()
+  await anna.say(chat, 'Tea?')
+  await untilAllRead(chat, [boris], ['Tea?'])
+  await untilQuiet(relay)
+  await boris.say(chat, 'Yes')
+  await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes'])
+})
+
+it('does not pass a made-up key on to the own devices', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { phone, tablet, boris, chat } = await phoneTabletAndBoris(relay)
+  await giveMadeUpKey(chat, boris.did, phone, Date.now() + HOUR)
+  await phone.service.rotateChatKey(chat, 'test')
+  await untilQuiet(relay)
+  expect(await currentVersion(tablet, chat)).toBe(await currentVersion(boris, chat))
 })

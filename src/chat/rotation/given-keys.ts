@@ -1,24 +1,37 @@
-import { type ChatKeyRecord, GIVEN_ON_REQUEST, UNANNOUNCED } from '@/keys/epochs/chat-key-records'
+import {
+  type ChatKeyRecord,
+  GIVEN_ON_REQUEST,
+  readExportedKey,
+  storedKeyId,
+  UNANNOUNCED,
+} from '@/keys/epochs/chat-key-records'
+import { TrustLevel } from '@/protocol/codes'
 import { parseTransport } from '@/protocol/events/envelope'
+import type { ProtocolEvent } from '@/protocol/types'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
 
 // A member who missed a key rotation requests the new key from others. Nothing in the answer proves where the
 // key comes from, and any member can send one unasked. The others could not read what we write under a made-up
-// key, but its maker could, even after a removal. So a given key only decrypts at first. It encrypts once its
-// epoch has been announced by a rotation event, under a key that we had or that was itself announced.
+// key, but its maker could, even after a removal. So a given key only decrypts at first. It encrypts once a
+// member's rotation event has announced its epoch.
+//
+// It does not matter under which key that event is encrypted: an earlier rotation may be missing here for good,
+// and without the later keys we would go on writing under one that removed members have.
 
-type GivenKeysContext = Pick<ChatContext, 'db' | 'keys'>
+type GivenKeysContext = Pick<ChatContext, 'db' | 'keys' | 'verifier'>
 
 /** The version of a chat's first epoch, which no rotation event announces. */
 const FIRST_VERSION = 1
 
-/** Returns, by the id of each given key, the members whose rotations lead to it. */
+/** Returns, by the id of each given key, the members whose rotations announce its epoch. */
 export async function findAnnouncers(
-  { db, keys }: GivenKeysContext,
+  context: GivenKeysContext,
   chatId: string,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
+  const { db, keys } = context
   const chain = await keys.chatKeys.getChatKeyChain(chatId)
   const given = chain.filter(isGiven)
   const announcers = new Map(given.map(({ id }): [string, string[]] => [id, []]))
@@ -28,32 +41,59 @@ export async function findAnnouncers(
   const isSurplus = ({ keyType, version }: ChatKeyRecord) =>
     chain.some((key) => !isGiven(key) && key.keyType === keyType && key.version === version)
   const candidates = given.filter((key) => !isSurplus(key))
-  const announce = (version: number, did: string) => {
+  const announce = (version: unknown, did: string) => {
     for (const key of candidates) if (key.version === version) announcers.get(key.id)!.push(did)
   }
 
-  const rotations: { version: number; did: string; sealed: string }[] = []
-  for (const { envelope } of await db.eventsOfTypes(chatId, ['CK'])) {
-    const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-    const sealed = parseTransport(envelope)?.e
-    if (event && sealed) rotations.push({ version: Number(event.nv), did: event.S, sealed })
-  }
   // Nobody announces the first epoch.
   announce(FIRST_VERSION, '')
-  for (const { version, did, sealed } of rotations.sort((a, b) => a.version - b.version)) {
-    const opener = await keys.envelopes.epochThatOpens(chatId, sealed)
-    if (opener && announcers.get(opener.id)?.length !== 0) announce(version, did)
+  const versions = new Set<unknown>(candidates.map(({ version }) => version))
+  for (const row of await db.eventsOfTypes(chatId, ['CK'])) {
+    const event = await storedEventOf(chatId, row.envelope, keys.chatKeys)
+    if (event && versions.has(event.nv) && (await isAuthentic(context, row, event)))
+      announce(event.nv, event.S)
   }
   return announcers
 }
 
-/** Lets given keys encrypt that have been announced since they came. Returns whether there were any. */
+/** The log also holds events that are still to be verified. Any member can have forged those. */
+async function isAuthentic(
+  { verifier }: GivenKeysContext,
+  { materialized, envelope }: RawEventRow,
+  event: ProtocolEvent,
+): Promise<boolean> {
+  if (materialized) return true
+  const transport = parseTransport(envelope)
+  return !!transport && (await verifier.verify(event, transport)).level === TrustLevel.VERIFIED
+}
+
+/**
+ * Lets given keys encrypt whose epoch has been announced since they came, or only those of one epoch. Returns
+ * whether there were any.
+ */
 export async function acceptAnnouncedKeys(
   context: GivenKeysContext,
   chatId: string,
+  epoch?: number,
 ): Promise<boolean> {
   const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
-  return chain.some(({ reason }) => reason === UNANNOUNCED) && reviewGivenKeys(context, chatId)
+  const isWaiting = ({ reason, version }: ChatKeyRecord) =>
+    reason === UNANNOUNCED && (epoch ?? version) === version
+  return chain.some(isWaiting) && reviewGivenKeys(context, chatId)
+}
+
+/** Treats a given key like any other once a rotation event has brought the same one. */
+export async function confirmGivenKey(
+  { keys: { chatKeys } }: Pick<ChatContext, 'keys'>,
+  chatId: string,
+  keyText: string,
+): Promise<void> {
+  const { keyType, version, jwk } = readExportedKey(keyText)
+  const id = storedKeyId(chatId, keyType, version, jwk)
+  const key = (await chatKeys.getChatKeyChain(chatId)).find((each) => each.id === id)
+  if (!key || !isGiven(key)) return
+  const { reason: _, ...confirmed } = key
+  await chatKeys.updateKeys(chatId, [confirmed])
 }
 
 /**

@@ -8,7 +8,7 @@ import { anySeatOf } from '../membership/any-seat-of'
 import { storedEventOf } from '../membership/membership-storage'
 import { findAnnouncers } from './given-keys'
 
-type GivingContext = Pick<ChatContext, 'db' | 'keys' | 'permissions'>
+type GivingContext = Pick<ChatContext, 'db' | 'keys' | 'permissions' | 'verifier'>
 
 interface LoggedChange {
   row: RawEventRow
@@ -37,7 +37,7 @@ export async function mayGiveEpoch(
   }
   const rotations = changes.filter(({ event }) => event.T === 'CK')
 
-  const announcers = await findAnnouncers({ db, keys }, chatId)
+  const announcers = await findAnnouncers(context, chatId)
   const ids = [meta, content].map((text) => String(parseKeyExport(text).id))
   if (ids.some((id) => announcers.get(id)?.length === 0)) return false
 

@@ -1,5 +1,4 @@
 import { logError } from '@/base/errors'
-import { UNANNOUNCED } from '@/keys/epochs/chat-key-records'
 import { type EventContent, mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
@@ -156,17 +155,16 @@ const APPLIERS: Readonly<Record<DedicatedCode, Applier>> = {
 
 async function applyChatKey(
   context: ChatContext,
-  { transport: { id, c: chatId, ts, e }, metadata, content }: VerifiedEvent,
+  { transport: { id, c: chatId, ts }, metadata, content }: VerifiedEvent,
 ): Promise<ApplyOutcome> {
-  if (await acceptAnnouncedKeys(context, chatId)) await retryWaitingEnvelopes(context, chatId)
-  // Only we could read it if a member has made that key up.
-  if ((await context.keys.envelopes.epochThatOpens(chatId, e))?.reason === UNANNOUNCED)
-    return 'waiting'
-  return settleEvent(
+  const outcome = await settleEvent(
     context,
     id,
     await applyChatKeyRotation(context, chatId, metadata, content, relayTimeOf(metadata, ts)),
   )
+  if (await acceptAnnouncedKeys(context, chatId, Number(metadata.nv)))
+    await retryWaitingEnvelopes(context, chatId)
+  return outcome
 }
 
 async function applyReaction(context: ChatContext, event: VerifiedEvent): Promise<ApplyOutcome> {
