@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { ChatMessageCache, type MessageRow } from '@/chat/lists/chat-message-cache'
-import { findPinnedMessage } from './pinned-message'
+import { findPinnedMessage, nextPinToLookUp } from './pinned-message'
 
 it('skips pins whose message cannot be shown, until it arrives', () => {
   const list = new ChatMessageCache()
@@ -29,4 +29,12 @@ it('skips pins whose message cannot be shown, until it arrives', () => {
   expect(shown()).toBe('first')
   add('late')
   expect(shown()).toBe('late')
+})
+
+it('does not look up thousands of invented pins', () => {
+  const invented = Array.from({ length: 5000 }, (_, at) => ({ messageId: at ? `${at}` : '', at }))
+  const missing = new Map<string, null>()
+  const next = () => nextPinToLookUp(invented, (id) => missing.get(id))
+  for (let id = next(); id !== undefined; id = next()) missing.set(id, null)
+  expect(missing.size).toBe(30)
 })
