@@ -71,8 +71,9 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
     const row = rowOf(chatId) ?? (await findUnlisted(chatId))
     if (!isLatest()) return
-    if (!row || !isGenesisChatId(chatId))
-      throw new RefusedError({ code: row?.isSystem ? 'storage-chat' : 'chat-gone' })
+    if (!row) throw new RefusedError({ code: 'chat-gone' })
+    if (!isGenesisChatId(chatId))
+      throw new RefusedError({ code: row.isSystem ? 'storage-chat' : 'outdated-chat' })
     show(toOpenChat(chatId, row))
     markChatOpenPhase(chatId, 'focus')
     try {

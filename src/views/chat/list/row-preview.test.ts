@@ -40,14 +40,20 @@ it.each<[string, Facts, busy: Busy, shown: string]>([
     typing('Anna'),
     'Chat is not assembled yet',
   ],
+  [
+    'a chat that no genesis can come for',
+    { id: 'garden:seeds', assemblyMissing: 'genesis' },
+    [],
+    'Chat unavailable',
+  ],
 ])('rowPreview builds the preview text for %s', (_, facts, busy, shown) => {
-  const chat = { type: 'group', lastMessagePreview: '', ...facts }
+  const chat = { id: 'dev:tea:G3ExoYgQkoHq', type: 'group', lastMessagePreview: '', ...facts }
   const { sender, isForwarded, text } = rowPreview(chat, busy, i18n.global.t)
   expect(`${sender ? `${sender}: ` : ''}${isForwarded ? '↩ ' : ''}${text}`).toBe(shown)
 })
 
 it('says that a call goes on while the user talks in another tab or on another device', () => {
-  const chat = { type: 'group', lastMessagePreview: '', lastMessage: { kind: 'call' } }
+  const chat = { id: '', type: 'group', lastMessagePreview: '', lastMessage: { kind: 'call' } }
   const { text } = rowPreview(chat, [], i18n.global.t, 0, 'elsewhere')
   expect(text).toBe('Call in progress')
 })

@@ -1,6 +1,7 @@
 import type { CallPhase } from '@/calls/service/types'
 import type { MemberActivity } from '@/chat/signals/activity'
 import type { ChatRow } from '@/client/contract/types'
+import { isGenesisChatId } from '@/protocol/events/genesis'
 import { chatRowPreview, type Translate } from '@/text/previews'
 import { activityText } from '../../messages/rules/activity-text'
 
@@ -18,6 +19,7 @@ export interface RowPreview {
 
 type RowFacts = Pick<
   ChatRow,
+  | 'id'
   | 'assemblyMissing'
   | 'isRestoring'
   | 'lastMessage'
@@ -52,7 +54,10 @@ export function rowPreview(
   downloads = 0,
   callPhase: CallPhase = 'idle',
 ): RowPreview {
-  if (chat.assemblyMissing) return { text: t('chat.sidebar.assembling'), isState: true }
+  if (chat.assemblyMissing) {
+    const state = isGenesisChatId(chat.id) ? 'chat.sidebar.assembling' : 'folders.chat_gone'
+    return { text: t(state), isState: true }
+  }
   const callText = CALL_TEXTS[callPhase]
   if (callText) return { text: t(callText), isState: true, isCall: true }
   if (busy.length) return { text: `${busyText(busy, t)}…`, isState: true }

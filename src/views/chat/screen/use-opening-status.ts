@@ -1,6 +1,7 @@
 import { computed } from 'vue'
 import { translate } from '@/locales'
 import { reasonWords } from '@/locales/refusal-words'
+import { isGenesisChatId } from '@/protocol/events/genesis'
 import { openingState } from '@/shell/opening/chat-opener'
 import { useSlowOpeningNotice } from '@/shell/opening/use-slow-opening-notice'
 import { useAvatarStore } from '@/stores/avatar'
@@ -30,8 +31,11 @@ export function useOpeningStatus({ store, openState, routeChat }: MainScreenCont
       () => openState.value,
       () => routeChat.value,
     ),
-    /** False for the account's storage chats, which have nothing to show. */
-    canOpen: computed(() => !store.rowOf(routeChat.value)?.isSystem),
+    /** False for the account's storage chats, which have nothing to show, and for outdated chats. */
+    canOpen: computed(() => {
+      const chatId = routeChat.value ?? ''
+      return isGenesisChatId(chatId) && !store.rowOf(chatId)?.isSystem
+    }),
     retry,
   }
 }
