@@ -6,6 +6,7 @@ import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { resumeWithKey } from '@/chat/rotation/key-requests'
+import { noteOpenedLink } from '@/chat/send/seat/introduction'
 import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import { digestInviteKeys, parseInviteToken, verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
@@ -52,6 +53,7 @@ export async function joinChatWithInvite(
   context.state.keylessChats.delete(chatId)
   if (seated.includes(identity.id)) return rememberLink(context, invite)
 
+  if (!imported) noteOpenedLink(context, chatId)
   await saveChatRow(context, invite, identity.id)
   if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
   if (!isPublic) {

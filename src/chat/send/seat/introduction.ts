@@ -96,6 +96,17 @@ export async function ensureIntroduced(
 }
 
 const joinsInFlightOf = perOwner<ChatContext, Set<string>>(() => new Set())
+
+/** The chats to which the user has opened a link since we last tried to join them. */
+const openedLinksOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
+
+/**
+ * Lets the next introduction send a join event even if an earlier one waits. Members judge a join by its own
+ * time, and the chat may have been closed then and open now, which a guest without its key cannot know.
+ */
+export const noteOpenedLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
+  void openedLinksOf(db).add(chatId)
+
 /** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
 const seatUpdates = new KeyedQueue()
 
@@ -150,6 +161,7 @@ async function join(
   options: IntroductionOptions,
 ): Promise<string> {
   const { db, membership, seatWaits, state } = context
+  const hasOpenedLink = openedLinksOf(db).delete(chatId)
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   // A newer link may have brought the key that our earlier join waits for.
   if (!isLeft && !options.force) await seatWaits.applyLog(chatId)
@@ -163,7 +175,7 @@ async function join(
     const isSameInvite =
       !options.inviteToken ||
       options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
-    if (isWaiting && isSameInvite) {
+    if (isWaiting && isSameInvite && !hasOpenedLink) {
       // Opening the link again has made the chat forget what it waits for.
       if (isReturn) awaitNewKey(context, chatId)
       return 'own join waits already'

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilQuiet } from '@test/support/chat/group'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -33,3 +35,27 @@ it.each(['closed', 'open'] as const)(
     expect(await boris.db.eventsOfTypes(chat, ['J'])).toHaveLength(2)
   },
 )
+
+it('lets a guest in who opens the same link again after the chat was closed for a while', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris] = all
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  // With the link's key, the guest cannot read that the chat is opened again.
+  await anna.service.removeParticipant(chat, boris.did)
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const vera = await ChatClient.named('vera', relay)
+  await join(vera.service, vera.avatar, link)
+  await untilQuiet(relay)
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilQuiet(relay)
+  expect(await anna.members(chat)).toHaveLength(1)
+
+  await rejoin(vera.service, vera.avatar, link)
+  await until(async () => expect(await vera.members(chat)).toHaveLength(2))
+})
