@@ -28,13 +28,15 @@ export interface StandingFacts {
    * the screens need to know it.
    */
   isKeyless?: boolean
+  /** Whether the members refuse the link by which the user has joined. */
+  isShutOut?: boolean
 }
 
 const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotate: false }
 
 /** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
 export function ownStanding(facts: StandingFacts): OwnStanding {
-  const { form, isPublic, isLeft, myDid, creatorDid, seat, isKeyless } = facts
+  const { form, isPublic, isLeft, myDid, creatorDid, seat, isKeyless, isShutOut } = facts
   if (isLeft) return { kind: 'left', ...NO_RIGHTS }
   const hasActiveSeat = seat?.isActive === true
   if (!hasActiveSeat && seat?.leftReason === 'removed')
@@ -42,11 +44,11 @@ export function ownStanding(facts: StandingFacts): OwnStanding {
 
   const seatRoles = seat?.roles?.length ? seat.roles : [DEFAULT_MEMBER_ROLE]
   // Outside channels, a newcomer may write before the seat opens. The members may never accept a former member,
-  // or somebody without their key, and then nobody would get the messages.
+  // or somebody without their key or with an outdated link, and then nobody would get the messages.
   const mayPost =
     form === 'channel'
       ? mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
-      : hasActiveSeat || (!seat?.leftReason && !isKeyless)
+      : hasActiveSeat || !(seat?.leftReason || isKeyless || isShutOut)
   const isCreator = Boolean(myDid) && myDid === creatorDid
   const mayShareKeys = hasActiveSeat && resolveInviteRight(seatRoles).allowed
   return {

@@ -1,6 +1,7 @@
 import type { MessageView } from '@/protocol/types'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { acceptByChatForm } from '../membership/channels'
 import { announceFilesAgain } from './announce-files-again'
 import { buildTransportAndRawEvent, loggedBefore } from './build-event'
@@ -27,30 +28,45 @@ export async function sendUnsent(
 }
 
 /**
- * Retries a pending message if its sender may write in the chat, or could when they wrote it: the
- * members accept what somebody wrote before a removal. Returns false if it has to keep waiting.
+ * Retries a pending message if the members would accept it. Returns false if it has to keep waiting.
  */
 export async function trySendMessage(context: ChatContext, message: MessageView): Promise<boolean> {
-  const { id, chatId, senderAvatarId } = message
+  const { id } = message
   const { db, state } = context
   try {
-    const sender = await context.identities.findSender(senderAvatarId)
-    const did = sender ? didOrAvatarId(sender) : senderAvatarId
-    const right = await context.permissions.canSendMessage(chatId, did)
-    // The members refuse what somebody posts in a channel without being its author.
-    const isAccepted = await acceptByChatForm(context, chatId, { T: 'M', S: did })
-    const wasSeated = () =>
-      state.membershipPeriods.seatedForEvent(chatId, did, orderKeyOf(message), db)
-    const mayWrite = right.allowed || (!right.seatKnown && (await wasSeated()))
-    if (mayWrite && isAccepted) {
+    if (await isAcceptedByMembers(context, message)) {
       const stored = await db.messagesView.get(id)
       if (stored) state.localOps.applyStoredChanges(stored)
       return await sendUnsent(context, id, await loggedBefore(context, id))
     }
-    if (!mayWrite) console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)
   }
   state.localOps.setEnvelopeState(id, 'unbuilt')
   return false
+}
+
+/**
+ * Whether the author of a message may write in the chat, or could when they wrote it: the members accept
+ * what somebody wrote before a removal.
+ */
+export async function isAcceptedByMembers(
+  context: ChatContext,
+  message: MessageView,
+): Promise<boolean> {
+  const { chatId, senderAvatarId } = message
+  const { db, state } = context
+  const sender = await context.identities.findSender(senderAvatarId)
+  const did = sender ? didOrAvatarId(sender) : senderAvatarId
+  const right = await context.permissions.canSendMessage(chatId, did)
+  // Somebody without a seat may have a period nevertheless: it begins with a join that still waits.
+  const wasSeated = async () =>
+    (await anySeatOf(context, chatId, did)) !== undefined &&
+    state.membershipPeriods.seatedForEvent(chatId, did, orderKeyOf(message), db)
+  if (!right.allowed && (right.seatKnown || !(await wasSeated()))) {
+    console.warn(`[ChatService] Permission denied for send: ${right.reason}`)
+    return false
+  }
+  // The members refuse what somebody posts in a channel without being its author.
+  return acceptByChatForm(context, chatId, { T: 'M', S: did })
 }

@@ -1,12 +1,16 @@
 import { beforeEach, expect, it } from 'vitest'
+import type { FakeContract } from '@test/support/fakes/contract'
 import { fakeStores } from '@test/support/fakes/stores'
 import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
+import type { ChatRow } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
 import { useOwnStanding } from './use-own-standing'
 
+let contract: FakeContract
+
 beforeEach(() => {
-  fakeStores()
+  ;({ contract } = fakeStores())
   const anna = { id: 'anna', did: 'anna' } as AvatarRow
   setOwnIdentities([anna])
   setCurrentIdentity(anna)
@@ -40,5 +44,17 @@ it('does not let somebody who has left write until the members accept the return
   const standing = useOwnStanding(() => 'milk')
   roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date() })
   roster.deactivate('anna', { leftAt: new Date(), reason: 'left' })
+  expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
+})
+
+it('does not let a newcomer write whose link is void because its author has left', () => {
+  contract.push('chats', [{ id: 'cocoa', type: 'group', inviterDid: 'boris' } as ChatRow])
+  const { membershipCache } = chatState()
+  const roster = membershipCache.getOrCreate('cocoa')
+  const standing = useOwnStanding(() => 'cocoa')
+  roster.addMember({ did: 'boris', hotPublicKey: 'key', joinedAt: new Date() })
+  expect(standing.value).toMatchObject({ kind: 'reader', mayPost: true })
+  roster.deactivate('boris', { leftAt: new Date(), reason: 'left' })
+  membershipCache.touch('cocoa')
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
 })

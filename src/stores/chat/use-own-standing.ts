@@ -5,6 +5,7 @@ import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { useChatStore } from '.'
 import { identityIn } from './identity-in'
+import { isLinkRefused } from './is-link-refused'
 
 export type { OwnStanding }
 
@@ -34,6 +35,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       // The list row knows of a removal before the roster has loaded.
       seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
       isKeyless: keylessChats.has(id),
+      isShutOut: isLinkRefused(row),
     })
     return before && isDeepEqual(before, standing) ? before : standing
   })

@@ -7,6 +7,7 @@ import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { sendPendingMessage } from '../../send/blocked-chats'
+import { isAcceptedByMembers } from '../../send/try-send-message'
 
 /** By chat, the user's identity whose right to post there was withdrawn. */
 const refusedAuthorsOf = perOwner<object, Map<string, AvatarRow>>(() => new Map())
@@ -79,7 +80,25 @@ export async function holdPostIfRefused(
     await holdOwnMessages(context, chatId, [messageId])
 }
 
-/** Does the same for an edit, deletion or file event. */
+/**
+ * Holds a message that a relay has just accepted, if its author has joined by a link and no member has let
+ * them in: the members refuse it until then, and may never do so. Returns whether it is held.
+ */
+export async function holdPostOfGuest(
+  context: ChatContext,
+  chatId: string,
+  messageId: string,
+): Promise<boolean> {
+  const { db, state } = context
+  const message = state.localOps.getUnsent(messageId) ?? (await db.messagesView.get(messageId))
+  const isPost = message && ProtocolV3Adapter.messageTypeToEnvelopeType(message.type) === 'M'
+  if (!isPost || message.isDeleted || !(await db.chats.get(chatId))?.inviteToken) return false
+  if (await isAcceptedByMembers(context, message)) return false
+  await holdOwnMessages(context, chatId, [messageId])
+  return true
+}
+
+/** Does the same as `holdPostIfRefused` for an edit, deletion or file event. */
 export async function holdChangeIfRefused(
   context: ChatContext,
   chatId: string,

@@ -2,16 +2,31 @@ import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
-import { holdChangeIfRefused, holdPostIfRefused } from './hold-own-messages'
+import { holdChangeIfRefused, holdPostIfRefused, holdPostOfGuest } from './hold-own-messages'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
 export function markMessageSent(context: ChatContext, chatId: string, messageId: string): void {
+  const { identities, state } = context
+  const roster = state.membershipCache.get(chatId)
+  const isSeated = !roster || roster.isActive(identities.speakerDidIn(chatId))
+  const mark = () => noteAcceptance(context, chatId, messageId)
+  // Checked first, because a list that has shown the message as sent would go on doing so.
+  const marking = isSeated
+    ? mark()
+    : holdPostOfGuest(context, chatId, messageId).then((isHeld) => (isHeld ? undefined : mark()))
+  marking.catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
+}
+
+async function noteAcceptance(
+  context: ChatContext,
+  chatId: string,
+  messageId: string,
+): Promise<void> {
   const { db, state } = context
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
-  db.messagesView
-    .update(messageId, { status: 'sent', acceptedAt: orderKeyNow(chatId) })
-    .then((isMessage) => (isMessage ? holdPostIfRefused(context, chatId, messageId) : undefined))
-    .catch(logError(`[ChatService] Message is sent, but not noted as such: ${messageId}`))
+  const sent = { status: 'sent', acceptedAt: orderKeyNow(chatId) } as const
+  if (await db.messagesView.update(messageId, sent))
+    await holdPostIfRefused(context, chatId, messageId)
 }
 
 /** Does the same for an edit, deletion or file event of ours. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -35,6 +35,28 @@ it.each(['closed', 'open'] as const)(
     expect(await boris.db.eventsOfTypes(chat, ['J'])).toHaveLength(2)
   },
 )
+
+it('counts what a guest wrote to a chat that was closed since as unsent, until it is open again', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna] = all
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const vera = await ChatClient.named('vera', relay)
+  await join(vera.service, vera.avatar, link)
+  const id = await vera.say(chat, 'Anybody?')
+  const status = async () => (await vera.db.messagesView.get(id))?.status
+  await untilQuiet(relay)
+  expect(await status()).toBe('pending')
+
+  await anna.service.setChatInviteMode(chat, 'open')
+  await until(async () => expect(await status()).toBe('sent'))
+  await untilAllRead(chat, [anna, vera], ['Anybody?'])
+})
 
 it('lets a guest in who opens the same link again after the chat was closed for a while', async () => {
   useVirtualTime()
