@@ -67,8 +67,12 @@ const pinChat: AccountOperation = ({ chat, dice }, device, act) => {
   )
 }
 
-const readChat: AccountOperation = ({ chat }, { client }, act) =>
-  act('reads the chat', () => client.service.markChatAsRead(chat))
+/** Reads the chat and turns to another one, which tells the other devices at once. */
+const readChat: AccountOperation = ({ chat }, { client: { service } }, act) =>
+  act('reads the chat', async () => {
+    await service.markChatAsRead(chat)
+    await service.state.readPosition.sendAndClear(chat)
+  })
 
 const renameSelf: AccountOperation = ({ story }, device, act) => {
   const name = `${device.client.avatar.name} ${story.length}`
