@@ -1,13 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
-import { createChatState } from '@/chat/chat-state'
 import { foldMembershipPeriods, readMembershipEvents } from '@/chat/rosters/periods'
-import { placeRefusedJoins } from '@/chat/rosters/place-joins'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
-import { sentAtOf } from '@/storage/messages/order'
-import { newChatRow } from '@/storage/new-chat-row'
 import type { RawEventRow } from '@/storage/schema'
 import { seatIdOf } from '@/storage/user/identities'
 import { setMissingHistory } from '@/sync/missing-history'
@@ -233,36 +229,33 @@ test('marks the joins of people who are in the chat already', async () => {
   }
 })
 
-test('shows a refused join where its sender was let in', async () => {
+test('marks a refused join once its sender has been invited, or has joined the reopened chat', async () => {
   const join = { type: 'avatar_introduction' } as const
+  const access = (inviteMode: 'open' | 'closed') =>
+    ({ type: 'access_change', technicalData: { inviteMode } }) as const
   const clara = { senderAvatarId: 'did:clara' }
   const invite = { type: 'invite', technicalData: { participantDid: 'did:dora' } } as const
-  const changes = { closed: 3, open: 7 } as const
-  await db.chats.put({
-    ...newChatRow(CHAT),
-    accessChanges: (['closed', 'open'] as const).map((mode) => ({
-      mode,
-      at: micros(changes[mode]) / 1000,
-      isBound: true,
-    })),
-  })
   await db.messagesView.bulkPut([
     message(1),
     message(2, { ...join, ...clara }),
+    message(3, access('closed')),
     message(4, join),
     message(5, { ...join, senderAvatarId: 'did:dora' }),
     message(6, invite),
+    message(7, access('open')),
     message(8, { ...join, ...clara }),
     message(9, join),
   ])
-  await placeRefusedJoins({ db, state: createChatState() }, CHAT)
-  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 9 })
-  await expectSoon((value) => {
-    expect(idsOf(value)).toEqual(['m1', 'm2', 'm6', 'm5', 'm8', 'm9', 'm4'])
-    const repeated = value?.messages.flatMap((row) => (row.repeated ? row.id : []))
-    expect(repeated).toEqual(['m8', 'm4'])
-    expect(sentAtOf(value!.messages[3]!)).toEqual(new Date(DAY + 6000))
-  })
+  // The smaller window does not contain the closing of the chat.
+  for (const [limit, ...expected] of [
+    [9, 'm4', 'm5', 'm8'],
+    [6, 'm4', 'm8'],
+  ]) {
+    const { expectSoon } = watch('timeline', { chat: CHAT, limit: Number(limit) })
+    await expectSoon((value) =>
+      expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(expected),
+    )
+  }
 })
 
 test('limits reactions and receipts to the messages in the window', async () => {

@@ -8,7 +8,7 @@ import {
 } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { applyClockOffset } from '@/storage/messages/order'
+import { applyClockOffset, orderKeyOf } from '@/storage/messages/order'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
 import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../contract/types'
 import type { WindowSource } from '../deps'
@@ -122,12 +122,10 @@ function timelineRow(
 ): TimelineRow {
   // Only the engine needs to know when a relay accepted a message, and the rows of a node would lack it.
   const { acceptedAt: _, ...shown } = row
-  const { forwardedFrom, type, ts, orderKey } = row
+  const { forwardedFrom, type } = row
   const sentAt = forwardedFrom?.originalTimestamp
   return {
     ...shown,
-    // A refused join is shown at the time at which it took effect.
-    ...(orderKey !== undefined && { clockOffset: ts - orderKey }),
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && genesis && predates(row, genesis) && { tsUntrusted: true }),
@@ -159,11 +157,49 @@ function repeatedJoins(
 ): ReadonlySet<string> {
   const joins = messages.filter(isJoinMessage)
   if (joins.length < 2 && !stays.length) return new Set()
-  const events = messages.flatMap((row) => membershipEventFromMessage(row) ?? [])
-  const staysHere = foldMembershipPeriods(events)
+  const refused = refusedJoins(messages)
+  const refusedAt = new Set(Array.from(refused, orderKeyOf))
+  const others = messages.filter((row) => !refused.has(row))
+  const staysHere = foldMembershipPeriods(
+    others.flatMap((row) => membershipEventFromMessage(row) ?? []),
+  )
+  const staysAnywhere = stays.filter(({ from }) => !refusedAt.has(from))
   const isShown = (row: MessageView) =>
-    isShownInTimeline(row, staysHere) && (isOwn(row) || isShownInTimeline(row, stays))
+    !refused.has(row) &&
+    isShownInTimeline(row, staysHere) &&
+    (isOwn(row) || isShownInTimeline(row, staysAnywhere))
   return new Set(joins.flatMap((row) => (isShown(row) ? [] : row.id)))
+}
+
+/**
+ * Returns the joins that were refused because the chat was closed, if the guest has been invited or has
+ * joined again since. They count as soon as the guest has a seat, but the stay did not begin with them.
+ */
+function refusedJoins(messages: readonly MessageView[]): ReadonlySet<MessageView> {
+  const refused = new Set<MessageView>()
+  /** By DID, the last join of those whom no member had invited, and whether the chat was closed then. */
+  const joins = new Map<string, { row: MessageView; wasClosed: boolean | undefined }>()
+  const invited = new Set<string>()
+  /** Undefined until the first change, because the one before may be older than these messages. */
+  let isClosed: boolean | undefined
+  for (const row of messages) {
+    const { type, senderAvatarId, technicalData: data = {} } = row
+    const did = data.participantDid ?? data.avatarDid ?? senderAvatarId
+    const isInvite = type === 'genesis' || type === 'invite'
+    if (type === 'access_change') {
+      isClosed = data.inviteMode === 'closed'
+      for (const join of joins.values()) join.wasClosed ??= !isClosed
+    } else if (type === 'leave' || type === 'participant_removed') {
+      joins.delete(did)
+      invited.delete(did)
+    } else if (isInvite || isJoinMessage(row)) {
+      const earlier = joins.get(did)
+      if (earlier?.wasClosed) refused.add(earlier.row)
+      if (isInvite) invited.add(did)
+      else if (!invited.has(did)) joins.set(did, { row, wasClosed: isClosed })
+    }
+  }
+  return refused
 }
 
 /** Determines why there is nothing to show before the `oldest` row. */
