@@ -989,6 +989,20 @@ describe('several tabs and devices', () => {
     expect(tab.hears).toEqual(['anna', 'clara'])
   })
 
+  it('joins the call of others from a tab when another one has declined it', async () => {
+    const tab = room.device('boris', 'boris-phone')
+    const clara = room.device('clara')
+    nextCallId('f')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    await clara.service.acceptCall('chat')
+    boris!.service.declineCall('chat')
+    await room.pass(5000)
+    await tab.service.call('chat')
+    await room.pass(100)
+    expect(tab.hears).toEqual(['anna', 'clara'])
+  })
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

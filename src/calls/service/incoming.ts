@@ -454,14 +454,14 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
   leaveIfAllDeclined(state, session).catch(logError('[CallService] Ending a declined call:'))
 }
 
-/** Stops ringing here, because the user has declined the call on another of their devices. */
+/** Stops ringing here, because the user has declined the call in another tab or on another device. */
 function declineWith(state: CallState, chatId: string, cid: string): void {
   const call = state.observed.get(chatId)
   // The call may have been answered here or there in the meantime.
   if (isKnownHere(state, chatId, cid) || call?.own) return
   state.noteDeclined(chatId, cid)
   if (call?.cid === cid) state.leftToOthers.set(chatId, call)
-  if (state.forget(chatId, 'declined on another device', cid)) state.notify()
+  if (state.forget(chatId, 'declined elsewhere', cid)) state.notify()
 }
 
 async function leaveIfAllDeclined(state: CallState, session: CallSession): Promise<void> {
@@ -477,7 +477,7 @@ async function leaveIfAllDeclined(state: CallState, session: CallSession): Promi
 
 export function handleTabMessage(state: CallState, message: CallTabMessage): void {
   const { chatId, cid } = message
-  if (message.kind === 'declined') state.noteDeclined(chatId, cid)
+  if (message.kind === 'declined') return declineWith(state, chatId, cid)
   if (message.kind !== 'taken') {
     if (state.forget(chatId, 'разговор кончился в соседней вкладке', cid)) state.notify()
     return
