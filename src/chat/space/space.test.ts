@@ -181,6 +181,15 @@ test("frees a direct chat's file that another device has only when the user asks
   expect(await space.freeUp(70)).toMatchObject({ chunks: ['c'], short: 0 })
 })
 
+test("does not offer to free the account's snapshots, which the device that sent them may have deleted", async () => {
+  const { space, db } = await spaceOf()
+  const name = 'kiv-vault-v1.enc'
+  await db.fileMetadata.bulkDelete(['f1', 'f2', 'f4'])
+  await db.fileMetadata.update('f3', { name, senderDid: 'did:me', eventId: 'e' })
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'direct', bytes: 70 }])
+})
+
 test('tells which chats have nothing to remove, because other chats use their files too', async () => {
   const { space, db } = await spaceOf()
   await db.fileMetadata.add(fileRow({ id: 'forward', chatId: 'album', chunks: ['c'] }))

@@ -1,3 +1,4 @@
+import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { visitInSteps } from '@/base/steps'
 import {
@@ -282,8 +283,10 @@ export class ChatSpace {
     await visitInSteps(files, (row) => {
       const { id: file, chatId: chat, chunks: hashes, isDeleted, eventId, isHeldElsewhere } = row
       if (!chat || isDeleted) return
-      // Readers come and go, so a public channel's author keeps its files.
-      const isElsewhere = Boolean(eventId || isHeldElsewhere) && !publicChats.has(chat)
+      // Readers come and go, so a public channel's author keeps its files. A device that has sent a newer
+      // snapshot of the account deletes the older ones, which the account's other devices keep.
+      const isKept = !publicChats.has(chat) && row.name !== VAULT_FILE
+      const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
       const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere }
       for (const hash of hashes) {
         const known = owners.get(hash)
