@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { errorCodeOf, errorMessageOf } from '@/base/errors'
 import { Listeners } from '@/base/listeners'
 import { HotKeyLockedError } from './key-access'
 
@@ -21,9 +22,10 @@ export class HotKeyPendingError extends Error {
 export const awaitsHotKey = (error: unknown): error is HotKeyPendingError | HotKeyLockedError =>
   error instanceof HotKeyPendingError || error instanceof HotKeyLockedError
 
-/** Logs why something was not sent. It is no error to wait for a hot key. */
+/** Logs why something was not sent. It is no error to wait for a hot key, or to lose the connection. */
 export function logSendFailure(label: string, error: unknown): void {
-  if (awaitsHotKey(error)) console.log(label, error.message)
+  const isExpected = awaitsHotKey(error) || errorCodeOf(error) === 'offline'
+  if (isExpected) console.log(label, errorMessageOf(error))
   else console.error(label, error)
 }
 

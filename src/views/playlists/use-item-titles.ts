@@ -37,7 +37,7 @@ export function useItemTitles(
   function titleOf({ pointer }: CollectionItem): string | undefined {
     if (pointer.y !== 'file') {
       const message = messages.get(pointer.i)
-      if (message?.isDeleted) return translate('message.reply.deleted')
+      if (message?.isDeleted) return translate('message_item.deleted')
       return message?.content.trim().slice(0, MAX_MESSAGE_CHARS) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined

@@ -33,8 +33,8 @@ export function useOpeningStatus({ store, openState, routeChat }: MainScreenCont
     ),
     /** False for the account's storage chats, which have nothing to show, and for outdated chats. */
     canOpen: computed(() => {
-      const chatId = routeChat.value ?? ''
-      return isGenesisChatId(chatId) && !store.rowOf(chatId)?.isSystem
+      const row = store.rowOf(routeChat.value)
+      return !row || (!row.isSystem && isGenesisChatId(row.id))
     }),
     retry,
   }
