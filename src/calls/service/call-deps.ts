@@ -11,6 +11,8 @@ export interface CallDeps {
   getDeviceId(): string
   /** Returns whether the member has a seat now, or undefined if the chat's roster does not tell. */
   isSeated(chatId: string, did: string): boolean | undefined
+  /** Whether the user has blocked the person. */
+  isBlocked(did: string): boolean
   hasPeers(chatId: string): boolean
   isOnline(did: string): boolean
   /** Whether a relay forwards the chat's events to us now. */

@@ -469,6 +469,36 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
+it('shows nothing of a call by somebody whom the user has blocked, until another member is in it', async () => {
+  const clara = room.device('clara')
+  const rings = vi.fn<() => void>()
+  clara.service.onIncoming(rings)
+  clara.blocked.add('anna')
+  await anna!.service.startCall('chat')
+  await room.pass(10_000)
+  expect([boris!.phase, clara.phase]).toEqual(['ringing_in', 'idle'])
+
+  await boris!.service.acceptCall('chat')
+  await room.pass(10_000)
+  expect(clara.service.viewFor('chat')).toMatchObject({ joinable: true, caller: { did: 'boris' } })
+  expect(rings).not.toHaveBeenCalled()
+  await clara.service.acceptCall('chat')
+  await room.pass(100)
+  expect(clara.hears).toEqual(['anna', 'boris'])
+})
+
+it('stops showing a call once the user has blocked the caller', async () => {
+  await anna!.service.startCall('chat')
+  await room.pass(100)
+  boris!.blocked.add('anna')
+  await room.pass(6000)
+  expect(boris!.phase).toBe('idle')
+  // The user can call them nevertheless.
+  await boris!.service.startCall('chat')
+  await room.pass(20_000)
+  expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+})
+
 it.each([
   ['left it', () => anna!.service.leaveCall(), 6000],
   ['vanished', async () => room.cut(anna!), 21_000],

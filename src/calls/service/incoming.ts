@@ -32,6 +32,9 @@ export function handleCallEvent(
   if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
   if (from === me && device === deps.getDeviceId()) return
   followLeftCall(state, chatId, event)
+  const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
+  if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
+    return ignoreCaller(state, chatId, event)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)
@@ -70,6 +73,20 @@ function ownSession(
   { cid }: { cid: string },
 ): CallSession | undefined {
   return session?.chatId === chatId && session.cid === cid ? session : undefined
+}
+
+/**
+ * Shows nothing of a call as long as only people whom the user has blocked are in it. The heartbeats of
+ * others show it, but it does not ring.
+ */
+function ignoreCaller(
+  state: CallState,
+  chatId: string,
+  { cid, from }: EventOf<'offer' | 'heartbeat'>,
+): void {
+  state.entered.add(cid)
+  const isShown = state.observed.get(chatId)?.from === from
+  if (isShown && state.forget(chatId, 'caller blocked', cid)) state.notify()
 }
 
 const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {

@@ -24,6 +24,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
       membershipCache.isLoaded(chatId)
         ? membershipCache.get(chatId)?.get(did)?.isActive
         : undefined,
+    isBlocked: (did) => chats.db.blockedPeople.has(did),
     hasPeers: (chatId) =>
       membershipCache
         .get(chatId)

@@ -1,14 +1,14 @@
 import type { CallParticipant } from '@/calls/service/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { useDisplayName } from '../people/display-name'
+import { usePersonName } from '../people/person-name'
 
 /** Names the people in the call of a chat. */
 export function useCallNames(chatId: () => string) {
   const { t } = useInterfaceLanguage()
-  const { displayName } = useDisplayName()
+  const names = usePersonName()
 
   const personName = (did: string, fallback?: string): string =>
-    displayName(did, chatId(), fallback || undefined)
+    names.personName(chatId(), did, fallback)
 
   return {
     personName,

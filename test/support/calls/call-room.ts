@@ -87,6 +87,8 @@ export class CallDevice {
   isTabClosed = false
   /** How often the microphone was asked for. */
   requests = 0
+  /** DIDs that the user has blocked. */
+  readonly blocked = new Set<string>()
   /** The user's other identities, by the chat in which they take part. */
   readonly otherDids = new Map<string, string>()
   #onTabMessage: ((message: CallTabMessage) => void) | undefined
@@ -102,6 +104,7 @@ export class CallDevice {
       getDidIn: (chatId) => this.otherDids.get(chatId) ?? this.did,
       getDeviceId: () => device,
       isSeated: (_, did) => !room.removed.has(did),
+      isBlocked: (did) => this.blocked.has(did),
       hasPeers: () => this.#peers.length > 0,
       isOnline: (other) => room.devices.some((it) => it.did === other && !room.offline.has(it)),
       canHear: () => !room.offline.has(this),

@@ -11,8 +11,8 @@ import { isPersonBlocked } from '../../people/blocked-list'
 const RETRY_MS = 2000
 
 /**
- * Whether a call is being announced, rather than already running. Somebody whom the user has blocked
- * can call their common chats, but disturbs nobody outside them.
+ * Whether a call is being announced, rather than already running. If the user blocks the caller, it stops
+ * ringing at once, and disappears with the caller's next heartbeat.
  */
 export const isAnnounced = ({ phase, joinable, caller }: CallView): boolean =>
   phase === 'ringing_in' && !joinable && !isPersonBlocked(caller?.did)
