@@ -131,6 +131,19 @@ it('opens a live card by avatar id, and survives an endless name and invalid val
   await expect.element(see('participant-remove')).not.toBeInTheDocument()
 })
 
+it('dates a member from their join, not from the invite before it', async () => {
+  people.openCard(CHAT, BORIS.did)
+  pushMembers({ active: [ANNA, { ...BORIS, joinedAt: new Date(2025, 0, 1, 10, 33) }] })
+  await expect.element(page.getByText(/10:33/)).toBeVisible()
+  const period = { did: BORIS.did, name: 'Boris', isCreator: false }
+  const periods = [
+    { ...period, from: new Date(2024, 0, 1), to: new Date(2024, 5, 1) },
+    { ...period, from: new Date(2025, 0, 1, 10, 34) },
+  ]
+  contract.push('periods', { chatId: CHAT, loaded: true, periods })
+  await expect.element(page.getByText(/10:34/)).toBeVisible()
+})
+
 it('draws one tree node for each membership period, under the inviter of that period', async () => {
   const period = (name: string, from: number, more: Partial<PeriodEntry> = {}): PeriodEntry => ({
     did: `did:${name}`,
