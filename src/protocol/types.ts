@@ -209,6 +209,8 @@ export interface MessageView {
   createdAt: Date
   ts: number
   clockOffset?: number
+  /** Where it stands in the chat (µs), if that is not when it was sent. */
+  orderKey?: number
   status: MessageStatus
   /** When a relay accepted it from this device: in microseconds, by the relay's clock. */
   acceptedAt?: number

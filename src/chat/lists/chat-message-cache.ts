@@ -8,7 +8,6 @@ export const LIST_DEFAULT_MAX = 500
 
 /** A message as stored in an in-memory list. */
 export interface MessageRow extends MessageView {
-  orderKey?: number
   /** Set if the author's timestamp is earlier than the chat's creation. */
   tsUntrusted?: true
   /** Set on the user's own join until the members have accepted it. */

@@ -14,6 +14,7 @@ import {
   membershipEventFromMessage,
   readMembershipEvents,
 } from '../rosters/periods'
+import { placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
 import type { IncomingReceipt } from '../signals/receipts'
@@ -482,7 +483,7 @@ async function writeSide(
   chatId: string,
   side: SyncBatchSide,
 ): Promise<string[]> {
-  const { db, readReceiptService, state } = context
+  const { db, readReceiptService } = context
   const lines = await selectTimelineMessages(context, chatId, side)
   const write = (some: typeof lines) =>
     withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' }))
@@ -492,7 +493,7 @@ async function writeSide(
   await db.markEventsMaterialized(side.done)
 
   if (lines.some(({ message }) => isMembershipMessage(message)))
-    state.membershipPeriods.invalidate(chatId)
+    await placeRefusedJoins(context, chatId)
   return [...lost.map(({ logged }) => logged.id), ...lostReactions.map(({ eventId }) => eventId)]
 }
 

@@ -53,7 +53,7 @@ export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
  * names no member.
  */
 export function membershipEventFromMessage(message: MessageView): MembershipEvent | undefined {
-  const { id, ts, createdAt, clockOffset, senderAvatarId, technicalData } = message
+  const { id, ts, createdAt, clockOffset, orderKey, senderAvatarId, technicalData } = message
   const { avatarDid, participantDid, removedBy, inviterDid, avatarName, targetDid, bound } =
     technicalData ?? {}
   const type = EVENT_TYPES.get(message.type)
@@ -64,7 +64,7 @@ export function membershipEventFromMessage(message: MessageView): MembershipEven
   return {
     id,
     type,
-    ts: orderKeyOf({ ts, createdAt, clockOffset }),
+    ts: orderKeyOf({ ts, createdAt, clockOffset, orderKey }),
     sender,
     ...(type === 'R' && participantDid && { subject: participantDid }),
     ...(type === 'G' && targetDid && { subject: targetDid }),

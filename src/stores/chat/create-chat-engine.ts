@@ -3,6 +3,7 @@ import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
 import { anySeatOf } from '@/chat/membership/any-seat-of'
 import { isPublicChannel } from '@/chat/membership/is-public-channel'
+import { placeRefusedJoins } from '@/chat/rosters/place-joins'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
@@ -132,6 +133,8 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     async runHousekeeping(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
       await finishJoin(chatId, avatarId)
+      // The page may have closed just before it would have placed them.
+      await placeRefusedJoins(chats, chatId)
       import('@/knocks/direct/offer-again')
         .then(({ followSilentPeer }) => followSilentPeer(chats, chatId))
         .catch(logError('[ChatStore] The chat was not offered again:'))

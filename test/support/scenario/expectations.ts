@@ -23,6 +23,9 @@ const EXPECTATIONS: Expectation[] = [
   equal('order', ({ messages }, { isDisputed }) =>
     messages.filter(({ from }) => !isDisputed(from)).map(({ id }) => id.slice(0, 3)),
   ),
+  equal('stays', ({ members, stays }, { isDisputed }) =>
+    stays.filter(({ who }) => !isDisputed(who) && members.some((member) => member.who === who)),
+  ),
   equal('leaves', ({ leaves }, { isDisputed, round }) => {
     // Members may have learned of a removal first, or of the member's own departure.
     const stay = round.players.filter(({ name, removed }) => !removed && !isDisputed(name))

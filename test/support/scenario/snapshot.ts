@@ -1,4 +1,5 @@
 import { storedEventOf } from '@/chat/membership/membership-storage'
+import { foldMembershipPeriods, readMembershipEvents } from '@/chat/rosters/periods'
 import { accountDataOf } from './account-data'
 import type { Player } from './player'
 import type { Round } from './round'
@@ -20,6 +21,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
     db.chats.get(chat),
   ])
   const leaves = await db.messagesView.where('[chatId+type]').equals([chat, 'leave']).toArray()
+  const periods = await readMembershipEvents(chat, db).then(foldMembershipPeriods)
   const pins = await service.collections.values(chat, founder.did, 'pins')
   const rotations = []
   for (const { id, envelope, timestamp } of log.filter(
@@ -42,6 +44,8 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
       from: nameOf(senderDid),
     })),
     seats: seats.map((seat) => ({ ...seat, who: nameOf(seat.avatarDid) })),
+    /** Since when each member has been in the chat. */
+    stays: periods.flatMap(({ did, from, to }) => (to ? [] : { who: nameOf(did), from })),
     leaves: leaves.map(({ id, senderAvatarId }) => ({ id, who: nameOf(senderAvatarId) })),
     pins: new Map(pins.map(({ key, state }) => [key, state.t])),
     fileIds: await db.fileMetadata.where({ chatId: chat }).primaryKeys(),

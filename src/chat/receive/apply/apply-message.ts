@@ -7,6 +7,7 @@ import type { PersistOptions } from '@/storage/messages/timeline'
 import type { ChatContext } from '../../chat-context'
 import type { MembershipVerdict } from '../../membership/membership-context'
 import type { MembershipPeriod } from '../../rosters/periods'
+import { placeRefusedJoins } from '../../rosters/place-joins'
 import { MembershipProcessor } from '../../membership/processor'
 import { seatTimeOf } from '../../membership/seats'
 import { showNotificationForMessage } from '../../signals/notices'
@@ -162,7 +163,7 @@ async function applyMembership(
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
-  state.membershipPeriods.invalidate(chatId)
+  await placeRefusedJoins(context, chatId)
   return 'applied'
 }
 

@@ -1,0 +1,45 @@
+import { beforeEach, expect, it } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { invite, join } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+
+beforeEach(useVirtualTime)
+
+it('lets a guest whom the closed chat had refused join when invited, on every device', async () => {
+  const relay = await testRelay()
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
+  const [anna] = all
+  const [vera, dora] = [
+    await ChatClient.named('vera', relay),
+    await ChatClient.named('dora', relay),
+  ]
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await join(vera.service, vera.avatar, link)
+  await untilQuiet(relay)
+  await anna.service.announceInvitee(chat, { inviteeDid: vera.did })
+  const invited = await anna.db.firstEventOfType(chat, 'I')
+  await untilJoined(chat, [...all, vera])
+  await vera.service.leaveChat(chat)
+  // Dora learns of all this from the history.
+  await anna.admit(dora, chat)
+  await untilJoined(chat, [...all, dora])
+
+  for (const { db, service } of [...all, vera, dora])
+    await until(async () => {
+      const periods = await service.state.membershipPeriods.getPeriods(chat, db)
+      const stays = periods.filter(({ did }) => did === vera.did)
+      expect(stays).toEqual([expect.objectContaining({ leftReason: 'left' })])
+      const lines = await db.messagesView.where({ chatId: chat }).sortBy('pos')
+      const at = lines.findIndex(({ id }) => id === invited?.id)
+      expect(lines[at + 1]).toMatchObject({
+        type: 'avatar_introduction',
+        technicalData: { avatarDid: vera.did },
+        pos: stays[0]!.from,
+      })
+    })
+})

@@ -1,0 +1,68 @@
+import type { MessageView } from '@/protocol/types'
+import { compareByOrderKey, orderKeyOf } from '@/storage/messages/order'
+import type { AccessChange } from '@/storage/schema'
+import type { ChatContext } from '../chat-context'
+import { accessChangesOf } from '../membership/access-changes'
+import { MEMBERSHIP_VIEW_TYPES } from './periods'
+
+/**
+ * Moves each join that a closed chat refused to the moment at which it took effect: when a member invited
+ * the guest, or when the guest joined again after the chat had been opened. All devices derive that from
+ * the same events, in whatever order they arrive. Call it whenever membership rows have been stored.
+ */
+export async function placeRefusedJoins(
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  chatId: string,
+): Promise<void> {
+  await db.transaction('rw', db.chats, db.messagesView, async () => {
+    const chat = await db.chats.get(chatId)
+    const changes = accessChangesOf(chat)
+    if (!changes.length && chat?.inviteMode === 'open') return
+    const rows = await db.messagesView
+      .where('[chatId+type]')
+      .anyOf([...MEMBERSHIP_VIEW_TYPES, 'invite'].map((type) => [chatId, type]))
+      .toArray()
+    const places = placesOfRefusedJoins(rows, changes)
+    for (const { id, orderKey } of rows)
+      if (orderKey !== places.get(id))
+        await db.messagesView.update(id, { orderKey: places.get(id) } as Partial<MessageView>)
+  })
+  state.membershipPeriods.invalidate(chatId)
+}
+
+/** Returns the order keys of the refused joins whose senders have been let in since, by message id. */
+function placesOfRefusedJoins(
+  rows: readonly MessageView[],
+  changes: readonly AccessChange[],
+): ReadonlyMap<string, number> {
+  const { avatarDid, targetDid, inviteMode } =
+    rows.find(({ type }) => type === 'genesis')?.technicalData ?? {}
+  const isClosedAt = (ms: number) =>
+    (changes.findLast(({ at }) => at <= ms)?.mode ?? inviteMode) === 'closed'
+
+  const places = new Map<string, number>()
+  /** Those who are in the chat, or for whom a member has reserved a seat. */
+  const seated = new Set([avatarDid, targetDid])
+  /** By DID, the ids of the joins that were refused until now. */
+  const refused = new Map<string, string[]>()
+  const sent = rows.map((row) => ({
+    ...row,
+    orderKey: orderKeyOf({ ...row, orderKey: undefined }),
+  }))
+  for (const row of sent.sort(compareByOrderKey)) {
+    const { id, type, orderKey, senderAvatarId, technicalData } = row
+    const did = technicalData?.participantDid ?? technicalData?.avatarDid ?? senderAvatarId
+    const earlier = refused.get(did) ?? []
+    if (type === 'avatar_introduction' && !seated.has(did) && isClosedAt(orderKey / 1000)) {
+      refused.set(did, [...earlier, id])
+      continue
+    }
+    refused.delete(did)
+    if (type === 'leave' || type === 'participant_removed') seated.delete(did)
+    else {
+      seated.add(did)
+      for (const [at, join] of earlier.entries()) places.set(join, orderKey + 1 + at)
+    }
+  }
+  return places
+}
