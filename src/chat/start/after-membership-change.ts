@@ -14,16 +14,19 @@ import { returnByNewerLink } from '../send/seat/return-by-newer-link'
 import { settleKeyRotationLater } from './connecting'
 
 /** Follows membership changes and the unlocking of our keys. Returns an unsubscribe function. */
-export const followMembershipChanges = (context: ChatContext): (() => void) =>
-  combineStops(
+export function followMembershipChanges(context: ChatContext): () => void {
+  const { keyStore, hotKeyPending } = context.keys
+  const announceProfiles = () =>
+    void announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
+  return combineStops(
     context.membershipChanges.onReceived((chatId) => afterMembershipChange(context, chatId)),
     context.membershipChanges.onOwn((chatId) => afterOwnMembershipChange(context, chatId)),
     context.membershipChanges.onKeyDue((chatId) => settleKeyRotationLater(context, chatId)),
-    // A profile that was changed while the keys were locked could not be announced.
-    context.keys.keyStore.onOpened(() => {
-      announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
-    }),
+    // A profile that was changed while the keys were locked or being replaced could not be announced.
+    keyStore.onOpened(announceProfiles),
+    hotKeyPending.onChanged(announceProfiles),
   )
+}
 
 /**
  * Follows up on a membership change: re-evaluates our participation and retries waiting events.

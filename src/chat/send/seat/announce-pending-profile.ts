@@ -11,10 +11,10 @@ export async function announcePendingProfile(
   context: ChatContext,
   { id: chatId, isProfileUnannounced }: ChatRow,
 ): Promise<void> {
-  const { db } = context
+  const { db, keys } = context
   const underWay = underWayIn(context)
   // Each update is a change to the seat, after which this is called again.
-  if (!isProfileUnannounced || underWay.has(chatId)) return
+  if (!isProfileUnannounced || underWay.has(chatId) || keys.hotKeyPending.has(chatId)) return
   underWay.add(chatId)
   try {
     const avatar = await context.identities.seatIdentityOf(chatId)

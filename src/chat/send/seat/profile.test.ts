@@ -115,6 +115,16 @@ it('announces a name that was changed while the keys were locked once they are u
   await until(() => expect(memberAt(boris, chat, anna)?.name).toBe('Annie'))
 })
 
+it('announces a name that was changed while the hot key was being replaced', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { hotKeyPending } = anna.service.keys
+  hotKeyPending.replace([chat])
+  const outcome = await updateAvatar(depsOf(anna), anna.avatar.id, { name: 'Annie' })
+  expect(outcome).toEqual({ unannounced: [chat] })
+  hotKeyPending.replace([])
+  await until(() => expect(memberAt(boris, chat, anna)?.name).toBe('Annie'))
+})
+
 it('does not bring back a member who leaves while a new name is being announced', async () => {
   const { anna, boris, chat } = await twoMembers()
   const { coldKeys } = boris.service.keys
