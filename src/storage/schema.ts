@@ -416,6 +416,8 @@ export interface ReadCursorRow {
   updatedAt: number
   /** Messages that arrived after later ones had been read. They are unread until the cursor moves. */
   late?: readonly LateMessage[]
+  /** If another device has moved the cursor: as it was when the user last read on this one. */
+  readHere?: ReadCursorRow
 }
 
 export interface LateMessage {

@@ -23,7 +23,12 @@ export function engineThings(
     new SharedReadMarks({
       records,
       setReadWriter: (writer) => state.readPosition.setCollectionWriter(writer),
+      onLate: state.readCursors.onLate,
       advanceReadCursor: (chatId, readAt) => remoteReadAdvance(chats, chatId, readAt),
+      async followLate(chatId, late) {
+        await chats.whenServicesUp()
+        await state.readCursors.followLateElsewhere(chatId, late)
+      },
       async readMarks(owner) {
         const own = (await db.readCursors.toArray()).filter(({ avatarDid }) => avatarDid === owner)
         return new Map(own.map(({ chatId, lastReadTs }) => [chatId, lastReadTs]))

@@ -16,6 +16,7 @@ import {
   publishFolderChange,
   sharedFolders,
 } from '@/collections/personal/shared-folders'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
@@ -662,3 +663,48 @@ it('stays in a chat that the phone left and came back to, although the laptop mu
   for (const client of [boris, phone.client, laptop.client])
     expect(await client.members(chat)).toHaveLength(2)
 })
+
+// The late message arrives before the other device's read mark is shared, or after.
+it.each([1000, 8000])(
+  'keeps a message unread on all devices that came late, %i ms after a newer one was read',
+  async (outMs) => {
+    const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+    const dora = await ChatClient.named('dora', relay)
+    await phone.client.admit(dora, chat)
+    const dbs = [phone, laptop].map(({ client }) => client.db)
+    const arrived = async (id: string) => {
+      for (const db of dbs) expect(await db.messagesView.get(id)).toBeDefined()
+    }
+    const unread = () => Promise.all(dbs.map(async (db) => (await db.chats.get(chat))?.unreadCount))
+    const { readCursors } = phone.client.service.state
+    const first = await boris.say(chat, 'Tea?')
+    await both(() => arrived(first))
+    await readCursors.markChatFullyRead(chat)
+    await both(async () => expect(await unread()).toEqual([0, 0]))
+
+    relay.client('boris').cut({ outMs })
+    await sleep(100)
+    const late = await boris.say(chat, 'At five')
+    await sleep(100)
+    const seen = await dora.say(chat, 'See you')
+    await until(() => arrived(seen))
+    const { pos = 0 } = (await phone.client.db.messagesView.get(seen))!
+    await readCursors.advanceCursor(chat, pos, READ_ON_SCREEN + pos)
+    await until(() => arrived(late))
+    await sleep(20_000)
+    expect(await unread()).toEqual([1, 1])
+
+    // The user reads on without seeing it on the phone, and then reads it on the laptop.
+    const next = await dora.say(chat, 'Or at six')
+    await until(() => arrived(next))
+    const { pos: to = 0 } = (await phone.client.db.messagesView.get(next))!
+    await readCursors.advanceCursor(chat, to, READ_ON_SCREEN + to, 'local', true)
+    const marks = laptop.client.service.state.readCursors
+    const kept = { lastReadTs: to, late: [{ id: late }] }
+    await both(async () => expect(marks.getCursor(chat)).toMatchObject(kept))
+    await both(async () => expect(await unread()).toEqual([1, 1]))
+    const { readAt } = marks.lateMessages(chat)!
+    await marks.advanceCursor(chat, readAt, READ_ON_SCREEN + readAt)
+    await both(async () => expect(await unread()).toEqual([0, 0]))
+  },
+)

@@ -176,6 +176,24 @@ test('a message that arrives after later ones were read is unread until the chat
   expect([await unread(), cursors.lateMessages(CHAT), heard]).toEqual([0, undefined, [readAt]])
 })
 
+test('a message that is late on another device stays read if the user has read it on this one', async () => {
+  cursors.init(db, ME_NOW)
+  const rows = [message(5), message(12), message(20)]
+  await db.persistMessages(rows.map((each) => ({ message: each })))
+  await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)
+  await read(20, 'remote')
+  expect(await unread()).toBe(0)
+  await cursors.followLateElsewhere(CHAT, { readAt: at(20), ids: ['m5', 'm12', 'm15'] })
+  expect(cursors.lateMessages(CHAT)).toMatchObject({ from: at(12), to: at(12) })
+
+  await db.persistMessages([{ message: message(15) }, { message: message(16) }])
+  expect(await cursors.handleLateMessage(message(16))).toBe(false)
+  expect(await cursors.handleLateMessage(message(15))).toBe(true)
+  expect(await cursors.recountChat(CHAT)).toBe(2)
+  await read(21, 'remote')
+  expect(await unread()).toBe(0)
+})
+
 test('another tab learns what has come late, and can mark it as read', async () => {
   const otherTab = new ReadCursorManager()
   onTestFinished(() => otherTab.clear())

@@ -1,14 +1,15 @@
 import { Dexie } from 'dexie'
 import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
+import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { watchTable } from '@/storage/db/watch-table'
-import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
-import type { ReadCursorRow } from '@/storage/schema'
+import { isReadOnScreen, notReadHere } from '@/storage/messages/read-cursors'
+import type { LateMessage, ReadCursorRow } from '@/storage/schema'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { Listeners } from '@/base/listeners'
@@ -48,6 +49,11 @@ export class ReadCursorManager {
   readonly #advanced = new Listeners<[chatId: string, key: number]>(
     '[ReadCursorManager] local advance listener failed:',
   )
+  readonly #late = new Listeners<[cursor: ReadCursor]>(
+    '[ReadCursorManager] late messages listener failed:',
+  )
+  /** By chat, what another device of the account has told about late messages last. */
+  readonly #lateElsewhere = new Map<string, LateMark>()
   /** Chats that were joined before `init` was called. */
   readonly #earlyJoins = new Map<string, JoinOptions>()
   #source: { db: ChatDatabase; identities: Pick<OwnIdentities, 'current'> } | undefined
@@ -75,6 +81,7 @@ export class ReadCursorManager {
     this.#recounts.stop()
     this.#earlyJoins.clear()
     this.#cursors.clear()
+    this.#lateElsewhere.clear()
     this.#readers.clear()
     this.#snapshots.clear()
     this.#openedAt.clear()
@@ -114,6 +121,12 @@ export class ReadCursorManager {
   /** Subscribes to cursor moves made on this device. Returns a function that unsubscribes. */
   onLocalAdvance = (listener: (chatId: string, key: number) => void): (() => void) =>
     this.#advanced.add(listener)
+
+  /**
+   * Subscribes to cursors that have late messages and were moved on this device, or got more of them.
+   * Returns a function that unsubscribes.
+   */
+  onLate = (listener: (cursor: ReadCursor) => void): (() => void) => this.#late.add(listener)
 
   /**
    * Moves the cursor forward to `key`. Returns false if it is already there or further. With `keepsLate`,
@@ -199,13 +212,26 @@ export class ReadCursorManager {
       return counts ? { id: message.id, pos: rowOrderKey(message) } : []
     })
     if (!late.length) return false
-    // If the user has read on another device, that one may have had the messages. A relay may repeat them.
-    const cursor = await this.loadCursor(chatId)
-    if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return false
-    if (!(await reader.db.addLateMessages(chatId, reader.did, late))) return false
-    await this.loadCursor(chatId)
-    this.#recounts.soon(chatId)
+    // If the user has read on another device, that one may have had the messages, and tells which it had not.
+    // A relay may repeat them.
+    if (!isReadOnScreen(await this.loadCursor(chatId))) {
+      await this.followLateElsewhere(chatId)
+      const known = this.getCursor(chatId)?.late ?? []
+      return known.some(({ id }) => late.some((message) => message.id === id))
+    }
+    if (!(await this.#addLate(reader, chatId, late))) return false
+    const cursor = this.getCursor(chatId)
+    if (cursor) this.#late.emit(cursor)
     return true
+  }
+
+  /**
+   * Keeps the messages unread that are late on another device, once they are here and the chat is read up
+   * to the same position. Called with what that device tells, and again when messages arrive.
+   */
+  followLateElsewhere(chatId: string, late?: LateMark): Promise<void> {
+    if (late) this.#lateElsewhere.set(chatId, late)
+    return this.#turns.run(chatId, () => this.#followLate(chatId))
   }
 
   recountChat = (chatId: string): Promise<number> => this.#recounts.now(chatId)
@@ -275,6 +301,26 @@ export class ReadCursorManager {
     this.#versions.increment(cursor.chatId)
   }
 
+  async #followLate(chatId: string): Promise<void> {
+    const { readAt, ids } = this.#lateElsewhere.get(chatId) ?? {}
+    const reader = ids && (await this.#findReader(chatId))
+    const cursor = reader && (await this.loadCursor(chatId))
+    // Once the user has read on this device, it finds out by itself which messages are late.
+    if (!cursor || cursor.lastReadTs !== readAt || isReadOnScreen(cursor)) return
+    await this.#addLate(reader, chatId, await notReadHere(reader.db, cursor, ids))
+  }
+
+  async #addLate(
+    { db, did }: UnreadCountOwner,
+    chatId: string,
+    late: readonly LateMessage[],
+  ): Promise<boolean> {
+    if (!(await db.addLateMessages(chatId, did, late))) return false
+    await this.loadCursor(chatId)
+    this.#recounts.soon(chatId)
+    return true
+  }
+
   async #advance(
     chatId: string,
     wanted: number,
@@ -298,8 +344,12 @@ export class ReadCursorManager {
     const stored = await db.getReadCursor(chatId, did)
     if (stored) this.#keep(stored)
     if (!moved) return false
+    if (origin === 'remote') await this.#followLate(chatId)
     await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
-    if (origin === 'local') this.#advanced.emit(chatId, key)
+    if (origin === 'local') {
+      this.#advanced.emit(chatId, key)
+      if (stored?.late) this.#late.emit(stored)
+    }
     return true
   }
 }

@@ -2,7 +2,7 @@ import { Dexie } from 'dexie'
 import { perOwner } from '@/base/per-owner'
 import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
-import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
+import { isReadOnScreen } from '@/storage/messages/read-cursors'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { IncomingReceipt } from './receipts'
@@ -59,8 +59,8 @@ async function countLateMessages(
   received: Iterable<RawEventRow>,
 ): Promise<void> {
   const cursor = await readCursors.loadCursor(chatId)
-  // If the user has read on another device, that one may have had the messages.
-  if (!cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN)) return
+  // If the user has read on another device, only that one knows which messages it had.
+  if (!cursor || !isReadOnScreen(cursor)) return readCursors.followLateElsewhere(chatId)
   // What was here before the cursor moved may have been read with the others.
   const earlier = [...received].filter(
     ({ envelopeType, timestamp, syncedAt }) =>

@@ -1,11 +1,15 @@
-import { asFiniteNumber } from '@/base/values'
+import { asFiniteNumber, isNonEmptyString } from '@/base/values'
 import { fieldsOf } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
+import type { ReadCursorRow } from '@/storage/schema'
 import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
 import { stripKeyPrefix } from './record-store'
 
 const READ = 'read'
 const READ_WRITE_INTERVAL_MS = 1000
+/** With more late messages than this, only the last ones stay unread on the other devices. */
+const MAX_SHARED_LATE = 100
 
 export type PositionKind = 'video' | 'audio' | 'voice'
 
@@ -90,21 +94,36 @@ export function sharedPlayPositions(deps: SharedPlayPositionsDeps): SharedThing[
   ]
 }
 
+/** The messages of a chat that came late to a device, and how far the user has read there. */
+export interface LateMark {
+  readAt: number
+  ids: readonly string[]
+}
+
+/** What a record holds. Of two with the same key, the one with the higher `t` counts. */
+type ReadState = { t: number } | { t: number; at: number; late: readonly string[] }
+
 interface SharedReadMarksDeps {
   records: AccountRecords
   setReadWriter: (writer: ((chatId: string, readAt: number) => void) | null) => void
   /** Returns the owner's stored read position in each chat. */
   readMarks(owner: string): Promise<Map<string, number>>
   advanceReadCursor(chatId: string, readAt: number): Promise<void>
+  /** Calls the listener when messages have come late, or stay late while the user reads on. */
+  onLate: (listener: (cursor: ReadCursorRow) => void) => () => void
+  followLate(chatId: string, late: LateMark): Promise<void>
 }
 
-/** Shares how far the user has read each chat. */
+/**
+ * Shares how far the user has read each chat, and which messages have come late. These have records of
+ * their own, because a chat's read mark can only be replaced by a higher one.
+ */
 export class SharedReadMarks implements SharedThing {
   readonly name = READ
-  /** The marks that were written within the last second, by owner and chat, with the next one. */
-  readonly #throttled = new Map<string, { next?: number }>()
+  /** The records that were written within the last second, by owner and key, with the next state. */
+  readonly #throttled = new Map<string, { next?: ReadState }>()
   /**
-   * The last read mark applied, by owner and chat. The read cursor clamps a future-dated mark, so
+   * The last record applied, by owner and key. The read cursor clamps a future-dated mark, so
    * applying the same mark again later would mark newer messages as read.
    */
   readonly #applied = new Map<string, number>()
@@ -112,35 +131,55 @@ export class SharedReadMarks implements SharedThing {
   constructor(private readonly deps: SharedReadMarksDeps) {}
 
   start(): () => void {
-    const { records, setReadWriter } = this.deps
-    setReadWriter((chatId, readAt) => this.#write(chatId, readAt, records.target?.owner))
-    return () => this.deps.setReadWriter(null)
+    const { records, setReadWriter, onLate } = this.deps
+    setReadWriter((chatId, t) => this.#write('chat', chatId, { t }, records.target?.owner))
+    const stopLate = onLate(({ chatId, avatarDid, lastReadTs, late = [] }) => {
+      const ids = late.slice(-MAX_SHARED_LATE).map(({ id }) => id)
+      const state = { t: accountTimeNow(), at: lastReadTs, late: ids }
+      // The other identities of this device have accounts of their own.
+      if (avatarDid === records.target?.owner) this.#write('late', chatId, state, avatarDid)
+    })
+    return () => {
+      stopLate()
+      setReadWriter(null)
+    }
   }
 
   async apply({ place: { owner }, values }: AccountSnapshot): Promise<void> {
     if (!values.length) return
+    // Before the read marks, so that the chats' badges do not flash.
+    for (const { key, state } of values) {
+      const [chatId, { t, at, late }] = [stripKeyPrefix('late:', key), fieldsOf(state)]
+      const readAt = asFiniteNumber(at)
+      if (!chatId || !readAt || !Array.isArray(late)) continue
+      if (this.#applied.get(`${owner} ${key}`) === t) continue
+      const ids = late.filter(isNonEmptyString).slice(0, MAX_SHARED_LATE)
+      await this.deps.followLate(chatId, { readAt, ids })
+      this.#applied.set(`${owner} ${key}`, Number(t))
+    }
     const stored = await this.deps.readMarks(owner)
     for (const { key, state } of values) {
       const [chatId, readAt = 0] = [stripKeyPrefix('chat:', key), asFiniteNumber(fieldsOf(state).t)]
       if (!chatId || readAt <= (stored.get(chatId) ?? 0)) continue
-      if (this.#applied.get(`${owner} ${chatId}`) === readAt) continue
+      if (this.#applied.get(`${owner} ${key}`) === readAt) continue
       await this.deps.advanceReadCursor(chatId, readAt)
-      this.#applied.set(`${owner} ${chatId}`, readAt)
+      this.#applied.set(`${owner} ${key}`, readAt)
     }
   }
 
-  /** Writes a chat's mark at most once a second, and always the last one. */
-  #write(chatId: string, readAt: number, owner: string | undefined): void {
-    const id = `${owner} ${chatId}`
+  /** Writes a record at most once a second, and always its last state. */
+  #write(kind: 'chat' | 'late', chatId: string, state: ReadState, owner: string | undefined): void {
+    const key = `${kind}:${chatId}`
+    const id = `${owner} ${key}`
     const throttled = this.#throttled.get(id)
-    if (throttled) return void (throttled.next = readAt)
+    if (throttled) return void (throttled.next = state)
     setTimeout(() => {
       const next = this.#throttled.get(id)?.next
       this.#throttled.delete(id)
-      if (next) this.#write(chatId, next, owner)
+      if (next) this.#write(kind, chatId, next, owner)
     }, READ_WRITE_INTERVAL_MS)
     this.#throttled.set(id, {})
-    const body = { t: { y: 'chat', i: chatId }, s: { t: readAt } }
-    void this.deps.records.write(READ, `chat:${chatId}`, body, { owner, origin: 'auto' })
+    const body = { t: { y: 'chat', i: chatId }, s: { ...state } }
+    void this.deps.records.write(READ, key, body, { owner, origin: 'auto' })
   }
 }

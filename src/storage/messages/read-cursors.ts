@@ -1,9 +1,14 @@
 import { Listeners } from '@/base/listeners'
 import type { LateMessage, ReadCursorRow } from '../schema'
+import { rowOrderKey } from '../db/row-rules'
 import type { ChatTables } from '../db/tables'
 
 /** Begins a cursor's message id if the user has read on this device. */
 export const READ_ON_SCREEN = 'viewport-'
+
+/** Whether the user has read on this device last, and not on another one. */
+export const isReadOnScreen = (cursor: Pick<ReadCursorRow, 'lastReadMsgId'> | undefined): boolean =>
+  cursor?.lastReadMsgId.startsWith(READ_ON_SCREEN) ?? false
 
 export const readCursorId = (chatId: string, avatarDid: string): string => `${chatId}:${avatarDid}`
 
@@ -28,6 +33,7 @@ export const advanceReadCursor = (
   db.transaction('rw', db.readCursors, async () => {
     const stored = await getReadCursor(db, chatId, avatarDid)
     if (!(lastReadTs > (stored?.lastReadTs ?? -Infinity))) return false
+    const readHere = isReadOnScreen(stored) ? stored : stored?.readHere
     await db.readCursors.put({
       id: readCursorId(chatId, avatarDid),
       chatId,
@@ -36,6 +42,7 @@ export const advanceReadCursor = (
       lastReadMsgId,
       updatedAt: Date.now(),
       ...(keepsLate && stored?.late && { late: stored.late }),
+      ...(readHere && !isReadOnScreen({ lastReadMsgId }) && { readHere }),
     })
     return true
   })
@@ -63,6 +70,26 @@ export const addLateMessages = (
       await db.readCursors.put({ ...cursor, late: late.slice(0, MAX_LATE) })
     return true
   })
+
+/** Returns those of a chat's stored messages that the user has not read on this device. */
+export async function notReadHere(
+  db: ChatTables,
+  { chatId, readHere }: ReadCursorRow,
+  ids: readonly string[],
+): Promise<LateMessage[]> {
+  const [messages, events] = await Promise.all([
+    db.messagesView.bulkGet([...ids]),
+    db.rawEvents.bulkGet([...ids]),
+  ])
+  const { lastReadTs = 0, updatedAt = 0, late = [] } = readHere ?? {}
+  return messages.flatMap((message, at) => {
+    if (message?.chatId !== chatId) return []
+    const { id } = message
+    const pos = rowOrderKey(message)
+    const cameLater = Number(events[at]?.syncedAt) > updatedAt
+    return pos > lastReadTs || cameLater || late.some((each) => each.id === id) ? { id, pos } : []
+  })
+}
 
 /** Stops counting messages as late. If they were kept, the others could not all be seen. */
 export const removeLateMessages = (
