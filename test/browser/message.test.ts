@@ -245,6 +245,10 @@ it("blurs a blocked person's message, and hides its words in a reply and their n
     .elements()
     .map((text) => getComputedStyle(text).filter)
   expect(filters).toEqual(['blur(6px)', 'none'])
+  contract.push('blocked', { blocked: [] })
+  await expect.element(page.getByTestId('forward-sender')).toHaveTextContent('Boris')
+
+  contract.push('blocked', { blocked: [{ did: 'boris', ts: 2 }] })
   await show(row('yes', 'Yes', { senderAvatarId: 'clara', replyToId: 'his', quote: 'Tea' }))
   await expect.element(message('yes')).toHaveTextContent('Message of a blocked person')
   await expect.element(message('yes')).not.toHaveTextContent('Tea')
