@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { mediaFixture } from '../support/files/media-fixtures'
 import { until } from '../support/until'
-import { DESKTOP, setUpTwoUserChat, test, type Visitor } from './support/screens'
+import { DESKTOP, setUpTwoUserChat, test, Visitor } from './support/screens'
 
 const TUNE = [...mediaFixture('tune.opus')]
 
@@ -85,12 +85,17 @@ test('a press on a collection’s message tells that its author deleted it', asy
   await dialog.getByRole('button', { name: 'OK' }).click()
   await anna.see('collection-right-m').click()
   await anna.page.getByText('Added').waitFor()
-  await anna.useMessageMenu('Green', 'delete')
-
+  const item = anna.page.locator('[data-testid^=collection-item-open-]')
   await anna.see('chat-menu').click()
   await anna.see('chat-menu-view-media').click()
   await anna.see('media-drawer-tab-lists').click()
   await anna.page.locator('[data-testid^=collection-list-]').click()
-  await anna.page.locator('[data-testid^=collection-item-open-]').click()
+  await item.getByText('Green').waitFor()
+
+  const tab = new Visitor('Anna', await anna.context.newPage(), anna.context)
+  await tab.page.goto(anna.page.url())
+  await tab.useMessageMenu('Green', 'delete')
+  await item.getByText('This message was deleted').waitFor()
+  await item.click()
   await anna.page.getByText('Deleted message').waitFor()
 })

@@ -1,8 +1,9 @@
-import { computed, type ComputedRef, shallowReactive, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, shallowReactive, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CollectionItem } from '@/client/collections-client'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { translate } from '@/locales'
+import { watchTable } from '@/storage/db/watch-table'
 import { useChatStore } from '@/stores/chat'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { shownFileName } from '@/text/shown-file-name'
@@ -28,11 +29,20 @@ export function useItemTitles(
       for (const { pointer } of found) {
         if (messages.has(pointer.i)) continue
         messages.set(pointer.i, undefined)
-        messages.set(pointer.i, await messageById(useChatStore().facade, chat, pointer.i))
+        await readMessage(pointer.i)
       }
     },
     { immediate: true },
   )
+  onScopeDispose(
+    watchTable('messagesView', (changed = [...messages.keys()]) => {
+      for (const id of changed) if (messages.has(id)) void readMessage(id)
+    }),
+  )
+
+  async function readMessage(id: string): Promise<void> {
+    messages.set(id, await messageById(useChatStore().facade, chat, id))
+  }
 
   function titleOf({ pointer }: CollectionItem): string | undefined {
     if (pointer.y !== 'file') {
