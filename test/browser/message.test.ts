@@ -14,6 +14,7 @@ import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import type { FileRecord } from '@/stores/files/file-record'
+import { provideMembershipPeriods } from '@/views/messages/calls/membership-periods'
 import FileNotes from '@/views/messages/files/FileNotes.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
@@ -79,9 +80,13 @@ beforeEach(async () => {
     h('div', { class: 'virtual-scroll-container', style: 'height: 100%; overflow: auto' }, [
       rows.map(item),
     ])
-  app = createApp(() =>
-    h(IonApp, () => [h(ConfirmDialogGlobal), timeline(), overlays(), h(LongMessageReaderModal)]),
-  )
+  app = createApp({
+    setup() {
+      provideMembershipPeriods('tea', () => true)
+      return () =>
+        h(IonApp, () => [h(ConfirmDialogGlobal), timeline(), overlays(), h(LongMessageReaderModal)])
+    },
+  })
   app.use(IonicVue, { mode: 'ios' }).use(stores.pinia).use(router)
   app.mount(document.body.appendChild(document.createElement('main')))
 })
@@ -349,6 +354,18 @@ it('does not tell of missed calls those who were not called', async () => {
   }
   await show(call('earlier', -5), call('later', 5))
   await expect.element(message('earlier')).toHaveTextContent(/^Unanswered call/)
+  await expect.element(message('later')).toHaveTextContent(/^Missed call from/)
+  // They had been in the chat before, and this time joined only some time after they were invited.
+  const stay = { did: 'anna', name: 'Anna', isCreator: false }
+  const at = (minutes: number) => new Date(Number(joinedAt) + minutes * 60_000)
+  const periods = [
+    { ...stay, from: at(-9), to: at(-3) },
+    { ...stay, from: at(7) },
+  ]
+  contract.push('periods', { chatId: 'tea', loaded: true, periods })
+  await expect.element(message('earlier')).toHaveTextContent(/^Missed call from/)
+  await expect.element(message('later')).toHaveTextContent(/^Unanswered call/)
+  contract.push('periods', { chatId: 'tea', loaded: true, periods: [{ ...stay, from: at(0) }] })
   await expect.element(message('later')).toHaveTextContent(/^Missed call from/)
   // Nobody calls the readers of a channel.
   contract.push('chats', [channel])
