@@ -200,6 +200,10 @@ it('reports no lost connection while a slow device still loads the engine', asyn
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await open(`/?chatId=${TEA}`, 1280)
   await vi.advanceTimersByTimeAsync(6000)
+  // These seconds have not really passed, so on a busy machine the chat may still be opening. Then its
+  // notice and its members are not shown yet, which both depend on the route.
+  await expect.poll(() => contract.watched('route')).toHaveLength(2)
+  await expect.element(seen('message-input')).toBeVisible()
   contract.push('connection', { online: false, relays: [] })
   contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
   await Promise.resolve()
