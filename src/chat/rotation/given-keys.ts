@@ -11,7 +11,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { storedEventOf } from '../membership/membership-storage'
+import { type LoggedChange, loggedChanges } from './logged-changes'
 
 // A member who missed a key rotation requests the new key from others. Nothing in the answer proves where the
 // key comes from, and any member can send one unasked. The others could not read what we write under a made-up
@@ -26,13 +26,16 @@ type GivenKeysContext = Pick<ChatContext, 'db' | 'keys' | 'verifier'>
 /** The version of a chat's first epoch, which no rotation event announces. */
 const FIRST_VERSION = 1
 
-/** Returns, by the id of each given key, the members whose rotations announce its epoch. */
+/**
+ * Returns, by the id of each given key, the members whose rotations announce its epoch. Reads the chat's
+ * rotations from the log unless they are given.
+ */
 export async function findAnnouncers(
   context: GivenKeysContext,
   chatId: string,
+  rotations?: readonly LoggedChange[],
 ): Promise<ReadonlyMap<string, readonly string[]>> {
-  const { db, keys } = context
-  const chain = await keys.chatKeys.getChatKeyChain(chatId)
+  const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
   const given = chain.filter(isGiven)
   const announcers = new Map(given.map(({ id }): [string, string[]] => [id, []]))
   if (!given.length) return announcers
@@ -48,11 +51,9 @@ export async function findAnnouncers(
   // Nobody announces the first epoch.
   announce(FIRST_VERSION, '')
   const versions = new Set<unknown>(candidates.map(({ version }) => version))
-  for (const row of await db.eventsOfTypes(chatId, ['CK'])) {
-    const event = await storedEventOf(chatId, row.envelope, keys.chatKeys)
-    if (event && versions.has(event.nv) && (await isAuthentic(context, row, event)))
+  for (const { row, event } of rotations ?? (await loggedChanges(context, chatId, ['CK'])))
+    if (versions.has(event.nv) && (await isAuthentic(context, row, event)))
       announce(event.nv, event.S)
-  }
   return announcers
 }
 

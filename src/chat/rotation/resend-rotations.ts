@@ -1,9 +1,7 @@
 import { parseTransport, seatHolderOf } from '@/protocol/events/envelope'
-import type { ProtocolEvent } from '@/protocol/types'
-import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { storedEventOf } from '../membership/membership-storage'
+import { loggedChanges } from './logged-changes'
 
 type ResendContext = Pick<ChatContext, 'db' | 'identities' | 'keys' | 'wsAdapter'>
 
@@ -17,20 +15,18 @@ const MARGIN_MS = 86_400_000
  * request it from a member, and we may be the only one online, so our own seat is proven, too.
  */
 export async function resendRotations(
-  { db, identities, keys, wsAdapter }: ResendContext,
+  context: ResendContext,
   chatId: string,
   since: number,
 ): Promise<void> {
-  const logged: { row: RawEventRow; event: ProtocolEvent }[] = []
-  for (const row of await db.eventsOfTypes(chatId, ['G', 'J', 'I', 'K', 'CK'])) {
-    const event = await storedEventOf(chatId, row.envelope, keys.chatKeys)
-    if (event && row.materialized) logged.push({ row, event })
-  }
-  const rotators = logged.flatMap(({ event }) => (event.T === 'CK' ? event.S : []))
+  const { db, identities, wsAdapter } = context
+  const logged = await loggedChanges(context, chatId, ['G', 'J', 'I', 'K', 'CK'])
+  const applied = logged.filter(({ row }) => row.materialized)
+  const rotators = applied.flatMap(({ event }) => (event.T === 'CK' ? event.S : []))
   const own = await identities.participantOf(await db.chats.get(chatId))
   const proven = await withInviters(db, chatId, own ? [...rotators, own.did] : rotators)
   const first = (since - MARGIN_MS) * 1000
-  const needed = logged.filter(
+  const needed = applied.filter(
     ({ row, event }) =>
       row.timestamp >= first &&
       (event.T === 'G' || event.T === 'CK' || proven.has(String(seatHolderOf(event)))),

@@ -2,18 +2,12 @@ import { type EpochAnswer, parseKeyExport, readExportedKey } from '@/keys/epochs
 import { computeBlindKid } from '@/protocol/crypto/boxes'
 import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
-import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { storedEventOf } from '../membership/membership-storage'
 import { findAnnouncers } from './given-keys'
+import { type LoggedChange, loggedChanges } from './logged-changes'
 
 type GivingContext = Pick<ChatContext, 'db' | 'keys' | 'permissions' | 'verifier'>
-
-interface LoggedChange {
-  row: RawEventRow
-  event: ProtocolEvent
-}
 
 /**
  * Whether a member may be given an epoch's keys. After a removal, the removed person's page can ask
@@ -27,17 +21,11 @@ export async function mayGiveEpoch(
   did: string | undefined,
   { meta, content }: EpochAnswer,
 ): Promise<boolean> {
-  const { db, keys } = context
-  const { chatKeys } = keys
   const version = Math.max(readExportedKey(meta).version, readExportedKey(content).version)
-  const changes: LoggedChange[] = []
-  for (const row of await db.eventsOfTypes(chatId, ['CK', 'R'])) {
-    const event = await storedEventOf(chatId, row.envelope, chatKeys)
-    if (event) changes.push({ row, event })
-  }
+  const changes = await loggedChanges(context, chatId, ['CK', 'R'])
   const rotations = changes.filter(({ event }) => event.T === 'CK')
 
-  const announcers = await findAnnouncers(context, chatId)
+  const announcers = await findAnnouncers(context, chatId, rotations)
   const ids = [meta, content].map((text) => String(parseKeyExport(text).id))
   if (ids.some((id) => announcers.get(id)?.length === 0)) return false
 
