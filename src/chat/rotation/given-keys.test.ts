@@ -19,7 +19,7 @@ async function giveMadeUpKey(chat: string, from: string, to: ChatClient, version
   expect(await to.service.chatKeyAsk()!.onGive(from, give)).toBe('taken')
 }
 
-/** Answers a member's request for the current key. */
+/** Hands a member the current key, as if they had requested it. */
 async function giveCurrentKey(chat: string, from: ChatClient, to: ChatClient) {
   const { meta, content } = (await from.service.keys.chatKeys.currentEpochForAnswer(chat))!
   await to.service.chatKeyAsk()!.onGive(from.did, buildChatKeyGive(chat, meta, content))

@@ -107,7 +107,7 @@ test('restores from receipts in the history what was read after an old backup wa
   await untilAllRead(chat, [restored], texts)
   await until(async () => expect((await restored.db.chats.get(chat))?.unreadCount).toBe(1))
 
-  // Further parts of the history cost nothing for messages that are here.
+  // Later parts of the history must not read messages again that are stored already.
   const reads = vi.spyOn(restored.db.messagesView, 'bulkGet')
   await until(async () => {
     reads.mockClear()
