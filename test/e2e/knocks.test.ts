@@ -56,6 +56,7 @@ test('a request with a note appears in all tabs, and accepting it opens the chat
   await anna.see('chat-menu-leave-chat').click()
   await anna.page.getByRole('button', { name: 'Leave', exact: true }).click()
   await until(async () => expect(await boris.see('chat-call').isDisabled()).toBe(true))
+  await boris.see('activity-awaiting-peer').getByText('when Anna is back').waitFor()
 
   // Her chat stays left until she accepts another request.
   await boris.see('sidebar-create-chat').click()
