@@ -50,7 +50,8 @@ export function ownStanding(facts: StandingFacts): OwnStanding {
       ? mayPublishDurable(form, { senderDid: myDid, creatorDid, hasActiveSeat, seatRoles })
       : hasActiveSeat || !(seat?.leftReason || isKeyless || isShutOut)
   const isCreator = Boolean(myDid) && myDid === creatorDid
-  const mayShareKeys = hasActiveSeat && resolveInviteRight(seatRoles).allowed
+  // Only a channel's authors may reserve a seat there. A former one keeps a role that may invite to a group.
+  const mayShareKeys = hasActiveSeat && mayPost && resolveInviteRight(seatRoles).allowed
   return {
     kind: hasActiveSeat ? 'member' : 'reader',
     isCreator,

@@ -58,3 +58,16 @@ it('does not let a newcomer write whose link is void because its author has left
   membershipCache.touch('cocoa')
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
 })
+
+it.each([
+  ['channel', 'admin', true],
+  ['channel', 'member', false],
+  ['group', 'member', true],
+] as const)('in a %s, lets a member with the role "%s" invite: %s', (type, role, mayInvite) => {
+  const chat = `${type}-${role}`
+  contract.push('chats', [{ id: chat, type } as ChatRow])
+  const roster = chatState().membershipCache.getOrCreate(chat)
+  const standing = useOwnStanding(() => chat)
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(), roles: [role] })
+  expect(standing.value).toMatchObject({ kind: 'member', mayInvite })
+})
