@@ -1,13 +1,10 @@
-import { computed, type ComputedRef, onScopeDispose, shallowReactive, watch } from 'vue'
-import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { computed, type ComputedRef } from 'vue'
 import type { CollectionItem } from '@/client/collections-client'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { translate } from '@/locales'
-import { watchTable } from '@/storage/db/watch-table'
-import { useChatStore } from '@/stores/chat'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { shownFileName } from '@/text/shown-file-name'
-import { messageById } from '../messages/parts/reply-text'
+import { useMessages } from '../messages/parts/use-messages'
 
 const MAX_MESSAGE_CHARS = 80
 
@@ -22,31 +19,14 @@ export function useItemTitles(
     computed(() => ofType('file').map(({ pointer }) => pointer.c ?? chat)),
   )
 
-  const messages = shallowReactive(new Map<string, MessageRow | undefined>())
-  watch(
-    () => ofType('message'),
-    async (found) => {
-      for (const { pointer } of found) {
-        if (messages.has(pointer.i)) continue
-        messages.set(pointer.i, undefined)
-        await readMessage(pointer.i)
-      }
-    },
-    { immediate: true },
+  const findMessage = useMessages(
+    chat,
+    (find) => ofType('message').find(({ pointer }) => find(pointer.i) === undefined)?.pointer.i,
   )
-  onScopeDispose(
-    watchTable('messagesView', (changed = [...messages.keys()]) => {
-      for (const id of changed) if (messages.has(id)) void readMessage(id)
-    }),
-  )
-
-  async function readMessage(id: string): Promise<void> {
-    messages.set(id, await messageById(useChatStore().facade, chat, id))
-  }
 
   function titleOf({ pointer }: CollectionItem): string | undefined {
     if (pointer.y !== 'file') {
-      const message = messages.get(pointer.i)
+      const message = findMessage(pointer.i)
       if (message?.isDeleted) return translate('message_item.deleted')
       return message?.content.trim().slice(0, MAX_MESSAGE_CHARS) || translate('collections.message')
     }
