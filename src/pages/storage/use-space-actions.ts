@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import type { ChatSpaceUsage } from '@/files/space/types'
 import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
@@ -7,7 +8,7 @@ import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
-import { showOutcome, showToast } from '@/shell/dialogs/toast'
+import { showOutcome } from '@/shell/dialogs/toast'
 
 /** Returns the actions that free or limit disk space. `onChanged` is called after each of them. */
 export function useSpaceActions(onChanged: () => void) {
@@ -28,14 +29,16 @@ export function useSpaceActions(onChanged: () => void) {
     onChanged()
   }
 
+  /** The bytes that `freeUp` left, because nobody online confirmed to have them or a chat's rule keeps them. */
+  const keptBytes = ref(0)
+
   const freeUp = () =>
     attempt('storage.clear_failed', async () => {
       const { bytes, short } = await space.reclaim(space.view?.recoverable ?? 0)
       const size = formatBytes(bytes)
+      keptBytes.value = short > 0 ? (space.view?.recoverable ?? 0) : 0
       if (short <= 0) return showOutcome('success', t('space.freed', { size }))
-      if (!space.view?.recoverable) return showOutcome('warning', t('space.freed_partly', { size }))
-      // Longer than other outcomes, since it also has to be read and understood.
-      void showToast({ message: t('space.freed_kept', { size }), color: 'warning', duration: 7000 })
+      showOutcome('warning', t(keptBytes.value ? 'space.freed' : 'space.freed_partly', { size }))
     })
 
   async function removeOnlyHere({ chat, count, bytes }: ChatSpaceUsage): Promise<void> {
@@ -63,5 +66,5 @@ export function useSpaceActions(onChanged: () => void) {
   const setBudget = (bytes: number) =>
     attempt('settings.save_failed', () => space.setBudget(bytes || null))
 
-  return { chatName, freeUp, removeOnlyHere, dropKeepForever, setBudget }
+  return { chatName, keptBytes, freeUp, removeOnlyHere, dropKeepForever, setBudget }
 }
