@@ -1,6 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Author, ChatDevice, decodeEvent } from '@test/support/chat/chat'
-import { buildReadReceiptEnvelope } from '@/protocol/events/builders'
 import { decodePayload, encodePayload, type EventContent } from '@/protocol/events/envelope'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
@@ -53,20 +52,6 @@ it('accepts posts in an encrypted channel only from its authors', async () => {
   const stranger = await Author.named('Eve')
   expect(await passes(await stranger.leave(chatId, 7))).toBe(false)
   expect(await passes(await stranger.join(chatId, 7))).toBe(true)
-})
-
-it('keeps the read receipts of a former co-author, but accepts none of a reader', async () => {
-  await channel('basic')
-  const receiptOf = (reader: Author) =>
-    reader.write(chatId, 5, { ...buildReadReceiptEnvelope(reader.did), rids: ['news'] })
-  const [kept, refused] = [await receiptOf(boris), await receiptOf(clara)]
-  for (const end of [
-    await anna.invite(chatId, 7, boris, { role: 'member' }),
-    await boris.leave(chatId, 8),
-  ]) {
-    await device.take(end)
-    expect([await passes(kept), await passes(refused)]).toEqual([true, false])
-  }
 })
 
 it('accepts everything in other chat forms, and nothing in a channel whose genesis is unknown', async () => {

@@ -6,12 +6,10 @@ import {
   senderCheckClassOf,
 } from '@/protocol/codes'
 import { contentHashMatches, type EventContent } from '@/protocol/events/envelope'
-import { DEFAULT_CHANNEL_VIEWER_ROLE } from '@/protocol/trust/roles'
-import { mayPublishDurable, roleLevel } from '@/protocol/trust/rules'
+import { mayPublishDurable } from '@/protocol/trust/rules'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
-import { anySeatOf } from './any-seat-of'
 import type { GenesisFacts } from './processor'
 
 // Only a channel's authors may publish in it. Readers may send only leave and key rotation events.
@@ -45,7 +43,6 @@ export function chatFormRule(
     if (seat && isReaderEvent(event)) return true
     const facts = { senderDid, creatorDid, hasActiveSeat: Boolean(seat), seatRoles: seat?.roles }
     if (mayPublishDurable('channel', facts)) return true
-    if (type === 'RR' && (await wasAuthor(context, chatId, senderDid))) return true
     return refuse(chatId, `событие ${type} не от автора и не от соавтора (${senderDid})`)
   }
 }
@@ -69,20 +66,6 @@ async function readChannelFacts(
   if (facts?.classKnown) return void others.add(chatId)
   const chat = await db.chats.get(chatId)
   return isChatChannel(chat?.type ?? chat?.classHint?.form) ? 'unknown' : undefined
-}
-
-/**
- * Whether the sender was a co-author before. Their receipts stay valid, as a former member's do in a group, so
- * that a device which fetches the history later shows the same reads as the others.
- */
-async function wasAuthor(
-  context: Pick<ChatContext, 'db'>,
-  chatId: string,
-  did: string,
-): Promise<boolean> {
-  // Only readers hold the lowest role. A co-author keeps theirs after leaving, and becomes a member if it is revoked.
-  const seat = await anySeatOf(context, chatId, did)
-  return roleLevel(seat?.roles) > roleLevel([DEFAULT_CHANNEL_VIEWER_ROLE])
 }
 
 const isReaderEvent = (event: ProtocolEvent): boolean =>
