@@ -19,6 +19,7 @@ import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
+import { updateUnreadAfterHistory } from '../signals/unread-after-history'
 import { applyLoggedEvent } from './apply/apply'
 import {
   affectsMembership,
@@ -134,10 +135,7 @@ function afterSyncedBatch(batch: Batch): void {
   }
   // This job goes first, because the others may wait for the network. If the user reads a newer
   // message before it runs, the messages that arrived late count as read.
-  later.unshift(async () => {
-    const { updateUnreadAfterHistory } = await import('../signals/unread-after-history')
-    await updateUnreadAfterHistory(context, chatId, received.values(), receipts)
-  })
+  later.unshift(() => updateUnreadAfterHistory(context, chatId, received.values(), receipts))
   void context.locks.runJobs(chatId, later)
 }
 
