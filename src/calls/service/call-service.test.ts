@@ -678,6 +678,22 @@ it('rings for the next call though two have left the last one at the same moment
   expect([anna!, clara].map(({ service }) => service.viewFor('chat').cid)).toEqual([next, next])
 })
 
+it('is over at once for those who hear that the last two in it leave at the same moment', async () => {
+  const tablet = room.device('clara', 'clara-tablet')
+  const clara = room.device('clara')
+  const dora = room.device('dora')
+  await call()
+  await clara.service.acceptCall('chat')
+  await room.pass(10_000)
+  await clara.service.leaveCall()
+  await room.pass(6000)
+  const others = [clara, tablet, dora]
+  expect(others.map(({ phase }) => phase)).toEqual(others.map(() => 'ringing_in'))
+  await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+  await room.pass(100)
+  expect(others.map(({ phase }) => phase)).toEqual(others.map(() => 'idle'))
+})
+
 describe('calling at the same time', () => {
   it.each([
     ['two', 2, 0],

@@ -8,6 +8,7 @@ import {
 } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
+import { followCompany, isDeserted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
@@ -41,6 +42,7 @@ export function handleCallEvent(
     if (event.kind === 'exit') onMissedExit(state, chatId, event)
     return
   }
+  followCompany(state, chatId, event)
   const isOwnHeartbeat = event.kind === 'heartbeat' && isOwnOtherDevice(state, chatId, from)
   if (!isOwnHeartbeat) followCallOfOthers(state, chatId, event)
   switch (event.kind) {
@@ -367,6 +369,8 @@ function onLeave(
   event: EventOf<'leave' | 'exit' | 'end' | 'decline'>,
 ): void {
   const session = ownSession(state, chatId, event)
+  const isOver = !state.observed.get(chatId)?.own && isDeserted(state, chatId, event.cid)
+  if (isOver && state.forget(chatId, 'everybody has left', event.cid)) state.notify()
   const known = state.observed.get(chatId)
   // Expect a sign of the remaining members within this time. A device that is still in the call is
   // heard by then, unless it has lost its connection.

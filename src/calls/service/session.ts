@@ -56,6 +56,15 @@ export interface LeftCall {
   emptySince: number
 }
 
+/** Who is in a chat's latest call, as far as this page hears. */
+export interface CallCompany {
+  readonly cid: string
+  /** Since when (epoch ms) somebody has been heard in it all the time. */
+  readonly since: number
+  /** When each device was last heard, by spot. */
+  readonly heardAt: Map<string, number>
+}
+
 export interface SessionOptions {
   chatId: string
   cid: string

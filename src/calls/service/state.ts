@@ -4,7 +4,7 @@ import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storag
 import type { IncomingCallEvent } from '@/protocol/events/calls'
 import type { LinkTrouble } from '../mesh/types'
 import type { CallDeps } from './call-deps'
-import type { Answer, CallSession, InterruptedCall, LeftCall } from './session'
+import type { Answer, CallCompany, CallSession, InterruptedCall, LeftCall } from './session'
 import type { CallPhase, ObservedCall } from './types'
 
 /**
@@ -82,6 +82,8 @@ export class CallState {
   readonly entered = new Set(declinedCalls())
   /** The newest offer in each chat that came with the history, if its call may still ring. */
   readonly lateOffers = new Map<string, LateOffer>()
+  /** Who is in the latest call of each chat. */
+  readonly company = new Map<string, CallCompany>()
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
 

@@ -1,0 +1,37 @@
+import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { EMPTY_CALL_MS } from './call-timing'
+import type { CallState } from './state'
+
+/** Follows which devices are in a chat's call. Call it for each event that arrives live. */
+export function followCompany(
+  { company }: CallState,
+  chatId: string,
+  event: IncomingCallEvent,
+): void {
+  if (!('cid' in event)) return
+  const { kind, cid, from, device } = event
+  const spot = spotOf(from, device)
+  const known = company.get(chatId)
+  const heardAt = known?.cid === cid ? known.heardAt : new Map<string, number>()
+  if (kind === 'leave' || kind === 'exit') heardAt.delete(spot)
+  if (kind !== 'enter' && kind !== 'heartbeat') return
+
+  const now = Date.now()
+  for (const [each, at] of heardAt) if (now - at > EMPTY_CALL_MS) heardAt.delete(each)
+  const since = known && heardAt.size ? known.since : now
+  company.set(chatId, { cid, since, heardAt: heardAt.set(spot, now) })
+}
+
+/**
+ * Whether everybody has left a call. That is only known once we have listened for so long that each device
+ * in it must have been heard.
+ */
+export function isDeserted({ company }: CallState, chatId: string, cid: string): boolean {
+  const known = company.get(chatId)
+  const now = Date.now()
+  return (
+    known?.cid === cid &&
+    now - known.since > EMPTY_CALL_MS &&
+    [...known.heardAt.values()].every((at) => now - at > EMPTY_CALL_MS)
+  )
+}
