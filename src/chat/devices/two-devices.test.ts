@@ -708,3 +708,18 @@ it.each([1000, 8000])(
     await both(async () => expect(await unread()).toEqual([0, 0]))
   },
 )
+
+it('counts as read what another device has read just before it was closed', async () => {
+  const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]
+  const unread = async () => (await laptop.client.db.chats.get(chat))?.unreadCount
+  await both(async () => {
+    expect(await phone.client.messages(chat)).toHaveLength(2)
+    expect(await unread()).toBe(2)
+  })
+  const { readReceiptService } = phone.client.service
+  await readReceiptService.sendSeen(texts, chat)
+  await until(async () => expect(await boris.db.getReceiptsForChat(chat)).toHaveLength(2))
+  phone.client.fuse.blow()
+  await until(async () => expect(await unread()).toBe(0))
+})

@@ -23,9 +23,10 @@ const awaitedOf = perOwner<ChatContext, Map<string, Map<string, Date>>>(() => ne
 
 /**
  * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An
- * imported account file only knows what was read before it was exported.
+ * imported account file only knows what was read before it was exported, and another device may be closed
+ * before it shares its read mark.
  */
-async function followOwnReceipts(
+export async function followOwnReceipts(
   context: ChatContext,
   chatId: string,
   received: readonly IncomingReceipt[],

@@ -9,6 +9,7 @@ import { applyChatKeyRotation, retryWaitingEnvelopes } from '../../rotation/epoc
 import { acceptAnnouncedKeys } from '../../rotation/given-keys'
 import type { ChatFeature } from '../../membership/chat-promises'
 import { refusedSignal } from '../../signals/promise-verdicts'
+import { followOwnReceipts } from '../../signals/unread-after-history'
 import {
   logLiveEvent,
   releaseLogged,
@@ -181,7 +182,12 @@ async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise
   const { id, c: chatId } = event.transport
   const refused = await checkFeatureAllowed(context, chatId, 'readReceipts', id)
   if (refused) return refused
-  await context.readReceiptService.handleIncomingBatch([toReadReceipt(event)])
+  const receipt = toReadReceipt(event)
+  await context.readReceiptService.handleIncomingBatch([receipt])
+  // Another device of the user sends receipts at once, but its read mark a few seconds later. It may be
+  // closed by then.
+  if (context.identities.all().some(({ did }) => did === receipt.senderDid))
+    await context.locks.afterChatUnlock(chatId, () => followOwnReceipts(context, chatId, [receipt]))
   return settleEvent(context, id, ACCEPTED)
 }
 
