@@ -167,6 +167,9 @@ export class SyncCoordinator implements SyncContext {
     await older.noteIfComplete(this, chatId)
   }
 
+  /** Call for each sync frame that no key of ours decrypts. */
+  noteUnreadable = (chatId: string): void => cycles.noteHeard(this, chatId)
+
   /** Call for each sync response that is meant for another session, so that we need not answer too. */
   noteOthersResponse = (transport: TransportEnvelope): void => {
     if (frameClass(transport) === 'r')

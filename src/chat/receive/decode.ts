@@ -203,7 +203,11 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync as a guest:'))
   }
   if (kind === 'b') return
-  if (kind !== 'r') resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
+  if (kind !== 'r') {
+    resendOwnJoin(context, chatId).catch(logError('[ChatService] Join not resent:'))
+    // The members tell us which keys we have missed, or that we were removed, when we request history.
+    context.sync?.noteUnreadable(chatId)
+  }
   noteDropped(context, chatId)
   // The key may have arrived since the frame failed to open.
   if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncDropped(context, chatId)

@@ -98,7 +98,7 @@ export async function routeUnlogged(
       helpOutdatedMember(context, transport, event).catch(
         logError('[ChatService] A member without the current key was not helped:'),
       )
-      resendRemoval(context, chatId, event).catch(
+      resendRemoval(context, transport, event).catch(
         logError('[ChatService] A removed member was not told:'),
       )
     }

@@ -1,13 +1,14 @@
 import { perOwner } from '@/base/per-owner'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
-import type { ProtocolEvent } from '@/protocol/types'
+import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
+import { resendRotations } from './resend-rotations'
 
 const PAUSE_MS = 30_000
-/** How many members send the removal on average, beside the one who made it. */
-const HELPERS = 2
+/** How many of the members who are online send the removal on average, beside the one who made it. */
+const HELPERS = 4
 
 /** When a removal was last sent again, by chat and removed member. */
 const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
@@ -19,16 +20,19 @@ const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
  */
 export async function resendRemoval(
   context: ChatContext,
-  chatId: string,
+  { c: chatId, e }: Pick<TransportEnvelope, 'c' | 'e'>,
   request: ProtocolEvent,
 ): Promise<void> {
-  const { db, identities, membership, wsAdapter } = context
-  const { S: did } = request
+  const { db, identities, keys, membership, state, wsAdapter } = context
+  const { S: did, since } = request
   const seat = await anySeatOf(context, chatId, did)
   if (!seat || seat.isActive || seat.leftReason !== 'removed' || !seat.removedBy) return
   const own = await identities.participantOf(await db.chats.get(chatId))
   const members = await db.getActiveIntroductions(chatId)
-  if (seat.removedBy !== own?.did && Math.random() * members.length >= HELPERS) return
+  // A relay may not tell who is online.
+  const online = members.filter(({ avatarDid }) => state.presence.isOnline(avatarDid))
+  const helpers = online.length || members.length
+  if (seat.removedBy !== own?.did && Math.random() * helpers >= HELPERS) return
 
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did}`
@@ -37,11 +41,18 @@ export async function resendRemoval(
   times.set(key, Date.now())
   const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'CK'])
   const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
-  if (at < 0) return
+  const removal = events[at]
+  const sealed = removal && parseTransport(removal.row.envelope)
+  if (!sealed) return
+  const [held, needed] = await Promise.all(
+    [e, sealed.e].map((metadata) => keys.envelopes.epochThatOpens(chatId, metadata)),
+  )
+  // If the key was replaced in her absence before the removal, she cannot open that without the new one,
+  // which she was given as a member.
+  if (held && needed && held.version < needed.version && typeof since === 'number')
+    await resendRotations(context, chatId, since, removal.row.timestamp)
   // The key change that followed makes her device wait for the members' decision if she joins again.
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
-  for (const sent of [events[at], rotation]) {
-    const transport = sent && parseTransport(sent.row.envelope)
+  for (const transport of [sealed, rotation && parseTransport(rotation.row.envelope)])
     if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
-  }
 }

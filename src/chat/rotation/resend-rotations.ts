@@ -13,11 +13,14 @@ const MARGIN_MS = 86_400_000
  * made them: the genesis, and the events that seated them and their inviters, up to the creator. A
  * guest who has met nobody yet needs all of that to accept the current key. After a removal, she has to
  * request it from a member, and we may be the only one online, so our own seat is proven, too.
+ *
+ * @param until leaves out events after this time (µs)
  */
 export async function resendRotations(
   context: ResendContext,
   chatId: string,
   since: number,
+  until = Infinity,
 ): Promise<void> {
   const { db, identities, wsAdapter } = context
   const logged = await loggedChanges(context, chatId, ['G', 'J', 'I', 'K', 'CK'])
@@ -29,6 +32,7 @@ export async function resendRotations(
   const needed = applied.filter(
     ({ row, event }) =>
       row.timestamp >= first &&
+      row.timestamp <= until &&
       (event.T === 'G' || event.T === 'CK' || proven.has(String(seatHolderOf(event)))),
   )
   for (const { row } of needed.sort((a, b) => a.row.timestamp - b.row.timestamp)) {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
+import { sleep } from '@/base/sleep'
 import { ChatClient } from '@test/support/chat/chat-client'
 import {
   groupOf,
@@ -236,6 +237,27 @@ it.each([
   await missedBy(relay, ['vera'], () => anna.service.removeParticipant(chat, vera.did))
 
   reconnect(relay, 'vera')
+  await until(async () =>
+    expect(await vera.db.getIntroductionByDid(chat, vera.did)).toMatchObject({
+      isActive: false,
+      leftReason: 'removed',
+    }),
+  )
+})
+
+it('tells a member who missed an earlier new key, too, of her removal once anybody is there', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'carl', 'vera'])
+  const [anna, , carl, vera] = all
+  await missedBy(relay, ['vera'], async () => {
+    await anna.service.removeParticipant(chat, carl.did)
+    await anna.service.removeParticipant(chat, vera.did)
+  })
+  for (const name of ['anna', 'boris', 'carl']) relay.client(name).cut({ outMs: Infinity })
+  reconnect(relay, 'vera')
+  await sleep(600_000)
+
+  reconnect(relay, 'boris')
   await until(async () =>
     expect(await vera.db.getIntroductionByDid(chat, vera.did)).toMatchObject({
       isActive: false,

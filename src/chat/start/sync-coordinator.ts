@@ -75,6 +75,7 @@ const createSyncHooks = ({ opening }: ChatContext, coordinator: SyncCoordinator)
   },
   handleSyncEnvelope: (...frame) => coordinator.handleSyncEnvelope(...frame),
   noteOthersResponse: coordinator.noteOthersResponse,
+  noteUnreadable: coordinator.noteUnreadable,
   cleanupChat: (chatId) => coordinator.cleanupChat(chatId),
 })
 

@@ -18,6 +18,7 @@ export interface SyncHooks {
   handleSyncEnvelope(chatId: string, event: ProtocolEvent, keyId?: string): Promise<void>
   /** Called for every sync response that is meant for another session. */
   noteOthersResponse(transport: TransportEnvelope): void
+  noteUnreadable(chatId: string): void
   /** Drops the sync state of a chat whose data is being erased. */
   cleanupChat(chatId: string): void
 }

@@ -136,12 +136,15 @@ const ASK_AGAIN_MAX_MS = 1_200_000
 /** How long to wait for the announce of a member who has answered us. Older clients send none. */
 export const ANNOUNCE_WAIT_MS = 5000
 
-/** Call for each sync frame of another device: it shows that somebody is there to answer us. */
-export function noteHeard(context: SyncContext, chatId: string, frame: SyncFrame): void {
+/**
+ * Call for each sync frame of another device: it shows that somebody is there to answer us. One that we
+ * cannot decrypt has no `frame`.
+ */
+export function noteHeard(context: SyncContext, chatId: string, frame?: SyncFrame): void {
   context.company.add(chatId)
   const question = context.questions.get(chatId)
   if (!question || question.isAnswered) return
-  if (!isAnswer(frame)) {
+  if (!frame || !isAnswer(frame)) {
     const pause = Math.min(ASK_AGAIN_MS * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
     const delay = Math.max(0, question.askedAt + pause - Date.now())
     context.askTimers.clear(chatId)

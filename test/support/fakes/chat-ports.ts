@@ -64,6 +64,7 @@ export const fakeSync = (overrides: Partial<SyncHooks>): SyncHooks => ({
   notifyMembershipChanged() {},
   handleSyncEnvelope: async () => {},
   noteOthersResponse() {},
+  noteUnreadable() {},
   cleanupChat() {},
   ...overrides,
 })
