@@ -1,9 +1,12 @@
+import { Dexie } from 'dexie'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
-import { decodePayload, readEvent } from '@/protocol/events/envelope'
+import { decodePayload, readEvent, relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
+import { microsToDate } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import { retractEvents } from '@/storage/messages/retract-events'
 import type { RawEventRow } from '@/storage/schema'
 import { accessChangesOf } from './access-changes'
 import type { MembershipStorage } from './membership-context'
@@ -45,6 +48,9 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
         removedBy,
         periodBound: !!bound,
       }
+      // First, because the page may be closed in between. The next start then applies all in order.
+      if (await hasUpdateAfter(db, chatId, did, leftAt))
+        await reopenEventsAfter({ db, keys }, { chatId, did, after: leftAt }, RETURN_TYPES)
       await db.transaction('rw', db.chatIntroductions, db.chats, async () => {
         const seats = await db.seatsOf(chatId, did)
         await db.chatIntroductions.bulkPut(
@@ -140,4 +146,60 @@ function openEvent(payload: string): ProtocolEvent | null {
   } catch {
     return null
   }
+}
+
+// ── Events that arrived before an earlier change of their member's seat ──
+
+/** The time, on the relays' clock, at which a member's seat was closed or reopened. */
+export interface SeatChange {
+  chatId: string
+  did: string
+  after: Date
+}
+
+/** The events by which somebody who has left may have returned, and left again. */
+export const RETURN_TYPES = ['I', 'J', 'L', 'R'] as const
+
+/** The log and hot keys are dated by their senders' clocks, which may be this far behind. */
+const MAX_CLOCK_ERROR_MS = 24 * 3_600_000
+
+const lessClockError = (time: Date): Date => new Date(time.getTime() - MAX_CLOCK_ERROR_MS)
+
+/** Whether a seat has a key or role update that may be later than the exit: a rejoin. */
+export async function hasUpdateAfter(
+  db: ChatDatabase,
+  chatId: string,
+  did: string,
+  exit: Date,
+): Promise<boolean> {
+  const [seat] = await db.seatsOf(chatId, did)
+  return [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > lessClockError(exit))
+}
+
+/**
+ * Marks the applied membership events of the given types that a member sent or that concern them as
+ * pending again, if they are later than `after` on the relays' clock.
+ */
+export async function reopenEventsAfter(
+  { db, keys }: { db: ChatDatabase; keys: EpochKeys },
+  { chatId, did, after }: SeatChange,
+  types: readonly string[],
+): Promise<void> {
+  const rows = await db.rawEvents
+    .where('[chatId+streamType+wallClockTime]')
+    .between([chatId, 'membership', lessClockError(after)], [chatId, 'membership', Dexie.maxKey])
+    .filter(({ envelopeType, materialized }) => materialized && types.includes(envelopeType))
+    .toArray()
+  const isOwn = (await db.avatars.where({ did }).count()) > 0
+  const eventIds: string[] = []
+  const messageIds: string[] = []
+  for (const { id, envelope, timestamp } of rows) {
+    const event = await storedEventOf(chatId, envelope, keys)
+    if (!event || ![event.S, seatHolderOf(event)].includes(did)) continue
+    if (microsToDate(relayTimeOf(event, timestamp)) <= after) continue
+    eventIds.push(id)
+    // The join may be refused now. The user's own stays in the timeline while it waits.
+    if (event.T === 'J' && !isOwn) messageIds.push(id)
+  }
+  if (eventIds.length) await retractEvents(db, chatId, { eventIds, messageIds, reactionIds: [] })
 }

@@ -2,11 +2,12 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
-import { withhold } from '@test/support/chat/hostile'
+import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import { updateAvatar } from '@/account/identity/profile-changes'
 
 beforeEach(useVirtualTime)
@@ -165,6 +166,35 @@ describe('a client closed at any write', () => {
       }
     })
     expect(writes).toBeGreaterThan(1)
+  })
+
+  it('keeps a member whose exit arrives after his return', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'])
+      const [anna, client, vera] = all
+      withhold(relay, 'boris')
+      await vera.service.leaveChat(chat)
+      await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+      await anna.admit(vera, chat)
+      await until(async () => expect(await anna.members(chat)).toHaveLength(3))
+      const events = await anna.db.eventsOfTypes(chat, ['I', 'J', 'L'])
+      const [exit, ...others] = ['L', 'I', 'J'].map((type) =>
+        events
+          .filter(({ envelopeType }) => envelopeType === type)
+          .reduce((one, other) => (one.timestamp > other.timestamp ? one : other)),
+      )
+      for (const { id } of others) await inject(client, await loggedEnvelope(anna, id))
+      return {
+        client,
+        async act() {
+          await inject(client, await loggedEnvelope(anna, exit!.id))
+          await sleep(1000)
+        },
+        expectSound: (boris) =>
+          until(async () => expect(await boris.members(chat)).toHaveLength(3)),
+      }
+    })
+    expect(writes).toBeGreaterThan(2)
   })
 
   it('can still exchange messages in all its chats after a hot key change', async () => {

@@ -1,26 +1,15 @@
-import { Dexie } from 'dexie'
-import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
-import { microsToDate } from '@/protocol/time'
-import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../chat-context'
-import { storedEventOf } from '../membership/membership-storage'
+import {
+  hasUpdateAfter,
+  reopenEventsAfter,
+  RETURN_TYPES,
+  type SeatChange,
+} from '../membership/membership-storage'
 
 type SeatsContext = Pick<
   ChatContext,
   'db' | 'keys' | 'state' | 'permissions' | 'membershipChanges' | 'seatWaits' | 'locks'
 >
-
-/** The time, on the relays' clock, at which a member's seat was closed or reopened. */
-interface SeatChange {
-  chatId: string
-  did: string
-  after: Date
-}
-
-/** The log and hot keys are dated by their senders' clocks, which may be this far behind. */
-const MAX_CLOCK_ERROR_MS = 24 * 3_600_000
-
-const lessClockError = (time: Date): Date => new Date(time.getTime() - MAX_CLOCK_ERROR_MS)
 
 /**
  * Updates stored seats and membership caches in response to the event store's participant events.
@@ -49,15 +38,14 @@ export function setupEventStore(context: SeatsContext): void {
     forget(chatId, did)
     // A rejoin that arrived before this exit had no effect at the time, so apply it again, together
     // with a later exit, which is refused while the seat is closed.
-    if (await hasUpdateAfterExit(db, chatId, did, exit.leftAt))
-      await reapplyAfter({ chatId, did, after: exit.leftAt }, ['I', 'J', 'L', 'R'])
+    if (await hasUpdateAfter(db, chatId, did, exit.leftAt))
+      await reapplyAfter({ chatId, did, after: exit.leftAt }, RETURN_TYPES)
   }
   // Only a finished batch of history has marked the events that it refused.
-  const reapplyAfter = (change: SeatChange, types: string[]): Promise<void> =>
+  const reapplyAfter = (change: SeatChange, types: readonly string[]): Promise<void> =>
     locks.afterChatUnlock(change.chatId, async () => {
-      if (!(await reopenEventsAfter(context, change, types))) return
-      seatWaits.noteLogWaiting(change.chatId)
-      await seatWaits.wake(change.chatId)
+      await reopenEventsAfter({ db, keys: context.keys.chatKeys }, change, types)
+      await seatWaits.applyLog(change.chatId)
     })
 
   eventStore.onAsync('PARTICIPANT_LEFT', async ({ aggregateId, payload }) => {
@@ -92,40 +80,4 @@ export function setupEventStore(context: SeatsContext): void {
     forget(aggregateId, payload.participantDid)
     context.membershipChanges.checkKeyDue(aggregateId)
   })
-}
-
-/** Whether a closed seat has a key or role update that may be later than the exit: a rejoin. */
-async function hasUpdateAfterExit(
-  db: ChatDatabase,
-  chatId: string,
-  did: string,
-  exit: Date,
-): Promise<boolean> {
-  const [seat] = await db.seatsOf(chatId, did)
-  const isLate = [seat?.hotKeyAt, seat?.rolesAt].some((at) => at && at > lessClockError(exit))
-  return isLate && !seat?.isActive
-}
-
-/**
- * Marks the applied membership events of the given types that a member sent or that concern them as
- * pending again, if they are later than `after` on the relays' clock. Returns true if there were any.
- */
-async function reopenEventsAfter(
-  { db, keys }: SeatsContext,
-  { chatId, did, after }: SeatChange,
-  types: readonly string[],
-): Promise<boolean> {
-  const rows = await db.rawEvents
-    .where('[chatId+streamType+wallClockTime]')
-    .between([chatId, 'membership', lessClockError(after)], [chatId, 'membership', Dexie.maxKey])
-    .filter(({ envelopeType, materialized }) => materialized && types.includes(envelopeType))
-    .toArray()
-  const ids: string[] = []
-  for (const { id, envelope, timestamp } of rows) {
-    const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-    if (!event || ![event.S, seatHolderOf(event)].includes(did)) continue
-    if (microsToDate(relayTimeOf(event, timestamp)) > after) ids.push(id)
-  }
-  await db.rawEvents.bulkUpdate(ids.map((key) => ({ key, changes: { materialized: false } })))
-  return ids.length > 0
 }
