@@ -9,11 +9,15 @@ export interface Retraction {
   reactionIds: string[]
 }
 
-/** Deletes the rows and marks the events as pending, so that the next sweep judges them again. */
+/**
+ * Deletes the rows and marks the events as pending, so that the next sweep judges them again.
+ * `writeSeats` runs in the same transaction.
+ */
 export async function retractEvents(
   db: ChatTables,
   chatId: string,
   { eventIds, messageIds, reactionIds }: Retraction,
+  writeSeats = async (): Promise<void> => {},
 ): Promise<void> {
   const isInChat = (row: { chatId: string }) => row.chatId === chatId
   await db.transaction('rw', [db.rawEvents, db.reactionsView, ...previewTables(db)], async () => {
@@ -27,6 +31,7 @@ export async function retractEvents(
     await db.messagesView.where(':id').anyOf(messageIds).filter(isInChat).delete()
     await db.reactionsView.where(':id').anyOf(reactionIds).filter(isInChat).delete()
     await db.chats.update(chatId, { unreadStaleAt: Date.now() })
+    await writeSeats()
   })
   await refreshChatPreview(db, chatId)
   emitChatsNeedRecount([chatId])

@@ -178,7 +178,10 @@ export async function processMembershipMessage(
   const { membership, verifier } = context
   const verdict =
     (await deferFutureSeatChange(context, message)) ?? (await membership.processMessage(message))
-  if (isPastExit(message, verdict)) announceAbsence(context, message)
+  if (isPastExit(message, verdict)) {
+    announceAbsence(context, message)
+    await judgeJoinsAgain(context, message, arrival)
+  }
   if (!verdict.accepted) {
     logRejection(message, verdict, arrival)
     return verdict

@@ -1,17 +1,27 @@
-import { seatHolderOf } from '@/protocol/events/envelope'
+import { omitNullish } from '@/base/values'
+import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
+import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { retractEvents } from '@/storage/messages/retract-events'
+import type { SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
+import { accessChangesOf } from '../../membership/access-changes'
 import { storedEventOf } from '../../membership/membership-storage'
 import { seatTimeOf } from '../../membership/seats'
+import {
+  type MembershipEvent,
+  type MembershipPeriod,
+  periodAt,
+  readMembershipEvents,
+} from '../../rosters/periods'
 import type { RosterMember } from '../../rosters/roster'
 import type { Arrival } from '../outcomes'
 import { retractSince } from './retract-after-exit'
 
 /**
- * Checks joins again that were accepted before we learned that the chat had been closed, or that
- * their inviter had left. Devices that learned of it earlier have refused them. The caller must
- * hold the chat's lock.
+ * Checks joins again that were accepted before we learned that the chat had been closed, that the
+ * guest had left before, or that their inviter had. Devices that learned of it earlier have refused
+ * them. The caller must hold the chat's lock.
  */
 export async function judgeJoinsAgain(
   context: ChatContext,
@@ -21,20 +31,24 @@ export async function judgeJoinsAgain(
   const { db, locks, seatWaits, state } = context
   const { chatId, senderAvatarId, technicalData, type } = change
   const isClosing = type === 'access_change' && technicalData?.inviteMode === 'closed'
-  if (!isClosing && type !== 'leave') return
+  if (!isClosing && type !== 'leave' && type !== 'participant_removed') return
   const since = Number(seatTimeOf(change))
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
   const later = roster
     .getActive()
     .filter(({ joinedAt, isCreator }) => Number(joinedAt) > since && !isCreator)
   if (!later.length) return
-  const { accessChanges = [], lacksHistory } = (await db.chats.get(chatId)) ?? {}
+  const chat = await db.chats.get(chatId)
+  const changes = accessChangesOf(chat)
+  const leaver = technicalData?.participantDid ?? senderAvatarId
   // Anybody can backdate an exit, so it counts only if it comes with history that we lacked.
   // Otherwise the members accepted these guests before the exit was sent.
-  if (!isClosing && (arrival === 'live' || !lacksHistory)) return
-  const reopened = accessChanges.find(({ at, mode }) => at > since && mode === 'open')
-  const guests = later.filter(({ inviterDid, joinedAt }) =>
-    isClosing ? Number(joinedAt) < (reopened?.at ?? Infinity) : inviterDid === senderAvatarId,
+  const voidsLinks =
+    type === 'leave' && !roster.isActive(leaver) && arrival !== 'live' && chat?.lacksHistory
+  const guests = later.filter(({ did, inviterDid, joinedAt }) =>
+    isClosing || did === leaver
+      ? changes.findLast(({ at }) => at <= Number(joinedAt))?.mode === 'closed'
+      : voidsLinks && inviterDid === leaver,
   )
   if (!guests.length) return
   // Wait for the lock: the joins may be among the events that are being applied together with this
@@ -52,49 +66,98 @@ async function takeSeatsBack(
 ): Promise<void> {
   const { db, permissions, state } = context
   const { membershipCache, membershipPeriods } = state
-  const joins = await joinsByLink(context, chatId, guests)
-  if (!joins.size) return
-  // Mark the events as unapplied before deleting the seats. If the page closes in between, the next
-  // start checks the joins again. The other way round, a rightful member would have no seat, and a
-  // join that counts as applied would never restore it.
-  const eventIds = [...joins.values()].flat()
-  await retractEvents(db, chatId, { eventIds, messageIds: eventIds, reactionIds: [] })
-  for (const { did } of joins.keys()) {
-    const seats = await db.seatsOf(chatId, did)
-    await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
-    membershipCache.get(chatId)?.remove(did)
-    permissions.invalidateParticipant(chatId, did)
+  const stays = await staysByLink(context, chatId, guests)
+  if (!stays.length) return
+  const seats = (await Promise.all(stays.map(({ guest }) => db.seatsOf(chatId, guest.did)))).flat()
+  const periods = await membershipPeriods.getPeriods(chatId, db)
+  const closed = seats.flatMap((seat) => {
+    const { exit } = stays.find(({ guest }) => guest.did === seat.avatarDid)!
+    return exit ? closedBy(exit, seat, periods) : []
+  })
+  // The user's own join stays in the timeline while it waits.
+  const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
+  const retraction = {
+    eventIds: stays.flatMap(({ eventIds }) => eventIds),
+    messageIds: stays.flatMap(({ guest, joinIds }) => (own.has(guest.did) ? [] : joinIds)),
+    reactionIds: [],
   }
+  // In one transaction: a join that is judged again while its seat is still open would be accepted, and
+  // without its seat, one that counts as applied would never be judged again.
+  await retractEvents(db, chatId, retraction, async () => {
+    await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
+    await db.chatIntroductions.bulkPut(closed)
+  })
+  for (const { guest } of stays) {
+    membershipCache.get(chatId)?.remove(guest.did)
+    permissions.invalidateParticipant(chatId, guest.did)
+  }
+  membershipCache.mergeSeats(chatId, closed)
   membershipCache.touch(chatId)
   membershipPeriods.invalidate(chatId)
-  const exits = Array.from(
-    joins.keys(),
-    ({ did, joinedAt }) => [did, joinedAt.getTime() * 1000] as const,
-  )
+  const exits = stays.map(({ guest }) => [guest.did, guest.joinedAt.getTime() * 1000] as const)
   await retractSince(context, chatId, new Map(exits))
 }
 
+/** Returns a member's seat as their last exit left it. */
+const closedBy = (
+  { type, ts, sender }: MembershipEvent,
+  seat: SeatRow,
+  periods: readonly MembershipPeriod[],
+): SeatRow =>
+  omitNullish({
+    ...seat,
+    isActive: false,
+    introducedAt: microsToDate(periodAt(periods, seat.avatarDid, ts - 1)?.from ?? ts),
+    leftAt: microsToDate(ts),
+    leftReason: type === 'R' ? 'removed' : 'left',
+    removedBy: type === 'R' ? sender : undefined,
+    awaitedSince: undefined,
+  }) as SeatRow
+
+/** The present stay of a guest in the chat. */
+interface Stay {
+  guest: RosterMember
+  /** How the stay before it ended. */
+  exit: MembershipEvent | undefined
+  /** The membership events of the present stay, and the joins among them. */
+  eventIds: string[]
+  joinIds: string[]
+}
+
 /**
- * Returns the membership events of those guests who joined by a link alone, without an invite event
- * that reserved their seat. Leaves out the guests whose inviter has been removed since: the link is
- * void now, but may have been valid when they joined.
+ * Returns the stays of those guests who joined by a link alone, without an invite event that reserved
+ * their seat. Leaves out those who were invited later by somebody who has been removed since: that
+ * invite would now be refused.
  */
-async function joinsByLink(
+async function staysByLink(
   { db, keys, state }: ChatContext,
   chatId: string,
   guests: readonly RosterMember[],
-): Promise<Map<RosterMember, string[]>> {
+): Promise<Stay[]> {
   const roster = state.membershipCache.getOrCreate(chatId)
-  const byDid = new Map(guests.map((guest) => [guest.did, guest]))
-  for (const { did, inviterDid = '' } of guests)
-    if (roster.get(inviterDid)?.leftReason === 'removed') byDid.delete(did)
-  const events = new Map<RosterMember, string[]>()
-  for (const { id, envelope } of await db.eventsOfTypes(chatId, ['I', 'J', 'K', 'L', 'R'])) {
-    const event = await storedEventOf(chatId, envelope, keys.chatKeys)
-    const guest = event && byDid.get(String(seatHolderOf(event)))
-    if (guest) events.set(guest, [...(events.get(guest) ?? []), id])
-    // An invite event counts even if its author has left the chat since.
-    if (guest && event.T === 'I' && roster.has(event.S)) byDid.delete(guest.did)
+  const exits = (await readMembershipEvents(chatId, db))
+    .filter(({ type }) => type === 'L' || type === 'R')
+    .sort((a, b) => a.ts - b.ts)
+  const stays = new Map<unknown, Stay>()
+  for (const guest of guests) {
+    const exit = exits.findLast(
+      ({ sender, subject = sender, ts }) =>
+        subject === guest.did && microsToDate(ts) < guest.joinedAt,
+    )
+    stays.set(guest.did, { guest, exit, eventIds: [], joinIds: [] })
   }
-  return new Map([...events].filter(([{ did }]) => byDid.has(did)))
+  const rows = await db.eventsOfTypes(chatId, ['I', 'J', 'K', 'L', 'R'])
+  for (const { id, envelope, timestamp } of rows) {
+    const event = await storedEventOf(chatId, envelope, keys.chatKeys)
+    const stay = event && stays.get(seatHolderOf(event))
+    const at = event && relayTimeOf(event, timestamp)
+    if (!stay || !at || at <= (stay.exit?.ts ?? 0)) continue
+    stay.eventIds.push(id)
+    if (event.T === 'J') stay.joinIds.push(id)
+    // An invite event counts even if its author has left the chat since.
+    const inviter = event.T === 'I' ? roster.get(event.S) : undefined
+    const isReserved = microsToDate(at) <= stay.guest.joinedAt
+    if (inviter && (isReserved || inviter.leftReason === 'removed')) stays.delete(stay.guest.did)
+  }
+  return [...stays.values()]
 }
