@@ -490,8 +490,8 @@ async function writeSide(
   await readReceiptService.handleIncomingBatch(side.receiptItems)
   await db.markEventsMaterialized(side.done)
 
-  if (lines.some(({ message }) => isMembershipMessage(message)))
-    await placeRefusedJoins(context, chatId)
+  const members = lines.flatMap(({ message }) => (isMembershipMessage(message) ? message : []))
+  if (members.length) await placeRefusedJoins(context, chatId, members)
   return [...lost.map(({ logged }) => logged.id), ...lostReactions.map(({ eventId }) => eventId)]
 }
 

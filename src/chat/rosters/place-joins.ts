@@ -1,4 +1,6 @@
+import { Dexie } from 'dexie'
 import type { MessageView } from '@/protocol/types'
+import type { ChatDatabase } from '@/storage/database'
 import { compareByOrderKey, orderKeyOf } from '@/storage/messages/order'
 import type { AccessChange } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -9,12 +11,35 @@ import { MEMBERSHIP_VIEW_TYPES } from './periods'
  * Moves each join that a closed chat refused to the moment at which it took effect: when a member invited
  * the guest, or when the guest joined again after the chat had been opened. All devices derive that from
  * the same events, in whatever order they arrive. Call it whenever membership rows have been stored.
+ * `stored` names those rows; without it, all are checked.
  */
 export async function placeRefusedJoins(
   { db, state }: Pick<ChatContext, 'db' | 'state'>,
   chatId: string,
+  stored?: readonly MessageView[],
 ): Promise<void> {
-  await db.transaction('rw', db.chats, db.messagesView, async () => {
+  if (!stored || (await hasNewerThan(db, chatId, stored))) await placeAll(db, chatId)
+  state.membershipPeriods.invalidate(chatId)
+}
+
+/**
+ * Whether the timeline has anything newer than the oldest of these rows. If not, no join can have moved: a
+ * refused one is stored only after the event that has let its sender in.
+ */
+async function hasNewerThan(
+  { messagesView }: ChatDatabase,
+  chatId: string,
+  rows: readonly MessageView[],
+): Promise<boolean> {
+  const oldest = Math.min(...rows.map(orderKeyOf))
+  const newer = messagesView
+    .where('[chatId+pos]')
+    .between([chatId, oldest], [chatId, Dexie.maxKey], false, true)
+  return (await newer.limit(1).count()) > 0
+}
+
+function placeAll(db: ChatDatabase, chatId: string): Promise<void> {
+  return db.transaction('rw', db.chats, db.messagesView, async () => {
     const chat = await db.chats.get(chatId)
     const changes = accessChangesOf(chat)
     if (!changes.length && chat?.inviteMode === 'open') return
@@ -27,7 +52,6 @@ export async function placeRefusedJoins(
       if (orderKey !== places.get(id))
         await db.messagesView.update(id, { orderKey: places.get(id) } as Partial<MessageView>)
   })
-  state.membershipPeriods.invalidate(chatId)
 }
 
 /** Returns the order keys of the refused joins whose senders have been let in since, by message id. */

@@ -163,7 +163,7 @@ async function applyMembership(
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
   if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
-  await placeRefusedJoins(context, chatId)
+  await placeRefusedJoins(context, chatId, [message])
   return 'applied'
 }
 
