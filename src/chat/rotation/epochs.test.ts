@@ -11,8 +11,10 @@ import {
   importKeysOfOwnDevice,
   restoreKeyEpochs,
 } from './epochs'
-import { chatKeyAsk } from './key-requests'
+import { askForChatKey, chatKeyAsk } from './key-requests'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 
 let anna: Writer
 let boris: Writer
@@ -187,6 +189,21 @@ it('repeats a key request that was refused because its sender had not joined yet
     .mockReturnValue(0)
   await holdUntilEpochKey(boris.service, envelope)
   await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
+})
+
+it('asks again for the key while the user waits to be let in, even if nobody writes', async () => {
+  useVirtualTime()
+  await rotate()
+  await anna.seat(chat, boris, { isActive: false })
+  anna.service.permissions.clearCache()
+  const { keylessChats } = boris.service.state
+  keylessChats.set(chat, 1)
+  askForChatKey(boris.service, chat)
+  await sleep(1000)
+  await anna.seat(chat, boris, { mailboxPublicKey: 'mailbox' })
+  anna.service.permissions.clearCache()
+  expect(keylessChats.has(chat)).toBe(true)
+  await until(() => expect(keylessChats.has(chat)).toBe(false))
 })
 
 it('no longer waits for a key that has come from another device of the user', async () => {

@@ -31,23 +31,27 @@ export function askForChatKey(context: ChatContext, chatId: string): void {
   })
 }
 
-/** The chats in which a request waits for the end of the cooldown. */
+/** The chats in which the next request is already planned. */
 const postponedOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
 /**
  * During the cooldown, the request is postponed. The one before may have been refused, for example
- * because our join had not reached anybody yet, and no further envelope may come to repeat it.
+ * because our join had not reached anybody yet, and no further envelope may come to repeat it. While we
+ * wait to be let in, it is repeated after ever longer pauses.
  */
-async function requestKey(context: ChatContext, chatId: string): Promise<void> {
+async function requestKey(context: ChatContext, chatId: string, pauseMs = 0): Promise<void> {
   const requests = chatKeyAsk(context)
   const postponed = postponedOf(context)
-  if ((await requests?.ask(chatId))?.outcome !== 'cooldown' || postponed.has(chatId)) return
+  const outcome = (await requests?.ask(chatId))?.outcome
+  const { keylessChats } = context.state
+  const isRepeated = outcome === 'cooldown' || (outcome === 'asked' && keylessChats.has(chatId))
+  if (!isRepeated || postponed.has(chatId)) return
   postponed.add(chatId)
-  await sleep(requests!.cooldownLeft(chatId))
+  const nextPauseMs = Math.max(requests!.cooldownLeft(chatId), pauseMs * 2)
+  await sleep(nextPauseMs)
   postponed.delete(chatId)
-  const isWaiting = context.state.keylessChats.has(chatId)
-  if (isWaiting || (await undecryptableRows(context, chatId)).length)
-    await requestKey(context, chatId)
+  if (keylessChats.has(chatId) || (await undecryptableRows(context, chatId)).length)
+    await requestKey(context, chatId, nextPauseMs)
 }
 
 function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
