@@ -36,7 +36,7 @@ import {
 } from './logged-events'
 import {
   hasOtherGenesis,
-  isShownInTimeline,
+  getsTimelineRow,
   isJoinMessage,
   reportKeeperAccess,
   isMembershipMessage,
@@ -497,17 +497,17 @@ async function writeSide(
 
 /** Returns the messages that belong in the timeline, and adds the ids of the others to `done`. */
 async function selectTimelineMessages(
-  { db }: ChatContext,
+  context: ChatContext,
   chatId: string,
   { messages, done }: SyncBatchSide,
 ): Promise<SyncBatchSide['messages']> {
   const stays = messages.some(({ message }) => isJoinMessage(message))
     ? foldMembershipPeriods([
-        ...(await readMembershipEvents(chatId, db)),
+        ...(await readMembershipEvents(chatId, context.db)),
         ...messages.flatMap(({ message }) => membershipEventFromMessage(message) ?? []),
       ])
     : []
-  const lines = messages.filter(({ message }) => isShownInTimeline(message, stays))
+  const lines = messages.filter(({ message }) => getsTimelineRow(context, message, stays))
   const shown = new Set(lines)
   for (const each of messages) if (!shown.has(each)) done.push(each.logged.id)
   return lines

@@ -24,7 +24,7 @@ export async function placeRefusedJoins(
 
 /**
  * Whether the timeline has anything newer than the oldest of these rows. If not, no join can have moved: a
- * refused one is stored only after the event that has let its sender in.
+ * refused one is stored again after the event that has let its sender in.
  */
 async function hasNewerThan(
   { messagesView }: ChatDatabase,

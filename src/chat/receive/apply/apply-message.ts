@@ -161,7 +161,7 @@ async function applyMembership(
   const verdict = await processMembershipMessage(context, message, arrival)
   if (!verdict.accepted && !isPastExit(message, verdict)) return settleEvent(context, id, verdict)
   const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
-  if (!isShownInTimeline(message, stays)) return settleEvent(context, id, verdict)
+  if (!getsTimelineRow(context, message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
   await placeRefusedJoins(context, chatId, [message])
   return 'applied'
@@ -228,6 +228,20 @@ function announceAbsence({ state }: ChatContext, exit: MessageView): void {
 
 const introducedBy = ({ technicalData, senderAvatarId }: MessageView): string =>
   technicalData?.avatarDid || senderAvatarId
+
+/**
+ * Whether an applied event gets a row. A join that has opened a seat does, even if it seems to repeat an
+ * earlier one: that may be the user's own, which the members have refused.
+ */
+export function getsTimelineRow(
+  { state }: Pick<ChatContext, 'state'>,
+  message: MessageView,
+  stays: readonly MembershipPeriod[],
+): boolean {
+  const seat = state.membershipCache.get(message.chatId)?.get(introducedBy(message))
+  const hasOpenedSeat = Number(seat?.joinedAt) === Number(seatTimeOf(message))
+  return (isJoinMessage(message) && hasOpenedSeat) || isShownInTimeline(message, stays)
+}
 
 /**
  * Whether a message is shown in the timeline. Members send a new join event whenever their name or
