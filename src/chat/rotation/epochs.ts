@@ -150,7 +150,7 @@ async function takeKey(
     }
     if (isFutureEpoch(keyText))
       return refused('из будущего не взят: номер дальше суток вперёд от наших часов')
-    if (!(await holdsEpochKeys(epochRoomDeps(context), chatId, keyText)))
+    if (!(await holdsEpochKeys(epochRoomDeps(context, false), chatId, keyText)))
       return refused('сверх предела материала не взят: ничего нечитаемого им не открылось')
     await chatKeys.importChatKey(chatId, keyText, stream)
   } catch (error) {

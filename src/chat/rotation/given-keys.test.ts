@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ChatClient } from '@test/support/chat/chat-client'
+import { ChatClient } from '@test/support/chat/chat-client'
 import { phoneTabletAndBoris, untilAllRead, untilQuiet } from '@test/support/chat/group'
 import { chatWithHostile, inject } from '@test/support/chat/hostile'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -11,10 +11,16 @@ import { buildChatKeyGive } from '@/protocol/contact/knock-messages'
 
 const HOUR = 3_600_000
 
-/** Hands a member a chat key that nobody else has, as if she had requested it. */
-async function giveMadeUpKey(chat: string, from: string, to: ChatClient, version: number) {
+/** Hands a member a chat key as if she had requested it. By default, it is one that nobody else has. */
+async function giveKey(
+  chat: string,
+  from: string,
+  to: ChatClient,
+  version: number,
+  keys?: { meta: CryptoKey; content: CryptoKey },
+) {
   const key = async (type: 'meta' | 'content') =>
-    exportRawKey(await generateChatKey(), chat, version, type)
+    exportRawKey(keys?.[type] ?? (await generateChatKey()), chat, version, type)
   const give = buildChatKeyGive(chat, await key('meta'), await key('content'))
   expect(await to.service.chatKeyAsk()!.onGive(from, give)).toBe('taken')
 }
@@ -42,7 +48,7 @@ it.each([
   const epoch = await chatKeys.currentEpochForAnswer(chat)
   // Of two keys with one version, the one with the greater id used to be preferred.
   for (let count = 0; count < 5; count++)
-    await giveMadeUpKey(chat, mallory.did, boris, of(epochVersion(epoch!.meta)))
+    await giveKey(chat, mallory.did, boris, of(epochVersion(epoch!.meta)))
   expect(await chatKeys.currentEpochForAnswer(chat)).toEqual(epoch)
   expect(await boris.service.chatKeyAsk()!.deps.mayGive(chat, anna.did, epoch!)).toBe(true)
   await boris.say(chat, 'Hello')
@@ -54,7 +60,7 @@ const epochVersion = (text: string) => (JSON.parse(text) as { version: number })
 it('stops writing under a given key once the member who announced it is removed', async () => {
   const { chat, anna, boris, mallory } = await chatWithHostile()
   const version = Date.now() + HOUR
-  await giveMadeUpKey(chat, mallory.did, boris, version)
+  await giveKey(chat, mallory.did, boris, version)
   // She leaves all others out, so nobody finds the key in her announcement.
   await inject(boris, await mallory.seal({ T: 'CK', S: mallory.did, nv: version }))
   expect(await currentVersion(boris, chat)).toBe(version)
@@ -77,7 +83,7 @@ it('does not count an announcement that she has forged', async () => {
       materialized: false,
     })
   }
-  await giveMadeUpKey(chat, mallory.did, boris, version)
+  await giveKey(chat, mallory.did, boris, version)
   expect(await currentVersion(boris, chat)).toBe(1)
 })
 
@@ -102,29 +108,71 @@ it('writes under the key that follows a removal, although an earlier rotation is
   expect(await currentVersion(boris, chat)).toBe(await currentVersion(anna, chat))
 })
 
-it('prefers the key that a rotation brings to made-up ones of its epoch', async () => {
-  useVirtualTime()
-  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
-  await untilQuiet(relay)
-  relay.client('boris').cut({ outMs: Infinity })
-  await anna.service.rotateChatKey(chat, 'test')
-  const version = await currentVersion(anna, chat)
-  for (let count = 0; count < 5; count++) await giveMadeUpKey(chat, mallory.did, boris, version)
-  await giveCurrentKey(chat, anna, boris)
-  relay.client('boris').cut()
-  await anna.say(chat, 'Tea?')
-  await untilAllRead(chat, [boris], ['Tea?'])
-  await untilQuiet(relay)
-  await boris.say(chat, 'Yes')
-  await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes'])
-})
+it.each([5, 8])(
+  'prefers the key that a rotation brings to %i made-up ones of its epoch',
+  async (number) => {
+    useVirtualTime()
+    const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+    await untilQuiet(relay)
+    relay.client('boris').cut({ outMs: Infinity })
+    await anna.service.rotateChatKey(chat, 'test')
+    const version = await currentVersion(anna, chat)
+    for (let count = 0; count < number; count++) await giveKey(chat, mallory.did, boris, version)
+    await giveCurrentKey(chat, anna, boris)
+    relay.client('boris').cut()
+    await anna.say(chat, 'Tea?')
+    await untilAllRead(chat, [boris], ['Tea?'])
+    await untilQuiet(relay)
+    await boris.say(chat, 'Yes')
+    await untilAllRead(chat, [anna, boris], ['Tea?', 'Yes'])
+  },
+)
 
 it('does not pass a made-up key on to the own devices', async () => {
   useVirtualTime()
   const relay = await testRelay()
   const { phone, tablet, boris, chat } = await phoneTabletAndBoris(relay)
-  await giveMadeUpKey(chat, boris.did, phone, Date.now() + HOUR)
+  await giveKey(chat, boris.did, phone, Date.now() + HOUR)
   await phone.service.rotateChatKey(chat, 'test')
   await untilQuiet(relay)
   expect(await currentVersion(tablet, chat)).toBe(await currentVersion(boris, chat))
+})
+
+/** Makes Anna remove Boris just as Vera joins with the old key, and waits until Vera reads what follows. */
+async function untilLateGuestIsIn(
+  { relay, chat, boris }: Awaited<ReturnType<typeof chatWithHostile>>,
+  anna: ChatClient,
+  giveKeys = async () => {},
+) {
+  const vera = await ChatClient.named('vera', relay)
+  for (const name of ['anna', 'mallory']) relay.client(name).cut({ outMs: Infinity })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  await anna.admit(vera, chat)
+  await anna.service.removeParticipant(chat, boris.did)
+  await giveKeys()
+  await anna.say(chat, 'Welcome')
+  relay.client('anna').cut()
+  await untilAllRead(chat, [vera], ['Welcome'])
+}
+
+it('repeats a rotation for a late guest with its true keys, not with made-up ones of the same epochs', async () => {
+  useVirtualTime()
+  const group = await chatWithHostile({ inviteMode: 'closed' })
+  const { chat, anna, mallory } = group
+  await untilLateGuestIsIn(group, anna, async () => {
+    for (const version of [1, await currentVersion(anna, chat)])
+      for (let count = 0; count < 5; count++) await giveKey(chat, mallory.did, anna, version)
+  })
+})
+
+it('sees that a guest has the old key, although a member has given it again as a newer one', async () => {
+  useVirtualTime()
+  const group = await chatWithHostile({ inviteMode: 'closed' })
+  const { chat, anna, mallory } = group
+  const { meta, content } = (await anna.service.keys.chatKeys.getSendingPair(chat))!
+  const newest = Date.now() + HOUR
+  // Keys are tried in groups, newest first, so these keep the true record out of the first group.
+  for (let count = 1; count <= 8; count++) await giveKey(chat, mallory.did, anna, newest - count)
+  await giveKey(chat, mallory.did, anna, newest, { meta: meta.key, content: content.key })
+  await untilLateGuestIsIn(group, await anna.restart())
 })

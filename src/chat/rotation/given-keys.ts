@@ -1,6 +1,7 @@
 import {
   type ChatKeyRecord,
   GIVEN_ON_REQUEST,
+  isGiven,
   readExportedKey,
   storedKeyId,
   UNANNOUNCED,
@@ -115,6 +116,3 @@ export async function reviewGivenKeys(context: GivenKeysContext, chatId: string)
   if (changed.length) await chatKeys.updateKeys(chatId, changed)
   return changed.some(({ reason }) => reason === GIVEN_ON_REQUEST)
 }
-
-const isGiven = ({ reason }: ChatKeyRecord): boolean =>
-  reason === GIVEN_ON_REQUEST || reason === UNANNOUNCED

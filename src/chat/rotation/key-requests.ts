@@ -5,7 +5,6 @@ import {
   exportEpoch,
   type EpochAnswer,
   keyUsedInEpoch,
-  filterByKeyType,
   UNANNOUNCED,
 } from '@/keys/epochs/chat-key-records'
 import { parseTransport } from '@/protocol/events/envelope'
@@ -60,7 +59,7 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     (await context.permissions.getActiveIntroduction(chatId, did)) ?? null
 
   return new ChatKeyAsk({
-    ...epochRoomDeps(context),
+    ...epochRoomDeps(context, true),
     fingerprints: (chatId) => chatKeys.askFingerprints(chatId),
     currentEpoch: (chatId) => chatKeys.currentEpochForAnswer(chatId),
     mayGive: (chatId, did, epoch) => mayGiveEpoch(context, chatId, did, epoch),
@@ -132,9 +131,13 @@ export async function resumeWithKey(
 
 // ── Undecryptable envelopes ──
 
-/** Builds the dependencies of the check that decides whether an offered key may be stored. */
-export const epochRoomDeps = (context: ChatContext): EpochKeyLimitDeps => ({
-  epochMaterials: (chatId, keyText) => context.keys.chatKeys.epochMaterials(chatId, keyText),
+/**
+ * Builds the dependencies of the check that decides whether an offered key may be stored. A key that a
+ * rotation brings must not count those that members gave us: one of them could fill the epoch before.
+ */
+export const epochRoomDeps = (context: ChatContext, countsGiven: boolean): EpochKeyLimitDeps => ({
+  epochMaterials: (chatId, keyText) =>
+    context.keys.chatKeys.epochMaterials(chatId, keyText, countsGiven),
   async opensBlind(chatId, keyText) {
     const rows = await undecryptableRows(context, chatId)
     const frames = rows.flatMap(({ transport }) => parseFrames(transport))
@@ -169,9 +172,6 @@ async function epochOfEnvelope(
   // epoch.
   const content =
     (transport.p && (await keys.envelopes.contentEpochThatOpens(chatId, transport.p))) ||
-    keyUsedInEpoch(
-      filterByKeyType(await keys.chatKeys.getChatKeyChain(chatId), 'content'),
-      meta.version,
-    )
+    keyUsedInEpoch(await keys.chatKeys.getChatKeyChain(chatId), 'content', meta.version)
   return content ? exportEpoch(meta, content) : null
 }

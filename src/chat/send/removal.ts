@@ -2,7 +2,6 @@ import { KeyedQueue } from '@/base/keyed-queue'
 import { isNonEmptyString } from '@/base/values'
 import {
   type ChatKeyRecord,
-  filterByKeyType,
   keyUsedInEpoch,
   type PreparedEpoch,
 } from '@/keys/epochs/chat-key-records'
@@ -263,8 +262,8 @@ async function hotKeyAt(
 }
 
 function keysOfEpoch(chain: readonly ChatKeyRecord[], version: number): CurrentKeys | undefined {
-  const meta = keyUsedInEpoch(filterByKeyType(chain, 'meta'), version)
-  const content = keyUsedInEpoch(filterByKeyType(chain, 'content'), version)
+  const meta = keyUsedInEpoch(chain, 'meta', version)
+  const content = keyUsedInEpoch(chain, 'content', version)
   return meta && content && { meta, content }
 }
 

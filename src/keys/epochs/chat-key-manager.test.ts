@@ -289,7 +289,7 @@ test('restores the real first epoch even if a local key pair was generated for i
   })
 })
 
-test('epoch links add keys to an epoch only up to the limit of eight', async () => {
+test('epoch links add keys to an epoch only up to the limit of eight, whatever members have given', async () => {
   const { keys } = newPerson()
   await keys.generateDualKeys(CHAT)
   await rotate(keys)
@@ -298,6 +298,8 @@ test('epoch links add keys to an epoch only up to the limit of eight', async () 
     stream: 'meta' as const,
     sealed: await keys.sealUnder(meta.key, await madeUp(1)),
   }))
+  for (let count = 0; count < 8; count++)
+    await keys.importChatKey(CHAT, await madeUp(1), 'meta', UNANNOUNCED)
   expect(await keys.restoreEpochChain(CHAT, await Promise.all(links))).toBe(7)
 })
 

@@ -435,7 +435,7 @@ export class ChatKeyManager {
     version: number,
     type: ChatKeyType,
   ): Promise<string | undefined> {
-    const key = keyUsedInEpoch(filterByKeyType(await this.getChatKeyChain(chatId), type), version)
+    const key = keyUsedInEpoch(await this.getChatKeyChain(chatId), type, version)
     return key && serializeKey(key)
   }
 
@@ -454,8 +454,8 @@ export class ChatKeyManager {
     contentVersion: number,
   ): Promise<EpochAnswer | null> {
     const chain = await this.getChatKeyChain(chatId)
-    const meta = keyUsedInEpoch(filterByKeyType(chain, 'meta'), metaVersion)
-    const content = keyUsedInEpoch(filterByKeyType(chain, 'content'), contentVersion)
+    const meta = keyUsedInEpoch(chain, 'meta', metaVersion)
+    const content = keyUsedInEpoch(chain, 'content', contentVersion)
     return meta && content ? exportEpoch(meta, content) : null
   }
 
@@ -467,8 +467,8 @@ export class ChatKeyManager {
     return epochFingerprints(this.database, chatId, type)
   }
 
-  epochMaterials(chatId: string, keyText: string): Promise<EpochMaterials> {
-    return epochMaterials(this.database, chatId, keyText)
+  epochMaterials(chatId: string, keyText: string, countsGiven?: boolean): Promise<EpochMaterials> {
+    return epochMaterials(this.database, chatId, keyText, countsGiven)
   }
 
   private keyring(chatId: string): ChatKeyring {

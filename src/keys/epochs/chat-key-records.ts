@@ -274,6 +274,9 @@ export const GIVEN_ON_REQUEST = 'given-on-request'
 /** Marks a given key that no rotation event has announced. The member may have made it up. */
 export const UNANNOUNCED = 'unannounced'
 
+export const isGiven = ({ reason }: { reason?: string }): boolean =>
+  reason === GIVEN_ON_REQUEST || reason === UNANNOUNCED
+
 /** What the selection of keys looks at. The key itself may be imported or not. */
 type EpochKey = Omit<ChatKeyRecord, 'key'>
 
@@ -318,11 +321,21 @@ export function validKeysOfEpoch<Key extends EpochKey>(keys: readonly Key[], ver
   return keys.filter((key) => key.version === target && isValid(key))
 }
 
-/** Returns the key that the chat used in an epoch, even if it has expired. */
+/**
+ * Returns the key of one type that the chat used in an epoch, even if it has expired. A given one, which may
+ * be made up, is returned only if we have no other.
+ */
 export const keyUsedInEpoch = (
-  keys: readonly ChatKeyRecord[],
+  chain: readonly ChatKeyRecord[],
+  type: ChatKeyType,
   version: number,
-): ChatKeyRecord | undefined => lastProven(keys.filter((key) => key.version === version))
+): ChatKeyRecord | undefined =>
+  lastProven(
+    encryptionKeys(
+      chain.filter((key) => key.version === version),
+      type,
+    ),
+  )
 
 /** Returns the key that most recently decrypted traffic, or the first key if none has. */
 const lastProven = <Key extends EpochKey>(keys: readonly Key[]): Key | undefined =>

@@ -1,5 +1,5 @@
 import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '@/protocol/contact/knock-messages'
-import { type ChatKeyRecord, importOfferedKey, readKeyForChat } from './chat-key-records'
+import { type ChatKeyRecord, importOfferedKey, isGiven, readKeyForChat } from './chat-key-records'
 import type { ChatKeyring } from './chat-keyring'
 import { openUnder } from './epoch-seals'
 import type { ChatKeyType } from '../rows'
@@ -74,7 +74,9 @@ async function keyBehind(
       ({ keyType, version }) => keyType === key.keyType && version === key.version,
     )
     if (rivals.some(({ id }) => id === key.id)) return null
-    return rivals.length < CHATKEY_EPOCH_MATERIAL_LIMIT ? key : null
+    // A member could otherwise fill the epoch with made-up keys that she gives us.
+    const counted = isGiven(key) ? rivals : rivals.filter((rival) => !isGiven(rival))
+    return counted.length < CHATKEY_EPOCH_MATERIAL_LIMIT ? key : null
   } catch (error) {
     console.warn('[ChatKeyManager] Звено раскрыто, но ключ не принят:', error)
     return null

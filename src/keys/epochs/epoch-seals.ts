@@ -4,7 +4,7 @@ import {
   packEnvelopePayload,
   unpackEnvelopePayload,
 } from '@/protocol/crypto/payloads'
-import { type ChatKeyRecord, filterByKeyType } from './chat-key-records'
+import { type ChatKeyRecord, filterByKeyType, UNANNOUNCED } from './chat-key-records'
 import { EncryptionManager, type SymmetricBox } from '../crypto/encryption-manager'
 import type { ChatKeyType } from '../rows'
 
@@ -41,6 +41,15 @@ export class KeySearch {
 
   /** Decrypts a payload, or returns null if no key in the chain fits. */
   async open(
+    type: ChatKeyType,
+    chain: readonly ChatKeyRecord[],
+    sealed: string,
+  ): Promise<DecryptedPayload | null> {
+    const opened = await this.find(type, chain, sealed)
+    return opened && { ...opened, key: originalOf(opened.key, chain) }
+  }
+
+  private async find(
     type: ChatKeyType,
     chain: readonly ChatKeyRecord[],
     sealed: string,
@@ -103,3 +112,18 @@ export class KeySearch {
       )
   }
 }
+
+/**
+ * Returns the record under which a rotation brought a key. A member can also give us that key as one of another
+ * epoch, and whoever uses it would then seem to have that epoch.
+ */
+function originalOf(key: ChatKeyRecord, chain: readonly ChatKeyRecord[]): ChatKeyRecord {
+  if (key.reason !== UNANNOUNCED) return key
+  const material = materialIn(key)
+  const isOriginal = (each: ChatKeyRecord) =>
+    each.reason !== UNANNOUNCED && each.keyType === key.keyType && materialIn(each) === material
+  return chain.find(isOriginal) ?? key
+}
+
+/** Returns the fingerprint at the end of a key's id. */
+const materialIn = ({ id }: ChatKeyRecord): string => id.slice(id.lastIndexOf('-'))

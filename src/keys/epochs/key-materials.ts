@@ -1,6 +1,7 @@
 import {
   type ChatKeyRecord,
   importJwk,
+  isGiven,
   parseJwk,
   materialFingerprint,
   readExportedKey,
@@ -44,14 +45,20 @@ export async function epochFingerprints(
   return rows.filter(isOf(type)).sort(byId).flatMap(fingerprintOf)
 }
 
+/** Set `countsGiven` to false to leave out keys that members gave us on request when counting. */
 export async function epochMaterials(
   db: KeyDatabase,
   chatId: string,
   keyText: string,
+  countsGiven = true,
 ): Promise<EpochMaterials> {
   const { keyType, version, jwk } = readKeyForChat(chatId, keyText, 'meta')
-  const held = new Set((await rowsOfEpoch(db, chatId, keyType, version)).flatMap(fingerprintOf))
-  return { has: held.has(materialFingerprint(jwk)), distinct: held.size }
+  const rows = await rowsOfEpoch(db, chatId, keyType, version)
+  const counted = rows.filter((row) => countsGiven || !isGiven(row))
+  return {
+    has: rows.flatMap(fingerprintOf).includes(materialFingerprint(jwk)),
+    distinct: new Set(counted.flatMap(fingerprintOf)).size,
+  }
 }
 
 export async function hasKeyMaterial(
