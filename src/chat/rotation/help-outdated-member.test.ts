@@ -112,3 +112,19 @@ it('helps a guest who has deleted the chat for good, and returns by a link older
   vera.service.subscribeAndSyncChats([chat])
   await untilAllRead(chat, [vera], ['Welcome'])
 })
+
+it('sends the key rotations ever less often to a member who goes on using the old key', async () => {
+  useVirtualTime()
+  const { relay, chat, anna, mallory } = await chatWithHostile()
+  relay.client('mallory').cut({ outMs: Infinity })
+  await anna.service.rotateChatKey(chat, 'test')
+  const [rotation] = await anna.db.eventsOfTypes(chat, ['CK'])
+  const sent = vi.spyOn(anna.service.wsAdapter, 'sendTransportEnvelopeNoAck')
+  for (let times = 0; times < 20; times++) {
+    await inject(anna, await mallory.seal({ T: 'CRQ', S: mallory.did, D: `${times}`, since: 0 }))
+    await sleep(40_000)
+  }
+  const repeats = sent.mock.calls.filter(([{ id }]) => id === rotation!.id).length
+  expect(repeats).toBeGreaterThan(1)
+  expect(repeats).toBeLessThan(10)
+})

@@ -2,6 +2,7 @@ import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../chat-context'
 import { untilMembership } from '../membership/membership-changed'
 import { resendRotations } from './resend-rotations'
@@ -15,6 +16,9 @@ const MAX_GUESTS = 20
 
 /** By chat and member: the timer of our help, or of the pause after it. */
 const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>>>(() => new Map())
+
+/** Ends the help for a member who never uses the key. Everybody would otherwise send everything on and on. */
+const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 
 /** The guests, by chat and DID, whose joins are awaited. */
 const guestsOf = perOwner<ChatContext, Set<string>>(() => new Set())
@@ -55,8 +59,9 @@ export async function helpOutdatedMember(
   const help = async () => {
     // A guest's join, which names the key that signs his requests, may arrive after the request.
     const hotKey = (await permissions.getActiveIntroduction(chatId, did))?.hotPublicKey
-    if (hotKey && (await envelopeSigner.verify(request, hotKey)).valid)
-      await resendRotations(context, chatId, since)
+    if (!hotKey || !(await envelopeSigner.verify(request, hotKey)).valid) return
+    if (guardOf(context).holdFor(key, current.id) > 0) return
+    await resendRotations(context, chatId, since)
   }
   const spread = Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
   const start = () => {
