@@ -167,6 +167,8 @@ export interface PlannedAnnounce {
   first?: string | undefined
   withMembership: boolean
   since: number
+  /** For whom the days are announced, as named by `limitKeyOf`. */
+  askers: Set<string>
   /** Whether it has waited for the answers to our requests. */
   hasWaited: boolean
   /** Until when (epoch ms) it waits while envelopes are queued for receiving. */

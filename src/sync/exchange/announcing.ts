@@ -12,6 +12,7 @@ import {
 } from '../chunks/day-digests'
 import type { ChunkStateAnnounce, StateDigests } from '../wire/frames'
 import { isNamedSince } from './day-ledger'
+import { peerKey } from './guards'
 import { FLOW_GAP_MS } from './history-flow'
 import { turnDelay } from './turn-order'
 
@@ -37,6 +38,8 @@ export interface AnnounceWish {
    * to now.
    */
   since?: number
+  /** Whose request or announce has led to this one, as named by `limitKeyOf`. */
+  asker?: string
   /** Set if a member is waiting for this announce, because it stands in for an answer. */
   isAwaited?: boolean
 }
@@ -54,7 +57,7 @@ const QUEUE_CHECK_MS = 250
 export function announceSoon(
   context: SyncContext,
   chatId: string,
-  { days = [], first, withMembership = false, since = Date.now(), isAwaited }: AnnounceWish,
+  { days = [], first, withMembership = false, since = Date.now(), asker, isAwaited }: AnnounceWish,
   delayMs = context.backoff.delayFor(chatId),
 ): void {
   const { plannedAnnounces, announceTimers } = context
@@ -62,6 +65,7 @@ export function announceSoon(
     days: new Set<string>(),
     withMembership,
     since,
+    askers: new Set<string>(),
     hasWaited: false,
     queueWaitEnds: Date.now() + QUEUE_WAIT_MS,
   }
@@ -69,6 +73,7 @@ export function announceSoon(
   if (first !== undefined && first < (planned.first ?? '~')) planned.first = first
   planned.withMembership ||= withMembership
   planned.since = Math.max(planned.since, since)
+  if (asker) planned.askers.add(asker)
   plannedAnnounces.set(chatId, planned)
   if (isAwaited) {
     planned.hasWaited = true
@@ -106,6 +111,7 @@ async function sendPlanned(context: SyncContext, chatId: string): Promise<void> 
   const areCollectionsSaid =
     !hasAny(state) || isNamedSince(ledger.collectionNamings(chatId), digestOfState(state), since)
   if (!unsaid.length && (areCollectionsSaid || !days.length)) return countWork('sync.csa.spared')
+  for (const did of planned.askers) context.served.add(peerKey(chatId, did), unsaid.length)
   // An older client takes a day that is not named for one that we lack.
   if (hasOlderClient(context, chatId)) return broadcastAnnounce(context, chatId)
   const isWhole = planned.first === '' && (await hasWholeHistory(context, chatId))

@@ -10,6 +10,7 @@ import { buildChunkStateFromCache, loadDayDigests, loadDays } from '../chunks/da
 import type { ChunkState, ChunkStateAnnounce, StateDigests } from '../wire/frames'
 import { announcedDays, announceSoon, firstRecentDay, noteNamed } from './announcing'
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
+import { holdForTotal, limitKeyOf } from './history-access'
 import { compareStates, countChunks } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 import { CATCHING_UP_MS, turnDelay } from './turn-order'
@@ -40,7 +41,7 @@ export async function handleChunkStateAnnounce(
   else if (isMember) await askOrDefer(context, chatId, announce, peer, facts)
   if (peer.isOlderClient) {
     if (lacksSome(peer, facts)) await servePeer(context, chatId, announce, peer, isMember)
-  } else if (isMember) await tellDifferences(context, chatId, peer, smaller)
+  } else if (isMember) await tellDifferences(context, chatId, announce, peer, smaller)
 }
 
 interface AnnounceComparison extends PeerComparison {
@@ -106,6 +107,7 @@ function countIn(state: ChunkState, key: string): number {
 async function tellDifferences(
   context: SyncContext,
   chatId: string,
+  announce: ChunkStateAnnounce,
   peer: PeerState,
   smaller: readonly string[],
 ): Promise<void> {
@@ -116,12 +118,14 @@ async function tellDifferences(
     return announceSoon(context, chatId, { days, first: firstRecentDay(), since: question.askedAt })
   }
   if (!days.length && !isEmpty(peer)) return
+  const asker = await limitKeyOf(context, chatId, announce)
+  if ((await holdForTotal(context, chatId, asker)) > 0) return
   const heardAt = Date.now()
   const delay = await turnDelay(context, chatId, { seed: String(peer.latestTs), asker: peer.did })
-  if (!isEmpty(peer)) return announceSoon(context, chatId, { days, since: heardAt }, delay)
+  if (!isEmpty(peer)) return announceSoon(context, chatId, { days, since: heardAt, asker }, delay)
   // Members who have the whole history go first, because the peer asks until one of them answers.
   const lead = (await context.storage.lacksHistory(chatId)) ? CATCHING_UP_MS : 0
-  announceSoon(context, chatId, { first: '', since: heardAt }, delay + lead)
+  announceSoon(context, chatId, { first: '', since: heardAt, asker }, delay + lead)
 }
 
 /**

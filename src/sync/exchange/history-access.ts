@@ -2,7 +2,7 @@ import { requiresMemberGate } from '@/protocol/events/genesis'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { SyncContext } from '../sync-context'
 import { type ChunkRequest, type SyncFrame } from '../wire/frames'
-import { KEY_SEPARATOR } from './guards'
+import { KEY_SEPARATOR, peerKey } from './guards'
 import { toSyncEvent } from '../wire/wire-chunks'
 import { send } from './responses'
 import { turnDelay } from './turn-order'
@@ -123,4 +123,38 @@ async function identifySelf(
     const head = { T: 'CRS' as const, ...header, ...(mt && { rt: mt }) }
     await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
   })
+}
+
+/**
+ * Returns the name under which to limit what a frame's sender gets. Open chats also serve frames that nobody has
+ * signed. These must not use up what the member whose DID they claim may have.
+ */
+export async function limitKeyOf(
+  { storage }: SyncContext,
+  chatId: string,
+  { S: did, signed }: SyncFrame,
+): Promise<string> {
+  const hotKey = (await storage.getChatIntroduction(chatId, did))?.hotPublicKey
+  const isProven = hotKey && signed?.sig && (await envelopeSigner.verify(signed, hotKey)).valid
+  return isProven ? did : `unproven ${did}`
+}
+
+/** What anybody may get within an hour: this many events and named days, or so many times the whole chat. */
+const FREE_EVENTS = 10_000
+const FREE_COPIES = 10
+
+/**
+ * Returns how long (ms) a sender has to wait who has got too much lately. Nobody needs that, but one
+ * small request can bring megabytes, which all members receive.
+ */
+export async function holdForTotal(
+  { served, storage }: SyncContext,
+  chatId: string,
+  sender: string,
+): Promise<number> {
+  const member = peerKey(chatId, sender)
+  const { events } = served.of(member)
+  const isTooMuch =
+    events > FREE_EVENTS && events > FREE_COPIES * (await storage.countEvents(chatId))
+  return isTooMuch ? served.msLeft(member) : 0
 }

@@ -39,7 +39,8 @@ export async function handleChunkResponse(
   const request = closeRequest(context, chatId, response)
   const { rid = '', why, dd = [] } = response
   if (why) {
-    await noteRefusal(context, chatId, response)
+    // Any member could otherwise keep us from asking another one.
+    if (standing === 'trusted') await noteRefusal(context, chatId, response)
     return context.requestRemaining(chatId)
   }
   if (!(await context.takesPart(chatId))) return countWork('sync.crs.departed')

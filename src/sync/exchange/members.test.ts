@@ -313,3 +313,25 @@ it('asks a member again only after the pause that he named, and the others at on
   await vi.advanceTimersByTimeAsync(1_200_000)
   expect(requests()).toBeGreaterThan(1)
 })
+
+it('asks a member in whose name somebody else has told it to wait', async () => {
+  const [boris, vera] = others as [SyncMember, SyncMember]
+  for (const { did, keys } of [anna, boris])
+    anna.storage.seats.push({
+      id: did,
+      chatId: CHAT,
+      avatarId: did,
+      avatarDid: did,
+      hotPublicKey: keys.publicKey,
+      isActive: true,
+      introducedAt: new Date(0),
+    })
+  const refusal = { T: 'CRS', S: boris.did, D: "boris's phone", rid: 'r', chunks: [], why: 'cool' }
+  await anna.log({ ...event('received', START - 5000), syncedAt: new Date(START) })
+  const forged = await vera.signed({ ...refusal, wait_ms: 1_200_000 } as SyncFrame)
+  await anna.coordinator.handleSyncEnvelope(CHAT, forged)
+  await boris.log(event('missed', START - 1000))
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await room.settle()
+  expect(anna.applied).toEqual(['missed'])
+})

@@ -245,6 +245,34 @@ describe('responding to a request', () => {
     expect(await ask({ D: 'phone', since: 1 })).not.toMatchObject([{ why: 'cool' }])
   })
 
+  it('goes on serving a member in whose name somebody else fetches a chat again and again', async () => {
+    await anna.log(...messageEvents(1500, '2024-05-01T10:00:00Z'))
+    const { did, keys } = boris
+    anna.storage.seats.push({
+      id: 'seat',
+      chatId: CHAT,
+      avatarId: did,
+      avatarDid: did,
+      hotPublicKey: keys.publicKey,
+      isActive: true,
+      introducedAt: new Date(0),
+    })
+    for (let n = 0; n < 15; n++) await ask({ D: `device ${n}`, since: n })
+    const start = room.frames.length
+    await anna.receive(await boris.signed(request({ since: 1 })))
+    expect(room.frames[start]?.frame).not.toMatchObject({ why: 'cool' })
+  })
+
+  it('stops naming all days to a member who claims again and again to have no history', async () => {
+    const day = 86_400_000
+    await anna.log(...Array.from({ length: 500 }, (_, at) => event(`m${at}`, START - at * day)))
+    for (let n = 0; n < 40; n++) {
+      await anna.receive({ T: 'CSA', S: boris.did, D: `device ${n}`, cst: {}, lt: 0, pv: 1 })
+      await vi.advanceTimersByTimeAsync(2000)
+    }
+    expect(room.frames).toHaveLength(21)
+  })
+
   it('answers "nothing" only to requests that have a session tag', async () => {
     const at = '2024-05-01T10:00:00Z'
     await anna.log(event('m', at))

@@ -26,7 +26,7 @@ import {
   sendQuickly,
 } from './responses'
 import { gather } from './gathering'
-import { historyClaim } from './history-access'
+import { historyClaim, holdForTotal, limitKeyOf } from './history-access'
 
 // ── Answering a request ──
 
@@ -149,9 +149,10 @@ async function answerRequest(
   const { serveGuard, coolTeller, storage } = context
   const requested = await loadDays(context, chatId, days)
   const latest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
-  const key = peerKey(chatId, request.S, request.D)
+  const sender = await limitKeyOf(context, chatId, request)
+  const key = peerKey(chatId, sender, request.D)
   const hold = Math.max(
-    await holdForTotal(context, chatId, request.S),
+    await holdForTotal(context, chatId, sender),
     serveGuard.holdFor(
       key,
       requestPrint(buildChunkStateFromCache(context, requested), latest, request),
@@ -165,7 +166,9 @@ async function answerRequest(
   }
 
   // An older client takes the response for everything that it lacks.
-  const isOlderClient = context.peers.get(chatId)?.get(key)?.isOlderClient
+  const isOlderClient = context.peers
+    .get(chatId)
+    ?.get(peerKey(chatId, request.S, request.D))?.isOlderClient
   const isReturning = since !== undefined && !need.length && !conf.length && !isOlderClient
   const counts = new Map(requested.map(({ id, count }) => [id, count]))
   // If the member lacks more events than fit into a response, we send only the first few. Do not read
@@ -183,6 +186,7 @@ async function answerRequest(
       first,
       withMembership: !context.acquaintances.has(key),
       since: askedAt,
+      asker: sender,
       isAwaited: isTooLong,
     }
     context.acquaintances.set(key, askedAt)
@@ -191,7 +195,7 @@ async function answerRequest(
   if (answer) {
     const head = { T: 'CRS' as const, ...(await context.frameHeader(chatId)), rid }
     const response = { ...head, ...(mt && { rt: mt }), ...answer }
-    context.served.add(peerKey(chatId, request.S), countResponseEvents(response))
+    context.served.add(peerKey(chatId, sender), countResponseEvents(response))
     // The requester gets the other events by the days that we announce.
     return isTooLong
       ? send(context, chatId, await beginningOf(context, response))
@@ -214,26 +218,6 @@ async function daysChangedSince(
 ): Promise<string[]> {
   const days = await storage.getDaysChangedSince(chatId, since, MAX_CHANGED_DAYS + 1)
   return days.length > MAX_CHANGED_DAYS ? ledger.changedDays(chatId, since) : days
-}
-
-/** What anybody may get within an hour: this many events, or so many times the whole chat. */
-const FREE_EVENTS = 10_000
-const FREE_COPIES = 10
-
-/**
- * Returns how long (ms) a member has to wait who has got too much lately. Nobody needs that, but one
- * small request can bring megabytes, which all members receive.
- */
-async function holdForTotal(
-  { served, storage }: SyncContext,
-  chatId: string,
-  did: string,
-): Promise<number> {
-  const member = peerKey(chatId, did)
-  const { events } = served.of(member)
-  const isTooMuch =
-    events > FREE_EVENTS && events > FREE_COPIES * (await storage.countEvents(chatId))
-  return isTooMuch ? served.msLeft(member) : 0
 }
 
 const dayOf = (time: number): string => getUTCDateString(new Date(Math.min(time, Date.now())))
