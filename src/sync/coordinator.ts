@@ -97,6 +97,7 @@ export class SyncCoordinator implements SyncContext {
   readonly sinceRequests = new Map<string, NewerEventsRequest>()
   readonly listedAsks = new Map<string, { ids: Set<string>; until: number }>()
   readonly listedTimeouts = new ChatTimers('[SyncCoordinator] The rest is not asked for in')
+  readonly fruitlessTimers = new ChatTimers('[SyncCoordinator] Days not asked for again in')
   readonly waits = new SyncWaits((chatId) => this.getPendingRequestsForChat(chatId).length > 0)
 
   readonly #timers = [
@@ -107,6 +108,7 @@ export class SyncCoordinator implements SyncContext {
     this.askTimers,
     this.changeTimers,
     this.deferrals,
+    this.fruitlessTimers,
     this.heldSyncs,
     this.listedTimeouts,
   ]

@@ -257,6 +257,7 @@ export interface SyncContext extends SyncOperations, DayDigestDeps {
   readonly listedAsks: Map<string, { ids: Set<string>; until: number }>
   /** Timers that resume a sync whose requests for listed ids got no response. */
   readonly listedTimeouts: ChatTimers
+  readonly fruitlessTimers: ChatTimers
   readonly waits: SyncWaits
 }
 

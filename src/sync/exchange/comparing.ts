@@ -11,7 +11,7 @@ import type { ChunkState, ChunkStateAnnounce, StateDigests } from '../wire/frame
 import { announcedDays, announceSoon, firstRecentDay, noteNamed } from './announcing'
 import { chunkStatePrint, peerKey, statePairPrint } from './guards'
 import { holdForTotal, limitKeyOf } from './history-access'
-import { compareStates, countChunks } from './planning'
+import { compareStates, countChunks, hasMoreIn } from './planning'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 import { CATCHING_UP_MS, turnDelay } from './turn-order'
 import { turnKey } from './turns'
@@ -87,17 +87,6 @@ async function compareWithPeer(
   const isAsked = lacking > 0 && !comparison.needFromPeer.length && !comparison.conflicts.length
   const localLatest = (await storage.getLatestEventTimestamp(chatId)) ?? 0
   return { days, local, localLatest, comparison, smaller, isAsked }
-}
-
-/** Returns a filter for the days, keyed "stream:day:0", on which one side has more events. */
-const hasMoreIn =
-  (one: ChunkState, other: ChunkState) =>
-  (key: string): boolean =>
-    countIn(one, key) > countIn(other, key)
-
-function countIn(state: ChunkState, key: string): number {
-  const split = key.indexOf(':')
-  return state[key.slice(0, split) as keyof ChunkState]?.[key.slice(split + 1)]?.n ?? 0
 }
 
 /**

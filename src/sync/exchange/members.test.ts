@@ -84,6 +84,29 @@ describe('a member who comes back', () => {
     for (const member of others) expect(member.applied).toEqual(['hers'])
   })
 
+  it('gets what another member announces, but does not send', async () => {
+    const [boris, , ...away] = others as [SyncMember, ...SyncMember[]]
+    await missedByAnna(event('missed', '2024-05-10T10:00:00Z'))
+    for (const member of away) member.isAway = true
+    await boris.coordinator.broadcastAnnounce(CHAT)
+    const { frame: announce } = room.frames.pop()!
+    const { S, D } = announce
+    boris.receive = async ({ T, S: asker, rid, mt }) => {
+      if (asker !== anna.did || T !== 'CRQ') return
+      // This is long enough to pass for an answer with events.
+      const answer = { T: 'CRS', S, D, rid, rt: mt, chunks: [], padding: ' '.repeat(400) }
+      room.frames.push({ from: 'boris', frame: answer as unknown as SyncFrame })
+      room.frames.push({ from: 'boris', frame: announce })
+    }
+    await anna.sync({ byHand: true })
+    // She asks again, and Vera first leaves it to Boris.
+    for (const _ of [1, 2]) {
+      await vi.advanceTimersByTimeAsync(20_000)
+      await room.settle()
+    }
+    expect(anna.applied).toEqual(['missed'])
+  })
+
   it('is served by another member if the first response gets lost', async () => {
     await missedByAnna(event('missed', '2024-05-10T10:00:00Z'))
     const receive = anna.receive.bind(anna)

@@ -220,3 +220,14 @@ function ownHoursAt(key: string, { localDays }: PlanningInput): HourDigests | un
   const { stream, date } = placeOf(key)
   return localDays.find((day) => day.streamType === stream && day.date === date)?.hours
 }
+
+/** Returns a filter for the days, keyed "stream:day:0", on which one side has more events. */
+export const hasMoreIn =
+  (one: ChunkState, other: ChunkState) =>
+  (key: string): boolean =>
+    countIn(one, key) > countIn(other, key)
+
+function countIn(state: ChunkState, key: string): number {
+  const split = key.indexOf(':')
+  return state[key.slice(0, split) as keyof ChunkState]?.[key.slice(split + 1)]?.n ?? 0
+}

@@ -2,16 +2,18 @@ import { opaqueId } from '@/protocol/encoding'
 import type { StreamType } from '@/protocol/types'
 import { countWork } from '@/base/counters'
 import type { PeerState, SyncContext, PeerComparison } from '../sync-context'
-import { buildChunkStateFromCache, loadDayDigests } from '../chunks/day-digests'
+import { buildChunkStateFromCache, loadDayDigests, loadDays } from '../chunks/day-digests'
 import { KEY_SEPARATOR } from './guards'
 import { noteMissingDays } from './older-history'
 import {
   compareStates,
   earliestMissingDay,
+  hasMoreIn,
   planSyncRequests,
   type StateComparison,
   type SyncPlan,
 } from './planning'
+import { ANNOUNCER_LEAD_MS } from './turn-order'
 
 /** How long to wait for a response before abandoning a request. */
 export const REQUEST_TIMEOUT_MS = 30_000
@@ -20,6 +22,8 @@ export const REQUEST_TIMEOUT_MS = 30_000
  * rest follow when these are answered.
  */
 export const MAX_REQUESTS_AT_ONCE = 32
+/** How long an answer may take if its sender has left it to others at first. */
+const ANSWERED_AFTER_MS = ANNOUNCER_LEAD_MS + 5000
 
 /** Requests the history that a peer announced and we lack, optionally for some streams only. */
 export async function requestFromPeer(
@@ -75,7 +79,39 @@ export async function sendPlans(
   await noteMissingDays(context, chatId, comparison.needFromPeer)
   for (const plan of plans.slice(0, MAX_REQUESTS_AT_ONCE))
     await sendChunkRequest(context, chatId, peer, { ...since, ...plan })
+  if (plans.length)
+    context.fruitlessTimers.arm(chatId, ANSWERED_AFTER_MS, () =>
+      repeatIfFruitless(context, chatId, peer, comparison),
+    )
   return plans.length > 0
+}
+
+/**
+ * Requests days once more if the answer has not brought them. Whoever announced them may have sent nothing, and
+ * the others do not answer after that, unless a request is repeated.
+ */
+async function repeatIfFruitless(
+  context: SyncContext,
+  chatId: string,
+  peer: PeerState,
+  { needFromPeer, conflicts }: StateComparison,
+): Promise<void> {
+  const { askGuard, flow } = context
+  if (flow.isArriving(chatId) || context.hasUnansweredRequests(chatId)) return
+  const ids = [...needFromPeer, ...conflicts].map((key) => `${chatId}:${key}`)
+  const days = await loadDays(context, chatId, ids)
+  const local = buildChunkStateFromCache(context, days)
+  const isLacking = hasMoreIn(peer.chunkState, local)
+  const comparison = {
+    needFromPeer: needFromPeer.filter(isLacking),
+    conflicts: conflicts.filter(isLacking),
+    haveExtra: [],
+  }
+  if (!comparison.needFromPeer.length && !comparison.conflicts.length) return
+  const { events, latest } = await context.historyMark(chatId)
+  const key = [peer.key, 'fruitless'].join(KEY_SEPARATOR)
+  if (askGuard.alreadyAsked(key, [events, latest].join('|'))) return
+  await sendPlans(context, chatId, peer, { days, local, localLatest: latest, comparison })
 }
 
 /**
