@@ -110,8 +110,12 @@ it('opens and closes the chat list while navigating on a phone', async () => {
   await expect.poll(isSideMenuOpen).toBe(false)
   await expect.element(title).toHaveTextContent('Tea')
 
+  expect(visibleChats.list).toEqual([TEA])
+
   await seen('chat-back').click()
   await expect.poll(isSideMenuOpen).toBe(true)
+  // New messages are announced while the list covers the chat.
+  expect(visibleChats.list).toEqual([])
   // Choosing the open chat again closes the list although the URL does not change.
   await chatRow(TEA).click()
   await expect.poll(isSideMenuOpen).toBe(false)

@@ -134,10 +134,10 @@ async function takeSeats(
  * Invalidates all membership caches when the changed seats are unknown, as after a bulk change or a
  * suspended page.
  */
-function invalidateAll({ db, state, permissions, verifier, ports }: ChatContext): void {
+function invalidateAll({ db, state, permissions, verifier, opening }: ChatContext): void {
   permissions.clearCache()
   verifier.resolver.clear?.()
   state.membershipCache.markAllStale()
-  for (const chatId of ports.screens.chatsOnScreen())
+  for (const chatId of opening.openChatIds)
     state.membershipCache.ensureLoaded(chatId, db).catch(warnReadFailed)
 }

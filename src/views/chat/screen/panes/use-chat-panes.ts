@@ -13,7 +13,7 @@ import type { MainScreenContext } from '../main-screen-context'
 export interface ChatPanesDeps {
   /** Whether the window is wide enough for two panes. */
   isWide: () => boolean
-  /** Whether the content area shows chats, rather than a card or a panel. */
+  /** Whether chats are visible, rather than a card, a panel or the chat list in front of them. */
   isChatShown: () => boolean
   focusComposer: () => void
 }

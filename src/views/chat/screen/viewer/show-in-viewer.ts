@@ -5,8 +5,6 @@ import { omitNullish } from '@/base/values'
 import { isMediaFile, normalizeMime } from '@/files/describe/media-types'
 import { loadImage } from '@/platform/canvas'
 import { nextPaint } from '@/platform/window/next-paint'
-import { isWideWindow } from '@/shell/menus'
-import { useNavigation } from '@/shell/navigation'
 import { useChatStore } from '@/stores/chat'
 import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -30,11 +28,7 @@ let latest = 0
 
 /** Whether a file of this chat may open the viewer now. */
 export const isChatInFront = (chatId: string): boolean =>
-  visibleChats.has(chatId) && ChatPanes.activeChatId === chatId && !isChatListInFront()
-
-/** In a narrow window, the chat list covers the last chat. */
-const isChatListInFront = (): boolean =>
-  !isWideWindow() && useNavigation().current.value.screen.kind === 'list'
+  visibleChats.has(chatId) && ChatPanes.activeChatId === chatId
 
 /** Opens the media viewer on a file. Only audio and video may be incomplete. */
 export async function showInViewer(file: FileRecord): Promise<void> {
