@@ -55,6 +55,12 @@ test('places the unread divider above the first unread message from someone else
   expect(unreadDividerIndex([read, left], 1, me)).toBe(-1)
   expect(openSnapshotFromUnread([read, unread, left], 1, me)).toBe(1)
 
+  const closed: MessageRow = { ...unread, undecrypted: true }
+  const rowsAfterLeaving = [read, closed, { ...left, type: 'text' }] as MessageRow[]
+  expect(
+    [false, true].map((hasLeft) => unreadDividerIndex(rowsAfterLeaving, 1, me, hasLeft)),
+  ).toEqual([1, 2])
+
   const callOf = (...participants: string[]) =>
     ({ ...unread, type: 'call', call: { participants } }) as MessageRow
   expect(unreadDividerIndex([read, callOf('boris', 'did:me')], 1, me)).toBe(-1)

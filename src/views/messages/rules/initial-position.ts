@@ -32,18 +32,28 @@ export function openingVerdict(facts: OpeningVerdictInput): 'wait' | 'place' | '
   return canWait && expectedUnread !== 0 ? 'wait' : 'bottom'
 }
 
-/** Returns the index of the row below the "New messages" divider, or -1. */
+/**
+ * Returns the index of the row below the "New messages" divider, or -1. `hasLeft` tells that the user has
+ * left the chat. What the members encrypt only for each other from then on is not announced as new.
+ */
 export const unreadDividerIndex = (
   rows: readonly MessageRow[],
   snapshot: number,
   ownIds: OwnIds,
-): number => (snapshot ? firstUnreadIndex(rows, snapshot, ownIds) : -1)
+  hasLeft = false,
+): number => (snapshot ? firstUnreadIndex(rows, snapshot, ownIds, hasLeft) : -1)
 
 /** Skips future-dated messages: no read position can reach them, so they would always look new. */
-const firstUnreadIndex = (rows: readonly MessageRow[], mark: number, ownIds: OwnIds): number =>
+const firstUnreadIndex = (
+  rows: readonly MessageRow[],
+  mark: number,
+  ownIds: OwnIds,
+  hasLeft = false,
+): number =>
   rows.findIndex((row) => {
+    if (!isMessageOfOthers(row, ownIds) || (hasLeft && row.undecrypted)) return false
     const key = orderKeyOf(row)
-    return isMessageOfOthers(row, ownIds) && key > mark && key <= latestOrderKey(row.chatId)
+    return key > mark && key <= latestOrderKey(row.chatId)
   })
 
 /**

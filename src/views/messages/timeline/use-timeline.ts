@@ -98,7 +98,12 @@ export function useTimeline(
     hasOlder: computed(() => shown.value.bounds?.olderBeyond ?? false),
     hasNewer: computed(() => shown.value.bounds?.newerBeyond ?? false),
     dividerIndex: computed(() =>
-      unreadDividerIndex(rows.value, readCursors.getOpenSnapshot(chatId), ownIds.value),
+      unreadDividerIndex(
+        rows.value,
+        readCursors.getOpenSnapshot(chatId),
+        ownIds.value,
+        Boolean(store.rowOf(chatId)?.leftAt),
+      ),
     ),
     placementDone,
     finishPlacement: () => void (placementDone.value = true),
