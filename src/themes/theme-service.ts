@@ -33,6 +33,8 @@ export interface ThemeInfo {
   base: ThemeBase
   preview: ThemeRow['preview']
   origin: 'builtin' | 'file' | 'mine'
+  /** The hash of the theme's file. Missing for a built-in theme. */
+  hash?: string
 }
 
 export type ThemeInstallation = { ok: true; info: ThemeInfo } | { ok: false; errors: ThemeFault[] }
@@ -353,12 +355,13 @@ const builtInInfo = (theme: ThemeFile): ThemeInfo => ({
   origin: 'builtin',
 })
 
-const infoOfRow = ({ key, name, base, preview, origin }: ThemeRow): ThemeInfo => ({
+const infoOfRow = ({ key, name, base, preview, origin, hash }: ThemeRow): ThemeInfo => ({
   id: key,
   name,
   base,
   preview,
   origin,
+  hash,
 })
 
 function parseJson(text: string): unknown {
