@@ -185,8 +185,18 @@ test("does not offer to free the account's snapshots, which the device that sent
   const { space, db } = await spaceOf()
   const name = 'kiv-vault-v1.enc'
   await db.fileMetadata.bulkDelete(['f1', 'f2', 'f4'])
-  await db.fileMetadata.update('f3', { name, senderDid: 'did:me', eventId: 'e' })
+  const received = { name, senderDid: 'did:me', eventId: 'e' }
+  await db.fileMetadata.update('f3', { ...received, announcedAtMs: 1 })
+  const newer = { ...received, announcedAtMs: 2, id: 'newer', chatId: 'direct', chunks: [] }
+  await db.fileMetadata.add(fileRow(newer))
   expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'direct', bytes: 70 }])
+
+  // The device that has sent the latest one still has it, and the others keep what they received.
+  await db.fileMetadata.update('newer', { chunks: ['a'] })
+  const sent = { name, senderDid: 'did:me', isHeldElsewhere: true as const }
+  await db.fileMetadata.add(fileRow({ ...sent, id: 'sent', chatId: 'direct', chunks: ['b'] }))
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(150)
   expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'direct', bytes: 70 }])
 })
 

@@ -15,7 +15,7 @@ import { readAllFiles } from '@/files/space/read-all-files'
 import { recountFiles } from '@/files/space/recount-files'
 import type { ChatSpaceUsage, ReclaimOptions } from '@/files/space/types'
 import type { ChunkTotal } from '@/storage/chunk-store'
-import type { ChatRow } from '@/storage/schema'
+import type { ChatRow, FileMetadataRow } from '@/storage/schema'
 import {
   CHAT_CLASS_DIRECT,
   CHAT_CLASS_GROUP,
@@ -279,13 +279,15 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
+    const latestSnapshot = latestReceivedSnapshot(files)
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
       const { id: file, chatId: chat, chunks: hashes, isDeleted, eventId, isHeldElsewhere } = row
       if (!chat || isDeleted) return
       // Readers come and go, so a public channel's author keeps its files. A device that has sent a newer
       // snapshot of the account deletes the older ones, which the account's other devices keep.
-      const isKept = !publicChats.has(chat) && row.name !== VAULT_FILE
+      const isSuperseded = row.name === VAULT_FILE && eventId && row !== latestSnapshot
+      const isKept = !publicChats.has(chat) && !isSuperseded
       const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
       const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere }
       for (const hash of hashes) {
@@ -338,6 +340,14 @@ export class ChatSpace {
     const [{ free }, { bytes: usage }] = await Promise.all([fileChunks.space(), fileChunks.usage()])
     return { usage, quota: usage + free }
   }
+}
+
+/** Returns the newest snapshot of the account that another of its devices has sent. */
+function latestReceivedSnapshot(files: readonly FileMetadataRow[]): FileMetadataRow | undefined {
+  const sentAt = ({ announcedAtMs, createdAt }: FileMetadataRow) => announcedAtMs ?? +createdAt
+  return files
+    .filter(({ name, eventId, isDeleted }) => name === VAULT_FILE && eventId && !isDeleted)
+    .sort((a, b) => sentAt(b) - sentAt(a))[0]
 }
 
 /** Returns the ids of the files that use any of the chunks. */
