@@ -1,6 +1,7 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { ValueLatch } from '@/base/latch'
 import type { PickedFile } from '@/files/describe/picked-file'
+import { noteUnsent } from '@/shell/files-in-flight'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
 import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
 import { suspendReadMarksWhile } from '@/shell/suspend-read-marks'
@@ -39,6 +40,9 @@ export function useFileSending() {
   }
   closeOnNavigation(() => isOpen.value, clear)
   suspendReadMarksWhile('file-preview', () => isOpen.value)
+  watch(pending, ({ files }, _, onCleanup) => {
+    if (files.length) onCleanup(noteUnsent(files.map(({ name }) => name)))
+  })
 
   /**
    * Adds files to the dialog, without those that are too large or cannot be read. Resolves with whether
