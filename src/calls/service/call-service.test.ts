@@ -1049,6 +1049,25 @@ describe('several tabs and devices', () => {
     expect(tab.hears).toEqual(['anna', 'clara'])
   })
 
+  it('shows on the other devices that the user has joined a call after declining it', async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    const tab = room.device('boris', 'boris-phone')
+    const clara = room.device('clara')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    boris!.service.declineCall('chat')
+    await room.pass(6000)
+    await boris!.service.call('chat')
+    await room.pass(100)
+    expect([tablet.phase, tab.phase]).toEqual(['elsewhere', 'elsewhere'])
+    await clara.service.acceptCall('chat')
+    await room.pass(100)
+    await boris!.service.leaveCall()
+    await room.pass(6000)
+    for (const { service } of [boris!, tablet, tab])
+      expect(service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

@@ -132,13 +132,14 @@ function onHeartbeat(
   const { cid, from } = event
   const session = ownSession(state, chatId, event)
   if (session && state.current.stage !== 'entering') return void admit(state, session, event, event)
-  if (isKnownHere(state, chatId, cid)) return
   // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   const now = Date.now()
   // Both times are by the sender's clock. By ours, a call that has just begun could seem too old to ring.
   const age = Math.max(delayMs, 0) + sentAt - (event.startedAt ?? sentAt)
   const at = now - Math.min(Math.max(age, 0), CALL_ABANDONED_AFTER_MS)
+  // The user can have joined the call there after declining it.
   if (isOwnOtherDevice(state, chatId, from)) return markElsewhere(state, chatId, event, at)
+  if (isKnownHere(state, chatId, cid)) return
 
   const known = state.observed.get(chatId)
   if (known?.cid === cid) {
@@ -304,7 +305,7 @@ function markElsewhere(
   { cid, from, device }: { cid: string; from: string; device: string | undefined },
   at: number,
 ): void {
-  if (state.session?.chatId === chatId) return
+  if (state.session?.chatId === chatId || isAnswered(state, chatId, cid)) return
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'device') {
     known.lastSeen = Date.now()

@@ -262,6 +262,7 @@ export class CallState {
       console.log(`[CallService] Вызов: чат=${call.chatId.slice(-12)} звонок=${call.cid.slice(-6)}`)
     this.unavailable.delete(call.chatId)
     if (call.own) {
+      this.#declinedHere.delete(`${call.chatId} ${call.cid}`)
       this.entered.add(call.cid)
       if (this.leftToOthers.get(call.chatId)?.cid !== call.cid)
         this.leftToOthers.set(call.chatId, { ...record, own: undefined, ongoing: false })
