@@ -1068,6 +1068,22 @@ describe('several tabs and devices', () => {
       expect(service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
   })
 
+  it.each([
+    ['joins a ringing call that the user has just declined', 2, ['CO']],
+    ['calls back if the caller has given up because of that', 1, ['CO', 'CO']],
+  ])('%s', async (_, others, offers) => {
+    if (others > 1) room.device('clara')
+    const tablet = room.device('boris', 'boris-tablet')
+    await anna!.service.startCall('chat')
+    await room.pass(5500)
+    boris!.service.declineCall('chat')
+    await room.pass(3000)
+    await tablet.service.call('chat')
+    await room.pass(100)
+    expect(room.types().filter((type) => type === 'CO')).toEqual(offers)
+    if (others > 1) expect(tablet.hears).toEqual(['anna'])
+  })
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

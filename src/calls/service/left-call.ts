@@ -61,12 +61,13 @@ export function followCallOfOthers(
   if (!call || !('cid' in event) || event.cid !== call.cid) return
   const { kind, from, device: fromDevice } = event
   if (kind === 'heartbeat') {
-    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
+    const heard = { from, fromDevice, ongoing: true, hasCallerLeft: false, lastSeen: Date.now() }
+    leftToOthers.set(chatId, { ...call, ...heard })
     if (!call.ongoing) state.notify()
   } else if (kind === 'end') leftToOthers.delete(chatId)
   // If others are still in the call, their next heartbeat sets `ongoing` again.
   else if (kind === 'leave' && from === call.from)
-    leftToOthers.set(chatId, { ...call, ongoing: false })
+    leftToOthers.set(chatId, { ...call, ongoing: false, hasCallerLeft: true })
 }
 
 /** Returns the call that the user has declined or left in the chat, if others are still in it. */
@@ -75,8 +76,12 @@ export function runningCallOfOthers(state: CallState, chatId: string): ObservedC
   return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
 }
 
-/** Shows that call again to a user who wants to join it after all. */
+/**
+ * Shows the call that the user has declined or left again if they want to join it after all. The caller may
+ * still be waiting for others to answer.
+ */
 export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = runningCallOfOthers(state, chatId)
-  return call && state.observe(call)
+  const call = state.leftToOthers.get(chatId)
+  if (!call || call.hasCallerLeft || Date.now() - call.lastSeen > EMPTY_CALL_MS) return undefined
+  return state.observe({ ...call, ongoing: true })
 }
