@@ -123,6 +123,18 @@ describe('a call of two', () => {
     expect(room.types()).toContain('CE')
   })
 
+  it('logs a summary for each of two short calls that both hang up at the same moment', async () => {
+    const cids = []
+    for (let round = 0; round < 2; round++) {
+      cids.push(await call())
+      await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+      await room.pass(1000)
+    }
+    await room.pass(15_000)
+    const ended = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.cid)
+    expect(new Set(ended)).toEqual(new Set(cids))
+  })
+
   it('logs the summary of a call that we left if the others vanish, but not for an outage of our own', async () => {
     const clara = room.device('clara')
     await call()

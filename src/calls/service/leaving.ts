@@ -117,7 +117,7 @@ async function announceExit(
   if (others.length) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
-    state.leftCall = { chatId, cid, summary, others: lastSeen, emptySince: now }
+    state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })
     return
   }
   // The last one out writes the summary.

@@ -7,25 +7,28 @@ import type { CallState } from './state'
 import type { ObservedCall } from './types'
 import { dropCallNote } from './unfinished-call'
 
-/** Follows who is still in the call that we left. */
+/** Follows who is still in a call that we left. */
 export function followLeftCall(state: CallState, chatId: string, event: IncomingCallEvent): void {
-  const { leftCall } = state
   if (event.kind === 'end') dropCallNote(event.cid)
-  if (leftCall?.chatId !== chatId || !('cid' in event) || event.cid !== leftCall.cid) return
+  const leftCall = 'cid' in event ? state.leftCalls.get(event.cid) : undefined
+  if (leftCall?.chatId !== chatId) return
   const spot = spotOf(event.from, event.device)
   // Unlike an exit, these never come late with the history.
   if (event.kind === 'heartbeat' || event.kind === 'leave') leftCall.lastHeard = Date.now()
-  if (event.kind === 'end') state.leftCall = undefined
+  if (event.kind === 'end') state.leftCalls.delete(event.cid)
   else if (event.kind === 'heartbeat') leftCall.others.set(spot, Date.now())
   else if (event.kind === 'leave' || event.kind === 'exit') {
     if (leftCall.others.delete(spot)) leftCall.emptySince = Date.now()
   }
 }
 
-/** Logs the summary of the call that we left, if everybody else has left it too without doing so. */
-export function summarizeLeftCall(state: CallState, now: number): void {
-  const { leftCall, deps } = state
-  if (!leftCall) return
+/** Logs the summaries of the calls that we left, if everybody else has left them too without doing so. */
+export function summarizeLeftCalls(state: CallState, now: number): void {
+  for (const leftCall of state.leftCalls.values()) summarizeIfOver(state, leftCall, now)
+}
+
+function summarizeIfOver(state: CallState, leftCall: LeftCall, now: number): void {
+  const { deps } = state
   // Without a relay we hear nobody, so the call need not be empty.
   if (!deps.canHear(leftCall.chatId)) leftCall.emptySince = now
   const { others } = leftCall
@@ -34,8 +37,8 @@ export function summarizeLeftCall(state: CallState, now: number): void {
     // to be heard again.
     if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot)) leftCall.emptySince = now
   if (others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
-  state.leftCall = undefined
   const { chatId, cid } = leftCall
+  state.leftCalls.delete(cid)
   // Our own event does not come back to us, and we may have heard the others after we left.
   if (state.forget(chatId, 'звонок кончился', cid)) state.notify()
   deps

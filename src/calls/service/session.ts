@@ -42,7 +42,7 @@ export interface InterruptedCall {
 }
 
 /**
- * The last call that we left before others did. The last one out logs the summary, but if all hang up
+ * A call that we left before others did. The last one out logs the summary, but if all hang up
  * at the same moment, each of them sees somebody else who is still there.
  */
 export interface LeftCall {

@@ -65,7 +65,8 @@ function declinedCalls(): string[] {
 export class CallState {
   #current: CurrentCall = { stage: 'idle' }
   #interrupted: InterruptedCall | undefined
-  leftCall: LeftCall | undefined
+  /** The calls that we left before others did, by id. */
+  readonly leftCalls = new Map<string, LeftCall>()
   readonly #observed = new Map<string, ObservedCall>()
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
@@ -189,7 +190,9 @@ export class CallState {
   /** The others learn of us now. */
   announce(): void {
     this.#advance('entering', 'waiting')
-    if (this.session) this.entered.add(this.session.cid)
+    if (!this.session) return
+    this.entered.add(this.session.cid)
+    this.leftCalls.delete(this.session.cid)
   }
 
   /** Somebody else has shown up. Returns false if somebody had before. */

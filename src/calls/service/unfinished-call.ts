@@ -37,15 +37,19 @@ export const dropCallNote = (cid: string): void => writeLocalStorage(PREFIX + ci
  */
 export async function endUnfinishedCall(state: CallState, hasHistory = false): Promise<void> {
   for (const key of localStorageKeys(PREFIX)) {
-    // Only one call can be followed to its end. The others wait for the next look.
-    if (state.leftCall) return
     const note = readNote(key)
     if (!note) continue
     const { cid, chatId, others, at, summary } = note
     if (others.length && !(hasHistory && Date.now() - at > RECONNECT_WINDOW_MS)) continue
     // Another tab may still be in the call.
     if (!(await takePageNote(key))) continue
-    state.leftCall = { chatId, cid, summary, others: new Map(), emptySince: Date.now() }
+    state.leftCalls.set(cid, {
+      chatId,
+      cid,
+      summary,
+      others: new Map(),
+      emptySince: Date.now(),
+    })
   }
 }
 

@@ -10,7 +10,7 @@ import {
 import { replaceEndedCall, startCall } from './entering'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
-import { summarizeLeftCall } from './left-call'
+import { summarizeLeftCalls } from './left-call'
 import { participantExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
@@ -22,7 +22,7 @@ export function callTick(state: CallState): void {
   leaveLostChats(state)
   if (state.session) checkSession(state, state.session, now)
   if (checkObservedCalls(state, now)) state.notify()
-  summarizeLeftCall(state, now)
+  summarizeLeftCalls(state, now)
   redial(state, now)
 }
 
@@ -38,10 +38,10 @@ export function dropCalls(
   state: CallState,
   isLost: (chatId: string, did?: string) => boolean,
 ): void {
-  const { session, attempt, interrupted, leftCall } = state
+  const { session, attempt, interrupted, leftCalls } = state
   if (session && isLost(session.chatId, session.did)) close(state, session)
   // If we return to the chat later, we will have missed that the others have logged the summary.
-  if (leftCall && isLost(leftCall.chatId)) state.leftCall = undefined
+  for (const [cid, { chatId }] of leftCalls) if (isLost(chatId)) leftCalls.delete(cid)
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
   const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
   if (isRedialLost) state.giveUpInterrupted()
