@@ -1096,6 +1096,21 @@ describe('several tabs and devices', () => {
     if (others > 1) expect(tablet.hears).toEqual(['anna'])
   })
 
+  it('still shows a call as running on the other device of a user who hangs up on this one', async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    const clara = room.device('clara')
+    await call()
+    for (const { service } of [clara, tablet]) await service.acceptCall('chat')
+    await room.pass(100)
+    await boris!.service.leaveCall()
+    const phases = new Set([boris!.phase])
+    for (let second = 0; second < 10; second++) {
+      await room.pass(1000)
+      phases.add(boris!.phase)
+    }
+    expect(phases).toEqual(new Set(['elsewhere']))
+  })
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

@@ -72,14 +72,20 @@ export async function leave(
 }
 
 /** Lets the user join the call again at once, before the next heartbeat in it. */
-function leaveToOthers({ leftToOthers }: CallState, session: CallSession): void {
+function leaveToOthers(state: CallState, session: CallSession): void {
   const { chatId, cid, media, startedAt: at, others } = session
   const [person, ...rest] = others.filter(({ isSelf }) => !isSelf)
   // Somebody who is left alone leaves, too.
   if (!person || rest.every(({ did }) => did === person.did)) return
+  const self = others.find(({ isSelf }) => isSelf)
+  if (self) {
+    const { did: from, device: fromDevice, name: fromName } = self
+    const call = { chatId, cid, from, fromDevice, fromName, media, at, ongoing: true }
+    state.observe({ ...call, own: 'device' })
+  }
   const { did: from, device: fromDevice, name: fromName, lastSeen } = person
   const seen = { lastSeen, callerSeen: lastSeen, seq: 0 }
-  leftToOthers.set(chatId, {
+  state.leftToOthers.set(chatId, {
     chatId,
     cid,
     from,
