@@ -1111,6 +1111,20 @@ describe('several tabs and devices', () => {
     expect(phases).toEqual(new Set(['elsewhere']))
   })
 
+  it('joins a declined call at once though the last one heard in it has just left', async () => {
+    const [clara, dora] = [room.device('clara'), room.device('dora')]
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(100)
+    dora.service.declineCall('chat')
+    await room.pass(10_000)
+    await clara.service.leaveCall()
+    await room.pass(100)
+    await dora.service.call('chat')
+    await room.pass(100)
+    expect(dora.hears).toEqual(['anna', 'boris'])
+  })
+
   it("ends on all of the user's devices when everybody else has left", async () => {
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')

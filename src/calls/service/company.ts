@@ -26,12 +26,19 @@ export function followCompany(
  * Whether everybody has left a call. That is only known once we have listened for so long that each device
  * in it must have been heard.
  */
-export function isDeserted({ company }: CallState, chatId: string, cid: string): boolean {
+export function isDeserted(state: CallState, chatId: string, cid: string): boolean {
+  const known = state.company.get(chatId)
+  const hasListened = known?.cid === cid && Date.now() - known.since > EMPTY_CALL_MS
+  return hasListened && !heardInCall(state, chatId, cid)
+}
+
+/** Returns the spot of a device that is in a call, if one has just been heard there. */
+export function heardInCall(
+  { company }: CallState,
+  chatId: string,
+  cid: string,
+): string | undefined {
   const known = company.get(chatId)
-  const now = Date.now()
-  return (
-    known?.cid === cid &&
-    now - known.since > EMPTY_CALL_MS &&
-    [...known.heardAt.values()].every((at) => now - at > EMPTY_CALL_MS)
-  )
+  const heard = known?.cid === cid ? [...known.heardAt] : []
+  return heard.find(([, at]) => Date.now() - at <= EMPTY_CALL_MS)?.[0]
 }

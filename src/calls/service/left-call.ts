@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
-import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { deviceOfSpot, didOfSpot, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
+import { heardInCall } from './company'
 import { secondsBetween } from './interrupted'
 import type { LeftCall } from './session'
 import type { CallState } from './state'
@@ -64,13 +65,12 @@ export function followCallOfOthers(
   if (!call || !('cid' in event) || event.cid !== call.cid) return
   const { kind, from, device: fromDevice } = event
   if (kind === 'heartbeat') {
-    const heard = { from, fromDevice, ongoing: true, hasCallerLeft: false, lastSeen: Date.now() }
-    leftToOthers.set(chatId, { ...call, ...heard })
+    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
     if (!call.ongoing) state.notify()
   } else if (kind === 'end') leftToOthers.delete(chatId)
   // If others are still in the call, their next heartbeat sets `ongoing` again.
   else if (kind === 'leave' && from === call.from)
-    leftToOthers.set(chatId, { ...call, ongoing: false, hasCallerLeft: true })
+    leftToOthers.set(chatId, { ...call, ongoing: false })
 }
 
 /** Returns the call that the user has declined or left in the chat, if others are still in it. */
@@ -85,6 +85,9 @@ export function runningCallOfOthers(state: CallState, chatId: string): ObservedC
  */
 export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
   const call = state.leftToOthers.get(chatId)
-  if (!call || call.hasCallerLeft || Date.now() - call.lastSeen > EMPTY_CALL_MS) return undefined
-  return state.observe({ ...call, ongoing: true })
+  const spot = call && heardInCall(state, chatId, call.cid)
+  if (!spot) return undefined
+  const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
+  const fromName = state.nameOf(chatId, from)
+  return state.observe({ ...call, from, fromDevice, fromName, ongoing: true })
 }

@@ -267,10 +267,8 @@ export class CallState {
     if (call.own) {
       this.#declinedHere.delete(`${call.chatId} ${call.cid}`)
       this.entered.add(call.cid)
-      // Nobody else has been heard in it yet.
-      const others = { own: undefined, ongoing: false, hasCallerLeft: true }
       if (this.leftToOthers.get(call.chatId)?.cid !== call.cid)
-        this.leftToOthers.set(call.chatId, { ...record, ...others })
+        this.leftToOthers.set(call.chatId, { ...record, own: undefined, ongoing: false })
     }
     this.#observed.set(call.chatId, record)
     return record
