@@ -1096,11 +1096,13 @@ describe('several tabs and devices', () => {
     if (others > 1) expect(tablet.hears).toEqual(['anna'])
   })
 
-  it('still shows a call as running on the other device of a user who hangs up on this one', async () => {
-    const tablet = room.device('boris', 'boris-tablet')
-    const clara = room.device('clara')
+  it.each([
+    ['two', []],
+    ['three', ['clara']],
+  ])('still shows a call of %s on the device on which the user hangs up', async (_, more) => {
+    const joining = [room.device('boris', 'boris-tablet'), ...more.map((did) => room.device(did))]
     await call()
-    for (const { service } of [clara, tablet]) await service.acceptCall('chat')
+    for (const { service } of joining) await service.acceptCall('chat')
     await room.pass(100)
     await boris!.service.leaveCall()
     const phases = new Set([boris!.phase])

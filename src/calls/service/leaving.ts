@@ -75,9 +75,9 @@ export async function leave(
 function leaveToOthers(state: CallState, session: CallSession): void {
   const { chatId, cid, media, startedAt: at, others } = session
   const [person, ...rest] = others.filter(({ isSelf }) => !isSelf)
-  // Somebody who is left alone leaves, too.
-  if (!person || rest.every(({ did }) => did === person.did)) return
   const self = others.find(({ isSelf }) => isSelf)
+  // Somebody who is left alone leaves, too.
+  if (!person || (!self && rest.every(({ did }) => did === person.did))) return
   if (self) {
     const { did: from, device: fromDevice, name: fromName } = self
     const call = { chatId, cid, from, fromDevice, fromName, media, at, ongoing: true }
