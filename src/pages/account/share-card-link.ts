@@ -21,6 +21,7 @@ export async function shareCardLink(): Promise<void> {
     shareTitle: t('profile.keys.share_link_title'),
     shareText: t('profile.keys.share_link_text'),
     copied: t('profile.keys.share_link_copied'),
+    isWarning: false,
     show: t('profile.keys.share_link_show'),
   })
 }

@@ -10,6 +10,8 @@ export interface ShareTexts {
   shareText: string
   /** Shown once the link has been copied. */
   copied: string
+  /** Whether `copied` tells of a problem, such as an invite that could not be delivered. */
+  isWarning: boolean
   /** Title of the dialog that shows the link if it cannot be copied. */
   show: string
 }
@@ -17,13 +19,13 @@ export interface ShareTexts {
 /** Offers a link to pass on: in the system's share dialog, else by copying it, else by showing it. */
 export async function shareOrCopyLink(
   url: string,
-  { shareTitle: title, shareText: text, copied, show }: ShareTexts,
+  { shareTitle: title, shareText: text, copied, isWarning, show }: ShareTexts,
 ): Promise<'shared' | 'copied' | 'shown'> {
   if (await shareByDevice({ title, text, url })) return 'shared'
   if (await copyText(url)) {
     // A relay's reason for refusing can be long.
     const duration = Math.max(3000, copied.length * 30)
-    void showToast({ message: copied, duration, color: 'warning' })
+    void showToast({ message: copied, duration, color: isWarning ? 'warning' : 'success' })
     return 'copied'
   }
   await confirmDialog.alert(show, `<code>${escapeHtml(url)}</code>`)
@@ -48,6 +50,7 @@ export const directInviteShareTexts = (refusal?: RefusalInfo): ShareTexts => ({
     refusal && refusal.code !== 'not-found'
       ? `${asSentence(refusalWords(refusal, t, 'write_me.not_delivered'))} ${t('invite.toast_copied')}`
       : t('chat.create.dm_invite_copy'),
+  isWarning: true,
   show: t('chat.create.dm_invite_show'),
 })
 
