@@ -350,6 +350,23 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(0))
   })
 
+  it('counts a late message in view as read, and leaves another one unread far above', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    for (const at of [50, 98]) {
+      const late = chat.message(50, { id: `m${1000 + at}`, ts: chat.message(at).ts + 1 })
+      await chat.db.persistMessages([{ message: late }])
+      await chat.state.readCursors.handleLateMessages(CHAT, [late])
+      await until(() => expect(chat.unread()).toBeGreaterThan(0))
+    }
+    await until(() => expect(chat.inView()).toContain(1098))
+    await sleep(2000)
+    expect(chat.unread()).toBe(1)
+    expect(chat.state.readCursors.getCursor(CHAT)?.late).toMatchObject([{ id: 'm1050' }])
+  })
+
   it('leaves a message unread that came late if the user only passes through the chat', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()
@@ -377,6 +394,7 @@ describe('scroll position', () => {
     await chat.open()
     await chat.arrive(1)
     await until(() => expect(chat.position()).toBe(chat.keyOf(801)))
+    await chat.leave()
     const late = [100, 799].map((at) =>
       chat.message(at, { id: `m${1000 + at}`, ts: chat.message(at).ts + 1 }),
     )
@@ -385,7 +403,6 @@ describe('scroll position', () => {
     await chat.state.readCursors.handleLateMessages(CHAT, late)
     await until(() => expect(chat.unread()).toBe(2))
 
-    await chat.leave()
     await chat.open()
     await until(() => expect(chat.seen()).toContain(101))
     await latest.click()

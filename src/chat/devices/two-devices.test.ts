@@ -698,7 +698,7 @@ it.each([1000, 8000])(
     const next = await dora.say(chat, 'Or at six')
     await until(() => arrived(next))
     const { pos: to = 0 } = (await phone.client.db.messagesView.get(next))!
-    await readCursors.advanceCursor(chat, to, READ_ON_SCREEN + to, 'local', true)
+    await readCursors.advanceCursor(chat, to, READ_ON_SCREEN + to, 'local', [])
     const marks = laptop.client.service.state.readCursors
     const kept = { lastReadTs: to, late: [{ id: late }] }
     await both(async () => expect(marks.getCursor(chat)).toMatchObject(kept))

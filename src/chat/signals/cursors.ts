@@ -129,17 +129,17 @@ export class ReadCursorManager {
   onLate = (listener: (cursor: ReadCursor) => void): (() => void) => this.#late.add(listener)
 
   /**
-   * Moves the cursor forward to `key`. Returns false if it is already there or further. With `keepsLate`,
-   * messages that have come late stay unread.
+   * Moves the cursor forward to `key`. Returns false if it is already there or further. Of the messages
+   * that have come late, those in `lateRead` then count as read. By default, all do.
    */
   async advanceCursor(
     chatId: string,
     key: number,
     messageId: string,
     origin: ReadOrigin = 'local',
-    keepsLate = false,
+    lateRead?: readonly string[],
   ): Promise<boolean> {
-    return this.#turns.run(chatId, () => this.#advance(chatId, key, messageId, origin, keepsLate))
+    return this.#turns.run(chatId, () => this.#advance(chatId, key, messageId, origin, lateRead))
   }
 
   async markChatFullyRead(chatId: string): Promise<void> {
@@ -326,7 +326,7 @@ export class ReadCursorManager {
     wanted: number,
     messageId: string,
     origin: ReadOrigin,
-    keepsLate = false,
+    lateRead?: readonly string[],
   ): Promise<boolean> {
     const reader = await this.#findReader(chatId)
     if (!reader) return false
@@ -336,7 +336,7 @@ export class ReadCursorManager {
     const known = this.#cursors.get(`${chatId}:${did}`)
     if (known && known.lastReadTs >= key) return false
     const moved = await db.transaction('rw', db.readCursors, db.chats, async () => {
-      const changed = await db.advanceReadCursor(chatId, did, key, messageId, keepsLate)
+      const changed = await db.advanceReadCursor(chatId, did, key, messageId, lateRead)
       if (changed) await this.#recounts.markRead(db, chatId)
       return changed
     })

@@ -39,8 +39,11 @@ export interface Commands {
   'activity.announce': [ChatRef & { kind: string; on: boolean }, { kind?: string; on?: boolean }]
 
   // Chat state. Event times are in microseconds.
-  /** With `keepsLate`, messages stay unread that have arrived after later ones had been read. */
-  'chat.read': [ChatRef & { until: number; keepsLate?: boolean }, { readAt: number }]
+  /**
+   * With `lateRead`, messages stay unread that have arrived after later ones had been read, except for
+   * these.
+   */
+  'chat.read': [ChatRef & { until: number; lateRead?: readonly string[] }, { readAt: number }]
   'chat.pin': [ChatRef & { pinned: boolean }, { isPinned: boolean }]
   /** `until` is a time in milliseconds; 0 unmutes the chat. */
   'chat.mute': [ChatRef & { until: number }, { mutedUntil: number }]

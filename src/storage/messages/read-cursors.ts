@@ -19,8 +19,8 @@ export const getReadCursor = (
 ): Promise<ReadCursorRow | undefined> => db.readCursors.get(readCursorId(chatId, avatarDid))
 
 /**
- * Moves the read cursor forward to an order key. Returns false if it is already at or past it. Messages
- * that have come late then count as read, unless `keepsLate` is set.
+ * Moves the read cursor forward to an order key. Returns false if it is already at or past it. Of the
+ * messages that have come late, those in `lateRead` then count as read. By default, all do.
  */
 export const advanceReadCursor = (
   db: ChatTables,
@@ -28,11 +28,12 @@ export const advanceReadCursor = (
   avatarDid: string,
   lastReadTs: number,
   lastReadMsgId: string,
-  keepsLate = false,
+  lateRead?: readonly string[],
 ): Promise<boolean> =>
   db.transaction('rw', db.readCursors, async () => {
     const stored = await getReadCursor(db, chatId, avatarDid)
     if (!(lastReadTs > (stored?.lastReadTs ?? -Infinity))) return false
+    const late = lateRead && stored?.late?.filter(({ id }) => !lateRead.includes(id))
     const readHere = isReadOnScreen(stored) ? stored : stored?.readHere
     await db.readCursors.put({
       id: readCursorId(chatId, avatarDid),
@@ -41,7 +42,7 @@ export const advanceReadCursor = (
       lastReadTs,
       lastReadMsgId,
       updatedAt: Date.now(),
-      ...(keepsLate && stored?.late && { late: stored.late }),
+      ...(late?.length && { late }),
       ...(readHere && !isReadOnScreen({ lastReadMsgId }) && { readHere }),
     })
     return true

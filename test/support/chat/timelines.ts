@@ -36,9 +36,9 @@ export async function createStoresOver(options: Omit<TimelinesOptions, 'width' |
   const state = chatState()
   state.readCursors.init(db, { current: currentIdentity })
   const commands: Partial<CommandBackends> = {
-    async markRead({ chat, until, keepsLate }) {
+    async markRead({ chat, until, lateRead }) {
       const id = `viewport-${until}`
-      await state.readCursors.advanceCursor(chat, until, id, 'local', keepsLate)
+      await state.readCursors.advanceCursor(chat, until, id, 'local', lateRead)
       return state.readCursors.position(chat)
     },
     materialize: async ({ before = '' }) => (await materialize?.(before)) ?? 0,

@@ -50,9 +50,9 @@ export function messageCommands(chats: ChatService) {
      * Returns the updated read position. Waits for the services: until they are up there is no
      * identity, and the position would be lost.
      */
-    async markRead({ chat, until, keepsLate }: CommandParams['chat.read']) {
+    async markRead({ chat, until, lateRead }: CommandParams['chat.read']) {
       await chats.whenServicesUp()
-      await readCursors.advanceCursor(chat, until, READ_ON_SCREEN + until, 'local', keepsLate)
+      await readCursors.advanceCursor(chat, until, READ_ON_SCREEN + until, 'local', lateRead)
       return readCursors.position(chat)
     },
     async sendReceipts({ messages, chat }: CommandParams['receipt.send']) {

@@ -29,10 +29,10 @@ export class ReadMarks {
   /** Chats whose next mark is sent as a request of the user. */
   readonly #byPerson = new Set<string>()
   /**
-   * Chats whose next mark keeps late messages unread: those that arrived after later ones had been
-   * read.
+   * By chat, which messages the next mark counts as read of those that arrived after later ones had been
+   * read. By default, all of them.
    */
-  readonly #keepsLate = new Set<string>()
+  readonly #lateRead = new Map<string, readonly string[]>()
   /** Reasons already logged for holding back a chat's marks, so that each is logged only once. */
   readonly #held = new Map<string, Set<string>>()
 
@@ -52,24 +52,25 @@ export class ReadMarks {
   }
 
   /**
-   * Marks everything up to this order key as read, except for messages that have come late if `keepsLate`
-   * is set. `source` is used for logging.
+   * Marks everything up to this order key as read. With `lateRead`, only these of the messages that have
+   * come late. `source` is used for logging.
    */
   markReadUpTo(
     chatId: string,
     markTs: number | undefined,
     source: string,
-    keepsLate = false,
+    lateRead?: readonly string[],
   ): void {
     if (!chatId) return
     const obstacle = this.#obstacle(chatId, markTs)
     if (obstacle) return this.#hold(chatId, obstacle)
     // A mark in the future would count messages that arrive before then as read.
     const mark = markTs! > latestOrderKey(chatId) ? orderKeyNow(chatId) : markTs!
-    // The position is past the late messages already, so it moves on once the last of them was seen.
-    const late = keepsLate ? undefined : this.options.cursors.lateMessages(chatId)
-    const until = late && mark >= late.to ? Math.max(mark, late.readAt) : mark
-    this.#raise(chatId, until, source, { keepsLate })
+    // The position is past the late messages already, so it moves on once the last of them was seen, or
+    // some that are read on their own.
+    const late = this.options.cursors.lateMessages(chatId)
+    const isLateRead = late && (lateRead ? lateRead.length > 0 : mark >= late.to)
+    this.#raise(chatId, isLateRead ? Math.max(mark, late.readAt) : mark, source, { lateRead })
   }
 
   /** Marks everything so far as read. Uses the relay's clock, because this device's may be fast. */
@@ -81,13 +82,16 @@ export class ReadMarks {
     chatId: string,
     mark: number,
     source: string,
-    { isByPerson = false, keepsLate = false },
+    {
+      isByPerson = false,
+      lateRead,
+    }: { isByPerson?: boolean; lateRead?: readonly string[] | undefined },
   ): void {
     if (mark <= Math.max(this.#confirmedFor(chatId), this.#settled.get(chatId) ?? 0)) return
     this.#held.delete(chatId)
     if (isByPerson) this.#byPerson.add(chatId)
-    if (keepsLate) this.#keepsLate.add(chatId)
-    else this.#keepsLate.delete(chatId)
+    if (lateRead) this.#lateRead.set(chatId, lateRead)
+    else this.#lateRead.delete(chatId)
     if (mark > (this.#pending.get(chatId) ?? 0)) {
       console.info(`[Прочитано] ${chatId}: ${mark} (${source})`)
       this.#pending.set(chatId, mark)
@@ -129,8 +133,8 @@ export class ReadMarks {
     if (until <= this.#confirmedFor(chatId)) return void this.#pending.delete(chatId)
 
     this.#inFlight.add(chatId)
-    const keepsLate = this.#keepsLate.has(chatId)
-    const params = { chat: chatId, until, ...(keepsLate && { keepsLate }) }
+    const lateRead = this.#lateRead.get(chatId)
+    const params = { chat: chatId, until, ...(lateRead && { lateRead }) }
     const answer = await this.options.read(params, { origin })
     this.#inFlight.delete(chatId)
     if (!answer.ok)

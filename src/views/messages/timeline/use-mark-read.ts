@@ -102,20 +102,23 @@ export function useMarkRead(
 
   /**
    * Marks as read up to an order key. Messages that came late may have taken their place far above the
-   * view. They stay unread until the user has been at the first of them.
+   * view. Until the user has been at the first of them, only those count as read that were in view.
    */
   function markReadUpTo(key: number, source: string): void {
-    const [first] = lateIds()
+    const late = lateIds()
+    const [first] = late
     leftAbove = first !== undefined && !seen.has(first) ? first : undefined
-    store.markReadUpTo(chatId, key, source, leftAbove !== undefined)
+    const lateRead = leftAbove === undefined ? undefined : late.filter((id) => seen.has(id))
+    store.markReadUpTo(chatId, key, source, lateRead)
   }
 
   /** Must be called when a message comes into view, and again once it `isRead`, if that is later. */
   function noteSeen(messageId: string, isRead: boolean): void {
     seen.add(messageId)
     const late = lateIds()
-    if (!isRead || !late.includes(messageId) || !seen.has(late[0]!) || !seen.has(late.at(-1)!))
-      return
+    if (!isRead || !late.includes(messageId)) return
+    // The user has gone up to the first of them, and reads on from there.
+    if (seen.has(late[0]!) && !seen.has(late.at(-1)!)) return
     markReadUpTo(readCursors.lateMessages(chatId)!.to, 'строка в кадре')
   }
 
