@@ -16,8 +16,8 @@ export type MenuOpener = 'person' | 'app'
 /** Ionic's menu element, plus a property that is missing from its types. */
 type SideMenu = HTMLIonMenuElement & { isAnimating?: boolean }
 
-/** Incremented whenever a menu is opened, so that a close in progress can detect it and abort. */
-let openings = 0
+/** Incremented whenever menus are opened or closed, so that what is still in progress can abort. */
+let requests = 0
 const appOpeningListeners = new Listeners('[Menus] An opening listener failed:')
 
 export const sideMenus = (): SideMenu[] => [
@@ -40,26 +40,31 @@ export function findPageMenu(menuId?: string): SideMenu | undefined {
 export async function openSideMenu(opener: MenuOpener = 'person', menuId?: string): Promise<void> {
   const menu = findPageMenu(menuId)
   if (!menu || menu.disabled) return
-  openings++
-  await menu.open().catch(() => false)
+  const begun = ++requests
+  if (!(await opened(menu)) && menu.isAnimating) {
+    // A menu refuses to open while it is closing.
+    await settleSideMenus()
+    if (begun === requests) await opened(menu)
+  }
   if (opener === 'app') appOpeningListeners.emit()
 }
 
 /** Closes all open menus. Aborts if a menu is opened in the meantime. */
 export async function closeOpenMenus(): Promise<void> {
-  const begun = openings
+  const begun = ++requests
   // Skip hidden menus: closing a menu also takes focus away from elements outside it.
   for (const menu of sideMenus().filter(isShown)) {
-    if (begun !== openings) return
+    if (begun !== requests) return
     if ((await closed(menu)) || !isShown(menu) || (await isOpen(menu))) continue
     // A menu refuses to close while it is animating.
     await movementEnd(menu)
-    if (begun !== openings) return
+    if (begun !== requests) return
     await closed(menu)
   }
 }
 
 const isShown = ({ classList }: SideMenu): boolean => classList.contains('show-menu')
+const opened = (menu: SideMenu): Promise<boolean> => menu.open().catch(() => false)
 const closed = (menu: SideMenu): Promise<boolean> => menu.close().catch(() => false)
 const isOpen = (menu: SideMenu): Promise<boolean> => menu.isOpen().catch(() => false)
 
@@ -139,12 +144,14 @@ export function closeListWhenChosen(options: {
 }
 
 async function closeList({
+  chosen,
   close,
   isOpen: isStillOpen,
   settle,
-}: Pick<Parameters<typeof closeListWhenChosen>[0], 'close' | 'isOpen' | 'settle'>): Promise<void> {
+}: Omit<Parameters<typeof closeListWhenChosen>[0], 'onOpened'>): Promise<void> {
   try {
-    for (let attempt = 0; attempt < CLOSING_TRIES; attempt++) {
+    // Back may have opened the list again in the meantime.
+    for (let attempt = 0; attempt < CLOSING_TRIES && chosen(); attempt++) {
       await close()
       if (!isStillOpen) return
       await settle?.()

@@ -131,6 +131,20 @@ it('opens and closes the chat list while navigating on a phone', async () => {
   await expect.poll(isSideMenuOpen).toBe(true)
 })
 
+it.each([0, 300])(
+  'shows the chat list on a phone if Back is pressed %i ms after a choice',
+  async (pause) => {
+    await open('/', 390)
+    await expect.poll(isSideMenuOpen).toBe(true)
+    await router.push(`/?chatId=${TEA}`)
+    await sleep(pause)
+    router.back()
+    // The list may still be closing, and then opens again.
+    await sleep(1500)
+    expect(await isSideMenuOpen()).toBe(true)
+  },
+)
+
 it("closes a phone's chat list after joining by a link to the chat below it", async () => {
   await open(`/?chatId=${TEA}`, 390)
   await seen('chat-back').click()
