@@ -5,6 +5,7 @@ import { Dexie, RangeSet } from 'dexie'
 import { getActivePinia } from 'pinia'
 import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { setCurrentIdentity } from '@/account/current-user'
 import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
@@ -13,6 +14,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import type { AvatarRow } from '@/storage/schema'
 import type { FileRecord } from '@/stores/files/file-record'
 import { provideMembershipPeriods } from '@/views/messages/calls/membership-periods'
 import FileNotes from '@/views/messages/files/FileNotes.vue'
@@ -413,6 +415,22 @@ it('shows an edited or deleted message as pending until the others can know of t
     await expect.element(message(id)).toHaveAttribute('data-status', 'sent')
     expect(message(id).getByRole('img', { name: 'pending' }).elements()).toEqual([])
   }
+})
+
+it('says that a channel refuses what a former co-author has not sent yet', async () => {
+  contract.push('chats', [channel])
+  const { membershipCache } = chatState()
+  setCurrentIdentity({ id: 'anna', did: 'anna' } as AvatarRow)
+  onTestFinished(() => {
+    setCurrentIdentity(null)
+    void membershipCache.delete('tea')
+  })
+  const anna = { did: 'anna', name: 'Anna', joinedAt: new Date(2026, 4, 5), roles: ['admin'] }
+  membershipCache.showMembers('tea', [anna])
+  await show(row('mine', 'Tea', { senderAvatarId: 'anna', status: 'pending' }))
+  await expect.element(message('mine').getByRole('img', { name: 'pending' })).toBeVisible()
+  membershipCache.showMembers('tea', [{ ...anna, roles: ['member'] }])
+  await expect.element(message('mine').getByRole('img', { name: 'Only admin' })).toBeVisible()
 })
 
 it('closes the reader when its message is deleted, but shows one that was deleted before', async () => {
