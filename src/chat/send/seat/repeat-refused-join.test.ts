@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -80,4 +80,24 @@ it('lets a guest in who opens the same link again after the chat was closed for 
 
   await rejoin(vera.service, vera.avatar, link)
   await until(async () => expect(await vera.members(chat)).toHaveLength(2))
+})
+
+it('lets a former member in who joined again while the chat was closed, once it is open', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'felix'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, felix] = all
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await felix.service.leaveChat(chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(1))
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await rejoin(felix.service, felix.avatar, link)
+  await untilQuiet(relay)
+  expect(await anna.members(chat)).toHaveLength(1)
+
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilJoined(chat, all)
 })

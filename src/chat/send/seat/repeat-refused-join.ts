@@ -36,10 +36,13 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   // By joining again after the members have let us in, we would come back from a removal that we have not
   // heard of yet. They refuse nobody for whom one of them has reserved a seat, and has set its role.
   if (parseInviteToken(chat.inviteToken)?.to === avatar.did) return
-  if (seat && (!seat.isActive || seat.rolesAt || !chat.lacksHistory)) return
-  if (seat && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
+  if (seat?.isActive && (seat.rolesAt || !chat.lacksHistory)) return
+  if (seat?.isActive && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
+  if (seat?.leftReason === 'removed') return
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
-  if (lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp) < openedAt)
+  const joinedAt = lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp)
+  // Somebody who has left wants to come back only if they have joined again since.
+  if (joinedAt && joinedAt > Number(seat?.leftAt ?? 0) * 1000 && joinedAt < openedAt)
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }
 
