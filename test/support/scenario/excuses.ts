@@ -14,13 +14,22 @@ export const findExcused = (all: readonly Snapshot[]): ReadonlySet<Player> =>
   )
 
 /** Whether a member knows that the guest's inviter is removed, and has not seated the guest. */
-function isRefusedGuest({ invitedBy, name }: Player, all: readonly Snapshot[]): boolean {
+function isRefusedGuest(
+  { invitedBy, name, hasReturned }: Player,
+  all: readonly Snapshot[],
+  guests: readonly string[] = [],
+): boolean {
   return all.some(({ player, seats }) => {
     if (player.removed || player.left || !player.hasJoined) return false
+    // Two people who have both come back may have invited each other.
     const isOut = (inviter: Player) =>
       seats.some(({ who, leftReason }) => who === inviter.name && leftReason === 'removed') ||
-      isRefusedGuest(inviter, all)
-    const isSeated = seats.some(({ who, hotPublicKey }) => who === name && hotPublicKey)
+      (!guests.includes(inviter.name) && isRefusedGuest(inviter, all, [...guests, name]))
+    // A member who refuses somebody's return still has the closed seat of the stay before.
+    const isSeated = seats.some(
+      ({ who, hotPublicKey, isActive }) =>
+        who === name && hotPublicKey && (isActive || !hasReturned),
+    )
     return !isSeated && invitedBy.some(isOut)
   })
 }

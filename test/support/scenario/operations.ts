@@ -199,6 +199,7 @@ async function comeBack(round: Round, inviter: Player): Promise<void> {
   guest.left = alone === 'done' ? undefined : 'interrupted'
   if (alone !== 'refused') return
 
+  guest.invitedBy.push(inviter)
   let invitation: Invitation | undefined
   await round.act(inviter, `invites ${guest.name} again`, async ({ service, avatar }) => {
     invitation = await invite(service, avatar, chat, guest.did)

@@ -56,7 +56,7 @@ export async function takeSnapshot({ chat, players, founder }: Round, player: Pl
   }
 }
 
-/** Describes a snapshot in a few lines. A "?" marks an event that is logged but not applied. */
+/** Describes a snapshot in a few lines. A "?" marks an event that is logged but not applied, or a message that is not sent. */
 export function describeSnapshot({
   player,
   log,
@@ -76,6 +76,6 @@ export function describeSnapshot({
   return [
     `${player.device}: ${keys.length} keys${owesKey ? ', one owed' : ''}; ${seated.sort().join(' ')}`,
     `  log: ${events.join(' ')}`,
-    `  shows: ${messages.map(({ id, text }) => `${id.slice(0, 3)}=${text}`).join(', ')}`,
+    `  shows: ${messages.map(({ id, text, status }) => `${id.slice(0, 3)}=${text}${status ? '?' : ''}`).join(', ')}`,
   ].join('\n')
 }
