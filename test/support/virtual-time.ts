@@ -24,7 +24,8 @@ const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(reso
 
 /**
  * Replaces the clock until the test ends. Time stands still while the database or the cryptography
- * is at work, and otherwise jumps to the next timer, so waiting costs nothing.
+ * is at work or a module is being loaded, and otherwise jumps to the next timer, so waiting costs
+ * nothing.
  */
 export function useVirtualTime(): void {
   vi.useFakeTimers({
@@ -42,7 +43,8 @@ export function useVirtualTime(): void {
       quiet = work.started === before && !work.pending.size ? quiet + 1 : 0
       if (quiet < QUIET_TURNS) continue
       quiet = 0
-      vi.advanceTimersToNextTimer()
+      await vi.dynamicImportSettled()
+      if (work.started === before) vi.advanceTimersToNextTimer()
     }
   })()
   onTestFinished(async () => {
