@@ -296,22 +296,9 @@ export class MembershipPeriodsCache {
   peek = (chatId: string): readonly MembershipPeriod[] | undefined => this.#present(chatId)?.periods
 
   /**
-   * Whether the DID was a member at `ts`. A current member counts for any time, without a database
-   * read.
-   */
-  async wasMemberAt(
-    chatId: string,
-    did: string,
-    ts: number,
-    database: ChatDatabase,
-  ): Promise<boolean> {
-    if (this.rosters.get(chatId)?.isActive(did)) return true
-    return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
-  }
-
-  /**
-   * Whether the DID may have sent an event that is shown at `ts`. A former member's seat has the
-   * last word, because a join dated after her removal leaves a period that never ends.
+   * Whether the DID may have sent an event that is shown at `ts`. A current member may for any time,
+   * without a database read. A former member's seat has the last word, because a join dated after her
+   * removal leaves a period that never ends.
    */
   async seatedForEvent(
     chatId: string,
@@ -320,9 +307,13 @@ export class MembershipPeriodsCache {
     database: ChatDatabase,
   ): Promise<boolean> {
     const roster = this.rosters.get(chatId) ?? (await this.rosters.ensureLoaded(chatId, database))
-    if (roster.isActive(did)) return true
-    if (Math.floor(ts / 1000) > Number(roster.get(did)?.leftAt)) return false
-    return this.wasMemberAt(chatId, did, ts, database)
+    const { isActive, hotPublicKey, leftAt } = roster.get(did) ?? {}
+    if (isActive && hotPublicKey) return true
+    if (Math.floor(ts / 1000) > Number(leftAt)) return false
+    const periods = await this.getPeriods(chatId, database)
+    // An invite gives a seat at once, but somebody who has been a member before returns only by joining.
+    const isNew = !periods.some((period) => period.did === did)
+    return Boolean(isActive && isNew) || wasMemberAt(periods, did, ts)
   }
 
   invalidate(chatId: string): void {
