@@ -145,7 +145,9 @@ export function noteHeard(context: SyncContext, chatId: string, frame?: SyncFram
   const question = context.questions.get(chatId)
   if (!question || question.isAnswered) return
   if (!frame || !isAnswer(frame)) {
-    const pause = Math.min(ASK_AGAIN_MS * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
+    // A member who may be sending us the missed key right now would refuse a request that comes too soon.
+    const firstPause = frame ? ASK_AGAIN_MS : OPEN_REQUEST_TTL_MS
+    const pause = Math.min(firstPause * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
     const delay = Math.max(0, question.askedAt + pause - Date.now())
     context.askTimers.clear(chatId)
     return askAgain(context, chatId, delay)
