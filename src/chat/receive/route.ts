@@ -11,10 +11,8 @@ import {
 import { type EventContent, isOpenPayload, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
-import { helpOutdatedMember } from '../rotation/help-outdated-member'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
-import { resendRemoval } from '../rotation/resend-removal'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -94,14 +92,10 @@ export async function routeUnlogged(
       )
       repeatOwnReturn(context, chatId, sender).catch(logError('[ChatService] Return not repeated:'))
     }
-    if (type === 'CRQ') {
-      helpOutdatedMember(context, transport, event).catch(
-        logError('[ChatService] A member without the current key was not helped:'),
+    if (type === 'CRQ')
+      helpRequester(context, transport, event).catch(
+        logError('[ChatService] Missed key changes or a removal not sent again:'),
       )
-      resendRemoval(context, transport, event).catch(
-        logError('[ChatService] A removed member was not told:'),
-      )
-    }
     await pauseForHistory(transport)
     if (isCallEnvelopeType(type)) {
       const sentAt = Math.round(transport.ts / 1000)
@@ -116,6 +110,21 @@ export async function routeUnlogged(
   console.log(
     `[ChatService] Эфемерное ${type} приехало ${ARRIVAL_LABELS[arrival]} — не действует: живость доказывает дорога приезда`,
   )
+}
+
+/** Sends the key changes that the requester has missed, or their removal. */
+async function helpRequester(
+  context: ChatContext,
+  transport: TransportEnvelope,
+  request: ProtocolEvent,
+): Promise<void> {
+  // No request arrives before there is a connection, and the page's start must not wait for these.
+  const { helpOutdatedMember } = await import('../rotation/help-outdated-member')
+  const { resendRemoval } = await import('../rotation/resend-removal')
+  await Promise.all([
+    helpOutdatedMember(context, transport, request),
+    resendRemoval(context, transport, request),
+  ])
 }
 
 /**
