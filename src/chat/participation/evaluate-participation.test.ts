@@ -145,9 +145,9 @@ describe('after leaving a chat', () => {
     expect(await evaluate()).toBe('member')
     await until(() => expect(requestSync).toHaveBeenCalled())
     const at = borisJoined.ts + 1
-    expect(
-      await device.state.membershipPeriods.seatedForEvent(chatId, anna.did, at, device.db),
-    ).toBe(true)
+    expect(await device.state.membershipPeriods.wasMemberAt(chatId, anna.did, at, device.db)).toBe(
+      true,
+    )
     expect(await device.db.messagesView.get(borisJoined.id)).toBeDefined()
     // The messages have to come from the other members.
     expect(await chat()).toMatchObject({ lacksHistory: true })

@@ -244,7 +244,7 @@ describe('MembershipPeriodsCache', () => {
 
     const rows = vi.spyOn(db.messagesView, 'where')
     const early = micros(0)
-    expect(await state.membershipPeriods.seatedForEvent(chatId, anna.did, early, db)).toBe(true)
+    expect(await state.membershipPeriods.wasMemberAt(chatId, anna.did, early, db)).toBe(true)
     expect(rows).not.toHaveBeenCalled()
   })
 

@@ -296,9 +296,22 @@ export class MembershipPeriodsCache {
   peek = (chatId: string): readonly MembershipPeriod[] | undefined => this.#present(chatId)?.periods
 
   /**
-   * Whether the DID may have sent an event that is shown at `ts`. A current member may for any time,
-   * without a database read. A former member's seat has the last word, because a join dated after her
-   * removal leaves a period that never ends.
+   * Whether the DID was a member at `ts`. A current member counts for any time, without a database
+   * read.
+   */
+  async wasMemberAt(
+    chatId: string,
+    did: string,
+    ts: number,
+    database: ChatDatabase,
+  ): Promise<boolean> {
+    if (this.rosters.get(chatId)?.isActive(did)) return true
+    return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
+  }
+
+  /**
+   * Whether the DID may have sent an event that is shown at `ts`. A former member's seat has the
+   * last word, because a join dated after her removal leaves a period that never ends.
    */
   async seatedForEvent(
     chatId: string,
@@ -308,12 +321,13 @@ export class MembershipPeriodsCache {
   ): Promise<boolean> {
     const roster = this.rosters.get(chatId) ?? (await this.rosters.ensureLoaded(chatId, database))
     const { isActive, hotPublicKey, leftAt } = roster.get(did) ?? {}
-    if (isActive && hotPublicKey) return true
     if (Math.floor(ts / 1000) > Number(leftAt)) return false
-    const periods = await this.getPeriods(chatId, database)
-    // An invite gives a seat at once, but somebody who has been a member before returns only by joining.
-    const isNew = !periods.some((period) => period.did === did)
-    return Boolean(isActive && isNew) || wasMemberAt(periods, did, ts)
+    if (isActive && !hotPublicKey) {
+      // An invite gives a seat at once, but somebody who has been a member before returns only by joining.
+      const periods = await this.getPeriods(chatId, database)
+      if (periods.some((period) => period.did === did)) return wasMemberAt(periods, did, ts)
+    }
+    return this.wasMemberAt(chatId, did, ts, database)
   }
 
   invalidate(chatId: string): void {
