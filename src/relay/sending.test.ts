@@ -133,6 +133,22 @@ it('preserves order across an outage and sends each envelope once after reconnec
   for (const failure of await Promise.all(sent)) expect(failure ?? '').toMatch(/^$|Not connected/)
 })
 
+it('sends nothing while the device is offline and the socket still open, so that it can be withdrawn', async () => {
+  const { relay, anna, boris, states } = await twoClients()
+  const [withdrawn, kept] = [testEnvelope(CHAT), testEnvelope(CHAT)]
+  anna.router.networkIsGone()
+  const failure = anna.router.sendTransportEnvelopeTracked(withdrawn).catch(String)
+  const sent = anna.router.sendTransportEnvelopeTracked(kept)
+  expect(anna.router.withdrawEnvelope(withdrawn.id)).toBe(true)
+  expect(await failure).toContain('withdrawn')
+  expect(states[kept.id]).toEqual(['queued'])
+
+  anna.router.networkMayBeBack()
+  await sent
+  await expect.poll(() => idsHeard(boris)).toEqual([kept.id])
+  expect(relay.frames.filter(({ id }) => id === withdrawn.id)).toEqual([])
+})
+
 describe('on a slow connection', () => {
   afterEach(() => {
     vi.useRealTimers()

@@ -58,6 +58,8 @@ export class EnvelopeSender {
       this.handleAck(connection, ack)
     })
     listeners.lost.add((connection) => this.#requeue(connection))
+    // A silent connection may have been heard again.
+    listeners.connectionStatus.add(() => [...this.#queues.keys()].forEach(this.flush))
     listeners.poolAuthFailed.add((poolId, reason) => {
       if (!hasLiveConnection(state, poolId)) this.#rejectWaiters(poolId, reason)
     })
@@ -143,12 +145,16 @@ export class EnvelopeSender {
     }
   }
 
-  /** Sends the pool's queued envelopes, provided the pool is ready and connected. */
-  flush(poolId: string): void {
+  /**
+   * Sends the pool's queued envelopes, provided the pool is ready and connected. Nothing is sent on a silent
+   * connection: what its socket has taken still goes out when the network is back, even if the user has
+   * deleted it meanwhile.
+   */
+  readonly flush = (poolId: string): void => {
     const queue = this.#queues.get(poolId)
     if (!queue?.size || !this.state.poolReadySet.has(poolId)) return
     const [connection, ...others] = connectionsForPool(this.state, poolId).filter(isOpen)
-    if (!connection) return
+    if (!connection || connection.isSilent) return
 
     let sent = 0
     for (const [id, envelope] of queue) {
