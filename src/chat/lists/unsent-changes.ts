@@ -7,11 +7,11 @@ const KEY_PREFIX = 'kiv-unsent-change:'
  * Remembers which messages the user has edited or deleted while no relay has accepted that change:
  * the other members still see them as they were. Survives a reload, and is shared by all tabs.
  *
- * File events are kept here too, under their own ids: a message that is sent again after a reload would
- * otherwise arrive long before the announcements of its files.
+ * File events are kept here too, announcements under the file's id and others under their own: a message
+ * that is sent again after a reload would otherwise arrive long before the announcements of its files.
  */
 export class UnsentChanges {
-  /** By message id, the id of the latest change's event. */
+  /** By message id (or file id), the id of the latest change's event. */
   readonly #eventIds = shallowReactive(new Map<string, string>())
 
   constructor() {
@@ -24,6 +24,7 @@ export class UnsentChanges {
 
   /** Whether the message has such a change. Reactive. */
   has = (messageId: string): boolean => this.#eventIds.has(messageId)
+  eventIdOf = (id: string): string | undefined => this.#eventIds.get(id)
   eventIds = (): string[] => [...this.#eventIds.values()]
 
   add = (messageId: string, eventId: string): void => this.#write(messageId, eventId)

@@ -9,6 +9,7 @@ import { didOrAvatarId } from '../own-identities'
 import { markMessageSent } from '../receive/apply/mark-sent'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
+import { withdrawEvent, withdrawFile } from './withdraw'
 
 export async function editMessage(
   context: ChatContext,
@@ -35,7 +36,7 @@ export async function editMessage(
     ...omitNullish({ format }),
   })
   const payload = { messageId, newContent: text, editedAt: edit.createdAt }
-  await publishChange(context, edit, isUnsent, () =>
+  await publishChange(context, message, edit, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_EDITED', chatId, {
       ...payload,
       ...omitNullish({ format }),
@@ -52,12 +53,9 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
 
   const deletion = newChangeMessage(context, message, { type: 'message_delete', content: '' })
   const payload = { messageId, deletedBy: did, deletedAt: deletion.createdAt }
-  await publishChange(context, deletion, isUnsent, () => {
-    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload)
-    // What is deleted before the connection comes back must not be shown to the others for a moment. From
-    // now on, only the deletion is waiting to be sent.
-    if (context.wsAdapter.withdrawEnvelope(messageId)) markMessageSent(context, chatId, messageId)
-  })
+  await publishChange(context, message, deletion, isUnsent, () =>
+    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
+  )
   for (const fileId of fileRefs)
     await deleteAttachedFile(context, fileId, chatId, author).catch(
       logError(`[ChatService] Не удалось удалить файл ${fileId} вместе с сообщением:`),
@@ -104,6 +102,7 @@ const isNotYetLogged = async (context: ChatContext, id: string): Promise<boolean
 
 async function publishChange(
   context: ChatContext,
+  message: MessageView,
   change: MessageView,
   isUnsent: boolean,
   show: () => unknown,
@@ -112,13 +111,26 @@ async function publishChange(
     show()
     // A send in progress either picks up the change, or has logged the old text by now and needs a
     // follow-up event.
-    if (!(await isLogged(context, change.targetMessageId!))) return
+    if (!(await isLogged(context, message.id))) return
   }
   await publishOwnEvent(context, change, async () => {
     show()
-    context.state.unsentChanges.add(change.targetMessageId!, change.id)
+    if (change.type === 'message_delete') await withdrawMessage(context, message)
+    context.state.unsentChanges.add(message.id, change.id)
     return ACCEPTED
   })
+}
+
+/**
+ * Takes back a deleted message and its files if they are still waiting for a connection. From now on, only
+ * their deletion is waiting to be sent.
+ */
+export async function withdrawMessage(
+  context: ChatContext,
+  { id, chatId, fileRefs = [] }: MessageView,
+): Promise<void> {
+  if (await withdrawEvent(context, id)) markMessageSent(context, chatId, id)
+  for (const fileId of fileRefs) await withdrawFile(context, fileId)
 }
 
 // ── Permissions ──

@@ -102,6 +102,37 @@ test('never sends the text of messages that were deleted before the connection c
   })
 })
 
+test('gives nobody the text or the files of what was deleted before it was sent, not even as history', async () => {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  const chat = await anna.create()
+  await anna.admit(boris, chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+
+  relay.client('anna').cut({ outMs: 60_000 })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  const oops = await anna.say(chat, 'oops')
+  await until(async () => expect(await anna.db.rawEvents.get(oops)).toBeDefined())
+  await anna.service.editMessage(oops, 'ouch')
+  await anna.service.sendFile(randomFile(1000), { chatId: chat, message: 'look' })
+  const isLook = ({ content }: { content: string }) => content === 'look'
+  const album = (await anna.db.messagesView.where({ chatId: chat }).filter(isLook).first())!
+  await until(async () => expect(await anna.db.rawEvents.get(album.id)).toBeDefined())
+  for (const id of [oops, album.id]) await anna.service.deleteMessage(id)
+  await anna.say(chat, 'Tea?')
+  relay.client('anna').cut({ outMs: 0 })
+
+  const logOf = async ({ db }: ChatClient) =>
+    (await db.eventsOfTypes(chat, ['M', 'E', 'D', 'FA', 'FD'])).map((row) => row.envelopeType)
+  for (const person of [anna, boris])
+    await until(async () => expect((await logOf(person)).sort()).toEqual(['D', 'D', 'FD', 'M']))
+  expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }])
+  await until(() => expect(anna.service.state.unsentChanges.eventIds()).toEqual([]))
+})
+
 test('sends held messages with the edits and deletions made in another tab', async () => {
   const { relay, anna, boris, chat } = await startDirectChat()
   const [draft, oops] = [await anna.say(chat, 'draft'), await anna.say(chat, 'oops')]

@@ -12,6 +12,7 @@ import { markApplied } from '../receive/event-log'
 import { buildTransportAndRawEvent } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope, sealEvent, type SentOwnEvent } from './sealing'
+import { withdrawFile } from './withdraw'
 
 /** The socket buffer size, in bytes, above which the next file chunk waits. */
 export const BLOB_HIGH_WATER = 4 * 1024 * 1024
@@ -149,9 +150,10 @@ async function publishMedia(
   apply?: ApplyOwnEvent,
 ): Promise<void> {
   await publishOwnEnvelope(context, event, chatId, undefined, async (own) => {
+    if (event.T === 'FD') await withdrawFile(context, asString(event.t) ?? '')
     await apply?.(own)
     const { id } = own.rawEvent
-    context.state.unsentChanges.add(id, id)
+    context.state.unsentChanges.add(asString(event.fid) ?? id, id)
     return ACCEPTED
   })
 }

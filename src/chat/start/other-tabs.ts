@@ -4,8 +4,8 @@ import { watchTable } from '@/storage/db/watch-table'
 import { seatHolderIn } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
-import { markMessageSent } from '../receive/apply/mark-sent'
 import { resendPendingForPool } from '../send/blocked-chats'
+import { withdrawMessage } from '../send/edits'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 
 /**
@@ -64,14 +64,13 @@ async function sendLeftMessages(context: ChatContext): Promise<void> {
 
 /** Keeps the others from reading, for a moment, what was deleted while this tab had no connection. */
 async function withdrawDeleted(context: ChatContext, messageIds?: string[]): Promise<void> {
-  const { db, state, wsAdapter } = context
+  const { db, state } = context
   const { localOps } = state
   const changed = messageIds ?? localOps.getPending().map(({ message }) => message.id)
   const queued = changed.filter((id) => localOps.getEnvelopeState(id) === 'queued')
   if (!queued.length || !db.isOpen()) return
   for (const stored of await db.messagesView.bulkGet(queued))
-    if (stored?.isDeleted && wsAdapter.withdrawEnvelope(stored.id))
-      markMessageSent(context, stored.chatId, stored.id)
+    if (stored?.isDeleted) await withdrawMessage(context, stored)
 }
 
 /** Subscribes to a chat that another tab joined, once it is assembled. */
