@@ -199,7 +199,8 @@ it('syncs chats only while cross-device sync is on', async () => {
   account.put(place, 'chat:dev:tea:2', state)
   await laptop.port.setSyncEnabled(true)
   await until(async () => expect(await chatsOf(laptop)).toHaveLength(2))
-  expect(laptop.subscribe).toHaveBeenCalledTimes(2)
+  // The row is stored first.
+  await until(() => expect(laptop.subscribe).toHaveBeenCalledTimes(2))
 })
 
 it.each([

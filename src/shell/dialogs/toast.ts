@@ -14,7 +14,11 @@ export const createToast = async (options: ToastOptions): Promise<HTMLIonToastEl
 export const showToast = async (options: ToastOptions): Promise<void> =>
   (await createToast(options)).present()
 
-/** Shows how an action ended: a success for two seconds, a warning or failure for three. */
+/** The time to read a character, so that a list of names can be read to its end. */
+const READING_MS = 50
+
+/** Shows how an action ended: a success for two seconds, a warning or failure for three or more. */
 export function showOutcome(color: 'success' | 'warning' | 'danger', message: string): void {
-  void showToast({ message, color, duration: color === 'success' ? 2000 : 3000 })
+  const duration = color === 'success' ? 2000 : Math.max(3000, message.length * READING_MS)
+  void showToast({ message, color, duration })
 }
