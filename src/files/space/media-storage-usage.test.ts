@@ -33,6 +33,11 @@ it("computes the last chunk's length as the remainder of the file size", () => {
   expect([chunkByteLength(file, 8), chunkByteLength(file, 9)]).toEqual([262_144, 140_704])
 })
 
+it('counts the picture of a member as a photo', async () => {
+  await hold('1', 'tea', 'a', { mime: 'image/jpeg', role: 'avatar' })
+  expect(await storage.calculateUsage()).toMatchObject({ perChat: [{ photoCount: 1 }] })
+})
+
 it('counts each chunk of the complete files once, in total and for each chat', async () => {
   await hold('1', 'tea', 'ab', { mime: 'image/png' })
   await hold('2', 'work', 'ab', { mime: 'application/pdf' })

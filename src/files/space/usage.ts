@@ -82,7 +82,7 @@ export async function usageOf(files: readonly FileMetadataRow[]): Promise<Storag
 
   const contents = new Set<string>()
 
-  await visitInSteps(files, ({ id, chatId, mime, role, chunks }) => {
+  await visitInSteps(files, ({ id, chatId, mime, partOf, chunks }) => {
     contents.add(chunks.join() || id)
     const category = mediaCategoryOf(mime)
     perCategory[category] += sumChunkBytes(index, addNew(counted, chunks))
@@ -95,7 +95,7 @@ export async function usageOf(files: readonly FileMetadataRow[]): Promise<Storag
     chat.usage.sharedBytes += sumChunkBytes(index, sharedPart(added))
     chat.usage[`${FIELD_PREFIXES[category]}Bytes`] += bytes
     // A film's cover or subtitles belong to the film, which the user sees as one file.
-    if (!role) chat.usage[`${FIELD_PREFIXES[category]}Count`]++
+    if (!partOf) chat.usage[`${FIELD_PREFIXES[category]}Count`]++
   })
 
   return {
