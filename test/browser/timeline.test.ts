@@ -367,6 +367,40 @@ describe('scroll position', () => {
     expect(chat.state.readCursors.getCursor(CHAT)?.late).toMatchObject([{ id: 'm1050' }])
   })
 
+  it.each([
+    { messages: 99, read: 40, place: 60, where: 'among the loaded rows' },
+    { messages: 800, read: 740, place: 100, where: 'above them' },
+  ])(
+    'leads to the messages that came late, and counts each as read once it was seen: $where',
+    async ({ messages, read, place }) => {
+      const chat = await openTimelinePage({ messages, read })
+      await chat.open()
+      await until(() => expect(chat.inView()).toContain(read + 1))
+      chat.list().scrollToBottom()
+      await until(() => expect(chat.unread()).toBe(0))
+      // The user has passed over the messages between these two, so that they have no receipt.
+      for (const id of ['m20', `m${messages}`])
+        chat.state.receiptCache.addReceipt(id, chat.me.did!, 'Anna', new Date(), CHAT)
+      const late = [0, 1, 2, 15, 16].map((more) => {
+        const ts = chat.message(place + more).ts + 1
+        return chat.message(50, { id: `m${1000 + place + more}`, ts })
+      })
+      await chat.db.persistMessages(late.map((message) => ({ message })))
+      await chat.state.readCursors.handleLateMessages(CHAT, late)
+      await until(() => expect(chat.unread()).toBe(5))
+
+      await page.getByTestId('jump-to-unread').click()
+      await until(() => expect(chat.inView()).toContain(1000 + place))
+      await until(() => expect(chat.unread()).toBeLessThan(5))
+      expect(chat.unread()).toBeGreaterThanOrEqual(2)
+      await until(async () => {
+        await chat.wheel(150)
+        expect(chat.unread()).toBe(0)
+      })
+      expect(chat.numbers()).toContain(1016 + place)
+    },
+  )
+
   it('leaves a message unread that came late if the user only passes through the chat', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

@@ -80,7 +80,7 @@ it.each([
   ({ target, ...position }) => {
     const own = row('own', { senderAvatarId: 'me', ts: 2 })
     const rows = [join('a', 'Anna'), own, row('b', { ts: 3 }), row('c', { ts: 4 })]
-    const input = { ...position, ownIds: new Set(['me']), lacksReceipt: () => true }
+    const input = { ...position, ownIds: new Set(['me']), isLate: () => false }
     expect(unreadTargetIndex(rows, input)).toBe(target)
   },
 )
@@ -89,8 +89,8 @@ it('"Jump to unread" leads to a message that came late, among others that have b
   const rows = ['before joining', 'read', 'late', 'read too', 'unconfirmed'].map((id, at) =>
     row(id, { ts: at }),
   )
-  const lacksReceipt = (id: string) => !id.startsWith('read')
-  const input = { ownIds: new Set(['me']), dividerIndex: -1, readMark: 9, lacksReceipt }
+  const isLate = (id: string) => id === 'late'
+  const input = { ownIds: new Set(['me']), dividerIndex: -1, readMark: 9, isLate }
   expect(unreadTargetIndex(rows, input)).toBe(2)
   expect(unreadTargetIndex(rows.toSpliced(2, 1), input)).toBe(-1)
 })

@@ -1,5 +1,6 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
+import { latestOrderKey } from '@/storage/messages/relay-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
 import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
@@ -21,22 +22,19 @@ export interface UnreadTargetInput {
   dividerIndex: number
   /** The order key up to which the chat is read, except for messages that have come late. */
   readMark: number
-  /** Whether a message waits for our read receipt or, in a chat without receipts, has come late. */
-  lacksReceipt: (messageId: string) => boolean
+  /** Whether a message is unread because it has come late. */
+  isLate: (messageId: string) => boolean
 }
 
 /** Returns the index of the row that "Jump to unread" leads to, or -1. */
 export function unreadTargetIndex(rows: readonly MessageRow[], input: UnreadTargetInput): number {
-  const { ownIds, dividerIndex, readMark, lacksReceipt } = input
-  const isSeen = (row: MessageRow) => takesReceipt(row, ownIds) && !lacksReceipt(row.id)
-  const [firstSeen, lastSeen] = [rows.findIndex(isSeen), rows.findLastIndex(isSeen)]
-  // A message written offline comes late, and takes its place among those that have been read since.
-  const isAmongSeen = (at: number) => firstSeen >= 0 && firstSeen < at && at < lastSeen
-  const missed = rows.findIndex(
-    (row, at) =>
-      (orderKeyOf(row) > readMark || isAmongSeen(at)) &&
-      takesReceipt(row, ownIds) &&
-      lacksReceipt(row.id),
+  const { ownIds, dividerIndex, readMark, isLate } = input
+  const isAfterMark = (row: MessageRow | undefined): boolean =>
+    row !== undefined && orderKeyOf(row) > readMark && orderKeyOf(row) <= latestOrderKey(row.chatId)
+  const unread = rows.findIndex(
+    (row) => takesReceipt(row, ownIds) && (isLate(row.id) || isAfterMark(row)),
   )
-  return dividerIndex >= 0 && (missed < 0 || dividerIndex <= missed) ? dividerIndex : missed
+  // The divider stays where it was when the chat was opened, while the user reads on.
+  const isDividerFirst = dividerIndex <= unread && isAfterMark(rows[dividerIndex])
+  return unread < 0 || isDividerFirst ? dividerIndex : unread
 }

@@ -1,7 +1,8 @@
 import { useEventListener } from '@vueuse/core'
-import { nextTick, onScopeDispose, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, watch } from 'vue'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
+import type { LateMessage } from '@/storage/schema'
 import { requestTimeJump } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
 import { unreadAboveView } from '../rules/initial-position'
@@ -15,6 +16,8 @@ import { useOnScreen } from './use-on-screen'
 
 /** Debounce delay after the last scroll event. */
 const REST_MS = 150
+
+const NONE: readonly LateMessage[] = []
 
 type Zone = 'у низа' | 'в полосе' | 'выше'
 
@@ -80,46 +83,61 @@ export function useMarkRead(
     return isNearBottom.value ? 'в полосе' : 'выше'
   }
 
-  /** Messages that have been in view. */
-  const seen = new Set<string>()
+  /**
+   * Messages that have been in view and, once the first late message was, the other late ones. They count
+   * as read when the user has read that far.
+   */
+  const passed = new Set<string>()
   /** The first late message that waited above the view when the user last read below it. */
   let leftAbove: string | undefined
 
   /** Messages that cannot be seen, such as unreadable ones. The timeline may have left them since. */
   const unseeable = new Set<string>()
 
-  /** Returns the ids of the messages that have come late, without those that cannot be seen. */
-  function lateIds(): string[] {
-    const { late } = readCursors.getCursor(chatId) ?? {}
-    if (!late) return []
+  /** The messages that have come late, oldest first, without those that cannot be seen. */
+  const late = computed<readonly LateMessage[]>(() => {
+    // The cursor is not reactive itself.
+    readCursors.getVersion(chatId)
+    const stored = readCursors.getCursor(chatId)?.late
+    if (!stored) return NONE
     for (const row of list.value) {
       const isSeeable = takesReceipt(row, ownIds.value) && timeline.indexOf(row.id) >= 0
       unseeable[isSeeable ? 'delete' : 'add'](row.id)
     }
-    const seeable = late.filter(({ id }) => !unseeable.has(id))
-    return seeable.toSorted((a, b) => a.pos - b.pos).map(({ id }) => id)
-  }
+    return stored.filter(({ id }) => !unseeable.has(id)).toSorted((a, b) => a.pos - b.pos)
+  })
 
   /**
    * Marks as read up to an order key. Messages that came late may have taken their place far above the
    * view. Until the user has been at the first of them, only those count as read that were in view.
    */
   function markReadUpTo(key: number, source: string): void {
-    const late = lateIds()
-    const [first] = late
-    leftAbove = first !== undefined && !seen.has(first) ? first : undefined
-    const lateRead = leftAbove === undefined ? undefined : late.filter((id) => seen.has(id))
-    store.markReadUpTo(chatId, key, source, lateRead)
+    const above = late.value.filter(({ pos }) => pos <= key)
+    const read = above.filter(({ id }) => passed.has(id))
+    leftAbove = above.find(({ id }) => !passed.has(id))?.id
+    // Those that cannot be seen count as read with the last of the others.
+    const lateRead = read.length < late.value.length ? read : readCursors.getCursor(chatId)?.late
+    store.markReadUpTo(
+      chatId,
+      key,
+      source,
+      lateRead?.map(({ id }) => id),
+    )
   }
 
-  /** Must be called when a message comes into view, and again once it `isRead`, if that is later. */
-  function noteSeen(messageId: string, isRead: boolean): void {
-    seen.add(messageId)
-    const late = lateIds()
-    if (!isRead || !late.includes(messageId)) return
-    // The user has gone up to the first of them, and reads on from there.
-    if (seen.has(late[0]!) && !seen.has(late.at(-1)!)) return
-    markReadUpTo(readCursors.lateMessages(chatId)!.to, 'строка в кадре')
+  /**
+   * Must be called with the messages in view. Those that came late count as read, except for any that are
+   * still highlighted.
+   */
+  function noteSeen(
+    messageIds: readonly string[],
+    isHighlighted: (messageId: string) => boolean,
+  ): void {
+    for (const id of messageIds) passed.add(id)
+    const seen = late.value.filter(({ id }) => messageIds.includes(id))
+    if (seen.length && seen[0] === late.value[0]) for (const { id } of late.value) passed.add(id)
+    const last = seen.findLast(({ id }) => !isHighlighted(id))
+    if (last) markReadUpTo(last.pos, 'строка в кадре')
   }
 
   let lastZone: Zone | undefined
@@ -153,11 +171,10 @@ export function useMarkRead(
     })
   }
 
-  /** Returns the order key of the first unread message that came late, if its row is not loaded. */
-  function lateAboveRows(mark: number): number | undefined {
-    const [oldest] = rows.value
-    const { from = 0 } = readCursors.lateMessages(chatId) ?? {}
-    return oldest && hasOlder.value && mark < from && from < orderKeyOf(oldest) ? from : undefined
+  /** Returns the first message that came late, if it lies above the loaded rows. */
+  function lateAboveRows(): LateMessage | undefined {
+    const [[oldest], [first]] = [rows.value, late.value]
+    return oldest && first && hasOlder.value && first.pos < orderKeyOf(oldest) ? first : undefined
   }
 
   /**
@@ -169,15 +186,16 @@ export function useMarkRead(
     const top = topRowPosition(scroller.value, content.value)
     const topIndex = timeline.indexOf(top?.messageId)
     // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
-    const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === lateIds()[0]
+    const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === late.value[0]?.id
     const mark = isLeft ? readCursors.position(chatId) : store.readMarkFor(chatId)
-    const late = lateAboveRows(mark)
-    if (!late && !unreadAboveView(rows.value, mark, topIndex, ownIds.value))
+    const above = lateAboveRows()
+    const isAboveUnread = above && mark < above.pos
+    if (!isAboveUnread && !unreadAboveView(rows.value, mark, topIndex, ownIds.value))
       return markOncePainted()
     // Until the view has scrolled up, the newest row is still in it.
     anchor.leaveBottom()
     store.reopenChat(chatId)
-    if (late) return void requestTimeJump(chatId, late)
+    if (isAboveUnread) return void requestTimeJump(chatId, above.pos)
     await nextTick()
     if (dividerIndex.value >= 0) await opening.toDivider()
   }
@@ -210,5 +228,5 @@ export function useMarkRead(
     if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
   })
 
-  return { isOnScreen, markReadUpTo, noteSeen }
+  return { isOnScreen, markReadUpTo, noteSeen, late, lateAboveRows }
 }

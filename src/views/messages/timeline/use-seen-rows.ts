@@ -40,7 +40,7 @@ export function useSeenRows(
   { onScroll, isAtNewest }: Pick<ScrollAnchor, 'onScroll' | 'isAtNewest'>,
   { drawn }: ReturnType<typeof useVirtualTimeline>,
   jumps: ReturnType<typeof useTimelineJumps>,
-  { isOnScreen, markReadUpTo, noteSeen }: ReturnType<typeof useMarkRead>,
+  { isOnScreen, markReadUpTo, noteSeen, late }: ReturnType<typeof useMarkRead>,
 ) {
   const { chatId, store, scroller, content, rows, calls, indexOf, ownIds, placementDone } = timeline
   const { chatViewLanes, historyBatches, readCursors } = screenState()
@@ -68,6 +68,7 @@ export function useSeenRows(
   const wantsReceipt = (row: MessageRow): boolean =>
     !reported.has(row.id) && takesReceipt(row, ownIds.value)
   const isNew = (id: string): boolean => unread.value.get(id) === 'new'
+  const isLate = (id: string): boolean => late.value.some((each) => each.id === id)
   /** The messages that a row stands for. A call's card stands for all of the call's events. */
   const shownBy = (row: MessageRow): readonly MessageRow[] =>
     calls.value.foldedRows.get(row.id) ?? [row]
@@ -144,27 +145,29 @@ export function useSeenRows(
     if (!inView.size) return
     const seen = rows.value.filter(({ id }) => inView.has(id))
     // While history is applied, rows only fly past. Those that stay are reported when it ends.
-    const unreported = seen.flatMap(shownBy).filter(wantsReceipt)
-    for (const row of historyBatches.isRunning(chatId) ? [] : unreported) {
-      reported.add(row.id)
-      store.markMessageSeen(row.id, chatId)
-      noteSeen(row.id, !isNew(row.id))
+    const shown = historyBatches.isRunning(chatId) ? [] : seen.flatMap(shownBy)
+    for (const { id } of shown.filter(wantsReceipt)) {
+      reported.add(id)
+      store.markMessageSeen(id, chatId)
     }
+    noteSeen(
+      shown.map(({ id }) => id),
+      isNew,
+    )
     const now = Date.now()
     const read = seen.filter(({ id }) => isNew(id) && armedAt.get(id)! <= now)
     if (!read.length) return
     markReadUpTo(Math.max(...read.map(readMarkOf)), 'строка в кадре')
-    for (const { id } of read) noteSeen(id, true)
     fade(read.map(({ id }) => id))
   }
 
-  /** Observes the drawn rows that still need a read receipt or are still highlighted. */
+  /** Observes the drawn rows that still need a read receipt, are still highlighted or came late. */
   function observe(): void {
     if (!observer || !content.value) return
     const wanted = new Set<Element>()
     for (const slot of content.value.children) {
       const row = rows.value[indexOf(slotMessageId(slot))]
-      if (row && (shownBy(row).some(wantsReceipt) || isNew(row.id)))
+      if (row && (shownBy(row).some(wantsReceipt) || isNew(row.id) || isLate(row.id)))
         wanted.add(slot.lastElementChild!)
     }
     for (const element of observed) if (!wanted.has(element)) observer.unobserve(element)
@@ -201,6 +204,7 @@ export function useSeenRows(
   )
   watch(rows, highlightUnread, { flush: 'post' })
   watch([rows, drawn], observe, { flush: 'post' })
+  watch(late, restartObserver, { flush: 'post' })
   watch([canSee, () => chatViewLanes.settledTick(chatId)], () => canSee() && restartObserver(), {
     flush: 'post',
   })

@@ -1,8 +1,8 @@
 import { computed } from 'vue'
-import { hasReadReceipts } from '@/stores/use-read-status'
 import { screenState } from '@/stores/screen-state'
 import { unreadTargetIndex } from '../../rules/unread-target'
 import type { FloatingLabelsState } from '../floating/use-floating-labels'
+import type { useMarkRead } from '../use-mark-read'
 import type { Timeline } from '../use-timeline'
 import type { useTimelineJumps } from './use-timeline-jumps'
 
@@ -11,37 +11,40 @@ const DATE_HOLD_MS = 10_000
 
 /** Drives the "Jump to unread" button, which shows while the first unread row is above the view. */
 export function useUnreadJump(
-  { chatId, inputs, store, rows, ownIds, dividerIndex, placementDone }: Timeline,
+  { chatId, store, rows, ownIds, dividerIndex, placementDone }: Timeline,
   jumps: ReturnType<typeof useTimelineJumps>,
   labels: FloatingLabelsState,
+  { late, lateAboveRows }: ReturnType<typeof useMarkRead>,
 ) {
-  const { readCursors, receiptCache } = screenState()
+  const { readCursors } = screenState()
 
-  function hasOwnReceipt(messageId: string): boolean {
-    receiptCache.getVersion(messageId)
-    return receiptCache.isReadBy(messageId, inputs.currentUserDid ?? '')
-  }
-
+  /** The message to go to. Its index is -1 if it lies above the loaded rows. */
   const target = computed(() => {
+    const above = lateAboveRows()
+    if (above) return { id: above.id, index: -1 }
     // The read mark is not reactive, but the unread count changes with it.
     store.ownerUnread(chatId)
-    const usesReceipts = hasReadReceipts(chatId) && receiptCache.countForChat(chatId) > 0
-    const late = new Set(readCursors.getCursor(chatId)?.late?.map(({ id }) => id))
-    return unreadTargetIndex(rows.value, {
+    const lateIds = new Set(late.value.map(({ id }) => id))
+    const index = unreadTargetIndex(rows.value, {
       ownIds: ownIds.value,
       dividerIndex: dividerIndex.value,
-      readMark: store.readMarkFor(chatId),
-      lacksReceipt: (id) => (usesReceipts ? !hasOwnReceipt(id) : late.has(id)),
+      // With late messages, the store's mark lies before them.
+      readMark: Math.max(store.readMarkFor(chatId), readCursors.position(chatId)),
+      isLate: (id) => lateIds.has(id),
     })
+    const row = rows.value[index]
+    return row && { id: row.id, index }
   })
 
   return {
     canJumpToUnread: computed(
-      () => placementDone.value && target.value >= 0 && target.value < labels.topIndex.value,
+      () =>
+        placementDone.value &&
+        target.value !== undefined &&
+        target.value.index < labels.topIndex.value,
     ),
     async jumpToUnread(): Promise<void> {
-      const row = rows.value[target.value]
-      if (row && (await jumps.jumpToMessage(row.id))) labels.show(DATE_HOLD_MS)
+      if (target.value && (await jumps.jumpToMessage(target.value.id))) labels.show(DATE_HOLD_MS)
     },
   }
 }
