@@ -64,22 +64,26 @@ export class MembershipProcessor {
 
   /** Applies a membership message. Callers must pass a chat's messages one at a time. */
   async processMessage(message: MessageView): Promise<MembershipResult> {
-    if (await this.#isUndecidedReturn(message))
+    if (await this.#isUndecidedJoin(message))
       return { handled: true, accepted: false, reason: 'seat_not_announced', retryable: true }
     return this.#engine.processMessage(message)
   }
 
   /**
-   * Whether one of our identities tries to return after a removal without the key that the members have
-   * used since. The chat may have been closed meanwhile, which only that key would tell us.
+   * Whether one of our identities tries to join without the key that the members use by now. The chat may
+   * have been closed meanwhile, which only that key would tell us.
    */
-  async #isUndecidedReturn({ type, chatId, technicalData }: MessageView): Promise<boolean> {
-    const { db, chatKeys } = this.deps
+  async #isUndecidedJoin({ type, chatId, technicalData }: MessageView): Promise<boolean> {
+    const { db } = this.deps
     const did = type === 'avatar_introduction' ? technicalData?.avatarDid : undefined
     if (!did || ![...(await db.localAvatars()).values()].some((own) => own.did === did))
       return false
-    const seat = await anySeatOf({ db }, chatId, did)
-    if (seat?.isActive !== false || seat.leftReason !== 'removed') return false
+    return !(await anySeatOf({ db }, chatId, did))?.isActive && this.lacksNewestKey(chatId)
+  }
+
+  /** Whether a member has announced a chat key that is newer than all of ours. */
+  async lacksNewestKey(chatId: string): Promise<boolean> {
+    const { db, chatKeys } = this.deps
     const held = (await chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
     for (const { envelope, materialized } of await db.eventsOfTypes(chatId, ['CK'])) {
       const rotation = materialized && (await storedEventOf(chatId, envelope, chatKeys))

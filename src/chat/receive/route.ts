@@ -13,6 +13,7 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
+import { joinReopenedChat, REOPENED } from '../send/seat/repeat-refused-join'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -96,6 +97,7 @@ export async function routeUnlogged(
       helpRequester(context, transport, event).catch(
         logError('[ChatService] Missed key changes or a removal not sent again:'),
       )
+    if (type === 'CRS' && event.why === REOPENED) return joinReopenedChat(context, chatId)
     await pauseForHistory(transport)
     if (isCallEnvelopeType(type)) {
       const sentAt = Math.round(transport.ts / 1000)

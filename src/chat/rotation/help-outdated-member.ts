@@ -5,6 +5,7 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../chat-context'
 import { untilMembership } from '../membership/membership-changed'
+import { callRefusedGuest } from './reopened-chat'
 import { resendRotations } from './resend-rotations'
 
 const FIRST_WAIT_MS = 2000
@@ -49,7 +50,11 @@ export async function helpOutdatedMember(
   }
   const members = await db.getActiveIntroductions(chatId)
   if (typeof since !== 'number' || timers.has(key)) return
+  const waitMs = Math.random() * Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
   if (!members.some(({ avatarDid }) => avatarDid === did)) {
+    callRefusedGuest(context, used, request, waitMs).catch(
+      logError('[ChatService] A guest was not told to join again:'),
+    )
     // A guest may request history before his join has arrived, and only once.
     if (await joinsSoon(context, chatId, did))
       await helpOutdatedMember(context, { c: chatId, e }, request)
@@ -63,7 +68,6 @@ export async function helpOutdatedMember(
     if (guardOf(context).holdFor(key, current.id) > 0) return
     await resendRotations(context, chatId, since)
   }
-  const spread = Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
   const start = () => {
     timers.set(
       key,
@@ -71,7 +75,7 @@ export async function helpOutdatedMember(
     )
     help().catch(logError(`[ChatService] Key rotations of ${chatId} not resent:`))
   }
-  timers.set(key, setTimeout(start, FIRST_WAIT_MS + Math.random() * spread))
+  timers.set(key, setTimeout(start, FIRST_WAIT_MS + waitMs))
 }
 
 /** Waits for somebody to become a member. Resolves with false for a flood of made-up guests. */

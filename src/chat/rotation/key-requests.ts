@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { sleep } from '@/base/sleep'
 import { ChatKeyAsk, type ChatKeyPeer, type EpochKeyLimitDeps } from '@/keys/epochs/chat-key-ask'
@@ -43,6 +44,9 @@ async function requestKey(context: ChatContext, chatId: string, pauseMs = 0): Pr
   const postponed = postponedOf(context)
   const outcome = (await requests?.ask(chatId))?.outcome
   const { keylessChats } = context.state
+  // If we were refused because the chat was closed, a member answers this as soon as it is open.
+  if (outcome === 'asked' && keylessChats.has(chatId))
+    context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync while waiting:'))
   const isRepeated = outcome === 'cooldown' || (outcome === 'asked' && keylessChats.has(chatId))
   if (!isRepeated || postponed.has(chatId)) return
   postponed.add(chatId)

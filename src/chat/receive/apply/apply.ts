@@ -27,6 +27,7 @@ import {
   settleEvent,
 } from './apply-message'
 import { applyFileEvent } from './apply-file-event'
+import { judgeOwnJoinAgain } from './judge-joins-again'
 import {
   affectsMembership,
   type DedicatedCode,
@@ -165,6 +166,7 @@ async function applyChatKey(
   )
   if (await acceptAnnouncedKeys(context, chatId, Number(metadata.nv)))
     await retryWaitingEnvelopes(context, chatId)
+  await context.locks.afterChatUnlock(chatId, () => judgeOwnJoinAgain(context, chatId))
   return outcome
 }
 

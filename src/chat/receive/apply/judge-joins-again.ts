@@ -28,7 +28,7 @@ export async function judgeJoinsAgain(
   change: MessageView,
   arrival: Arrival,
 ): Promise<void> {
-  const { db, locks, seatWaits, state } = context
+  const { db, locks, state } = context
   const { chatId, senderAvatarId, technicalData, type } = change
   const isClosing = type === 'access_change' && technicalData?.inviteMode === 'closed'
   if (!isClosing && type !== 'leave' && type !== 'participant_removed') return
@@ -50,13 +50,35 @@ export async function judgeJoinsAgain(
       ? changes.findLast(({ at }) => at <= Number(joinedAt))?.mode === 'closed'
       : voidsLinks && inviterDid === leaver,
   )
-  if (!guests.length) return
   // Wait for the lock: the joins may be among the events that are being applied together with this
   // one.
-  await locks.afterChatUnlock(chatId, async () => {
-    await locks.withLiveChatLock(chatId, () => takeSeatsBack(context, chatId, guests))
-    await seatWaits.applyLog(chatId)
-  })
+  if (guests.length) await locks.afterChatUnlock(chatId, () => judgeAgain(context, chatId, guests))
+}
+
+/**
+ * Lets our own join wait again if a new chat key shows that the members have not let us in, or not yet: until
+ * then, we may have judged by what somebody without that key has told us. Must not be called under the
+ * chat's lock.
+ */
+export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): Promise<void> {
+  const { db, identities, membership, state } = context
+  const chat = await db.chats.get(chatId)
+  const own = chat?.lacksHistory && (await identities.participantOf(chat))
+  if (!own || !(await membership.lacksNewestKey(chatId))) return
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  const guest = roster.getActive().find(({ did, isCreator }) => did === own.did && !isCreator)
+  if (!guest) return
+  state.keylessChats.set(chatId, state.keylessChats.get(chatId) ?? Date.now())
+  await judgeAgain(context, chatId, [guest])
+}
+
+async function judgeAgain(
+  context: ChatContext,
+  chatId: string,
+  guests: readonly RosterMember[],
+): Promise<void> {
+  await context.locks.withLiveChatLock(chatId, () => takeSeatsBack(context, chatId, guests))
+  await context.seatWaits.applyLog(chatId)
 }
 
 async function takeSeatsBack(

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { invite, join } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+
+it('lets a guest wait who joins a closed chat with a replaced key, and lets him in once it is open', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+  const [anna, boris] = [await open('anna'), await open('boris')]
+  // Without a mailbox, he cannot give the new key to a guest before he has learned of the closing.
+  const felix = await ChatClient.named('felix', relay)
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  for (const guest of [boris, felix]) await anna.admit(guest, chat)
+  await untilJoined(chat, [anna, boris, felix])
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  relay.client('felix').cut({ outMs: Infinity })
+  await anna.service.removeParticipant(chat, boris.did)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const kai = await open('kai')
+  await join(kai.service, kai.avatar, link)
+  await untilQuiet(relay)
+
+  // What Anna sends to help Felix tells Kai who she is, but not that the chat was closed.
+  relay.client('felix').cut()
+  const names = async () => (await kai.members(chat)).map(({ name }) => name)
+  await until(async () => expect(await names()).toContain('anna'))
+  await untilQuiet(relay)
+  expect(await names()).not.toContain('kai')
+  expect(kai.service.state.keylessChats.has(chat)).toBe(true)
+
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilJoined(chat, [anna, felix, kai])
+  await kai.say(chat, 'Thanks')
+  await untilAllRead(chat, [anna, felix, kai], ['Thanks'])
+})

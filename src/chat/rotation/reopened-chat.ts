@@ -1,0 +1,56 @@
+import { perOwner } from '@/base/per-owner'
+import { sleep } from '@/base/sleep'
+import { isNonEmptyString } from '@/base/values'
+import { type ChatKeyRecord, keyUsedInEpoch } from '@/keys/epochs/chat-key-records'
+import { opaqueId } from '@/protocol/encoding'
+import { syncFrameKind } from '@/protocol/events/envelope'
+import { nowMicroseconds } from '@/protocol/time'
+import type { ProtocolEvent } from '@/protocol/types'
+import { ServeGuard } from '@/sync/exchange/guards'
+import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
+import { sealEvent } from '../send/sealing'
+import { REOPENED } from '../send/seat/repeat-refused-join'
+
+// Members judge a join by its own time. A guest who joined while the chat was closed has to join again once it
+// is open. If his link is older than the chat's key, he cannot read that it was opened, so a member tells him,
+// under the key that he has.
+
+const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
+
+/**
+ * Tells a guest who requests history to join again, if that would let him in. The members wait for random
+ * times, and do nothing if he has been told by another before that.
+ *
+ * @param used the key under which the request came
+ */
+export async function callRefusedGuest(
+  context: ChatContext,
+  used: ChatKeyRecord,
+  { S: did, rid, mt }: ProtocolEvent,
+  waitMs: number,
+): Promise<void> {
+  const { chatId } = used
+  // Without a session tag, the guest would drop the response.
+  if (!isNonEmptyString(mt) || !(await isRefused(context, chatId, did))) return
+  await sleep(waitMs)
+  if (!(await isRefused(context, chatId, did))) return
+  if (guardOf(context).holdFor(`${chatId} ${did}`, mt) > 0) return
+  const sender = await context.identities.seatIdentityOf(chatId)
+  const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
+  const content = keyUsedInEpoch(chain, 'content', used.version)
+  if (!sender || !content) return
+  const call = { T: 'CRS', S: sender.did, rid, rt: mt, chunks: [], why: REOPENED }
+  const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
+  const options = { cl: syncFrameKind('CRS'), chatKeys: { meta: used, content } }
+  const transport = await sealEvent(context, sender, call, binding, options)
+  context.wsAdapter.sendTransportEnvelopeNoAck({ ...transport, rt: mt })
+}
+
+/** Whether somebody has joined while the chat was closed, and it is open now. */
+async function isRefused(context: ChatContext, chatId: string, did: string): Promise<boolean> {
+  if ((await context.db.chats.get(chatId))?.inviteMode !== 'open') return false
+  const seat = await anySeatOf(context, chatId, did)
+  if (seat?.isActive || seat?.leftReason === 'removed') return false
+  return context.membership.hasPendingJoinFrom(chatId, did)
+}
