@@ -10,10 +10,10 @@ import {
 } from '@/protocol/codes'
 import { type EventContent, isOpenPayload, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
-import { joinReopenedChat, REOPENED } from '../send/seat/repeat-refused-join'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -97,7 +97,10 @@ export async function routeUnlogged(
       helpRequester(context, transport, event).catch(
         logError('[ChatService] Missed key changes or a removal not sent again:'),
       )
-    if (type === 'CRS' && event.why === REOPENED) return joinReopenedChat(context, chatId)
+    if (type === 'CRS' && event.why === REOPENED) {
+      const { joinReopenedChat } = await import('../rotation/reopened-chat')
+      return joinReopenedChat(context, chatId)
+    }
     await pauseForHistory(transport)
     if (isCallEnvelopeType(type)) {
       const sentAt = Math.round(transport.ts / 1000)

@@ -20,16 +20,18 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
   relay.client('felix').cut({ outMs: Infinity })
   await anna.service.removeParticipant(chat, boris.did)
   await anna.service.setChatInviteMode(chat, 'closed')
-  const kai = await open('kai')
-  await join(kai.service, kai.avatar, link)
+  const before = await open('kai')
+  await join(before.service, before.avatar, link)
   await untilQuiet(relay)
 
   // What Anna sends to help Felix tells Kai who she is, but not that the chat was closed.
   relay.client('felix').cut()
-  const names = async () => (await kai.members(chat)).map(({ name }) => name)
+  const names = async () => (await before.members(chat)).map(({ name }) => name)
   await until(async () => expect(await names()).toContain('anna'))
   await untilQuiet(relay)
   expect(await names()).not.toContain('kai')
+  expect(before.service.state.keylessChats.has(chat)).toBe(true)
+  const kai = await (await before.restart()).openMailbox(relay)
   expect(kai.service.state.keylessChats.has(chat)).toBe(true)
 
   await anna.service.setChatInviteMode(chat, 'open')

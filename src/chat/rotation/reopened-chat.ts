@@ -6,16 +6,19 @@ import { opaqueId } from '@/protocol/encoding'
 import { syncFrameKind } from '@/protocol/events/envelope'
 import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
+import { chatIsLeft } from '@/storage/log/events'
 import { ServeGuard } from '@/sync/exchange/guards'
+import { REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { sealEvent } from '../send/sealing'
-import { REOPENED } from '../send/seat/repeat-refused-join'
+import { ensureIntroduced } from '../send/seat/introduction'
 
 // Members judge a join by its own time. A guest who joined while the chat was closed has to join again once it
 // is open. If his link is older than the chat's key, he cannot read that it was opened, so a member tells him,
 // under the key that he has.
 
+/** Limits what we tell each guest, and how often others can make us join again. */
 const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 
 /**
@@ -53,4 +56,19 @@ async function isRefused(context: ChatContext, chatId: string, did: string): Pro
   const seat = await anySeatOf(context, chatId, did)
   if (seat?.isActive || seat?.leftReason === 'removed') return false
   return context.membership.hasPendingJoinFrom(chatId, did)
+}
+
+/**
+ * Joins again because a member says that our join was refused, and that the chat has been opened since. We
+ * lack the key under which the members have announced that.
+ */
+export async function joinReopenedChat(context: ChatContext, chatId: string): Promise<void> {
+  const chat = await context.db.chats.get(chatId)
+  const avatar = await context.identities.findSender(chat?.participantAvatarId)
+  if (!avatar || !chat?.inviteToken || chatIsLeft(chat)) return
+  const seat = await anySeatOf(context, chatId, avatar.did)
+  if (seat?.isActive || seat?.leftReason === 'removed') return
+  if (!(await context.membership.hasPendingJoinFrom(chatId, avatar.did))) return
+  if (guardOf(context).holdFor(chatId, '') === 0)
+    await ensureIntroduced(context, avatar, chatId, { force: true })
 }

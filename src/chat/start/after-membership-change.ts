@@ -9,7 +9,6 @@ import {
   announcePendingProfile,
   announcePendingProfiles,
 } from '../send/seat/announce-pending-profile'
-import { repeatRefusedJoin } from '../send/seat/repeat-refused-join'
 import { returnByNewerLink } from '../send/seat/return-by-newer-link'
 import { settleKeyRotationLater } from './connecting'
 
@@ -53,7 +52,9 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
 async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<void> {
   const chat = await context.db.chats.get(chatId)
   if (!chat) return
-  repeatRefusedJoin(context, chat).catch(logError('[ChatService] The join was not repeated:'))
+  import('../send/seat/repeat-refused-join')
+    .then(({ repeatRefusedJoin }) => repeatRefusedJoin(context, chat))
+    .catch(logError('[ChatService] The join was not repeated:'))
   returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
   announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))

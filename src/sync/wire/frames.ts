@@ -131,6 +131,12 @@ export interface ChunkRequest extends SyncFrameHead {
  */
 export type RefusalReason = 'cool' | 'nothing'
 
+/**
+ * The reason in a response that tells a guest to join again, because the chat was closed when he did. The chat
+ * service handles it. Older clients take such a response for an empty one.
+ */
+export const REOPENED = 'reopened'
+
 export interface ChunkResponse extends SyncFrameHead {
   T: 'CRS'
   /** The id of the request being answered. Absent in an unsolicited response. */

@@ -177,7 +177,7 @@ async function join(
       options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
     if (isWaiting && isSameInvite && !hasOpenedLink) {
       // Opening the link again has made the chat forget what it waits for.
-      if (isReturn) awaitNewKey(context, chatId)
+      if (isReturn || (await membership.lacksNewestKey(chatId))) awaitNewKey(context, chatId)
       return 'own join waits already'
     }
   }

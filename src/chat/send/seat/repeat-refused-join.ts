@@ -1,11 +1,9 @@
-import { perOwner } from '@/base/per-owner'
 import { sleep } from '@/base/sleep'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
-import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
@@ -45,30 +43,6 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   const joinedAt = lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp)
   // Somebody who has left wants to come back only if they have joined again since.
   if (joinedAt && joinedAt > Number(seat?.leftAt ?? 0) * 1000 && joinedAt < openedAt)
-    await ensureIntroduced(context, avatar, chatId, { force: true })
-}
-
-/**
- * The reason in a history response that tells a refused guest to join again. Older clients take such a
- * response for an empty one.
- */
-export const REOPENED = 'reopened'
-
-/** Lets nobody make us join again and again. */
-const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
-
-/**
- * Joins again because a member says that our join was refused, and that the chat has been opened since. We
- * lack the key under which the members have announced that.
- */
-export async function joinReopenedChat(context: ChatContext, chatId: string): Promise<void> {
-  const chat = await context.db.chats.get(chatId)
-  const avatar = await context.identities.findSender(chat?.participantAvatarId)
-  if (!avatar || !chat?.inviteToken || chatIsLeft(chat)) return
-  const seat = await anySeatOf(context, chatId, avatar.did)
-  if (seat?.isActive || seat?.leftReason === 'removed') return
-  if (!(await context.membership.hasPendingJoinFrom(chatId, avatar.did))) return
-  if (guardOf(context).holdFor(chatId, '') === 0)
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }
 
