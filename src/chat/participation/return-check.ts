@@ -4,6 +4,7 @@ import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { holdsChatKeys } from '../send/encryption-mode'
 import { anySeatOf } from '../membership/any-seat-of'
+import { joinTokenFor } from '../membership/join-token-for'
 
 export type RejoinRefusal = 'not-left' | 'key-rotated' | 'no-key' | 'no-right'
 
@@ -24,7 +25,7 @@ export async function returnCheck(
   if (Number(chat?.keyEpochAt) > leftAt.getTime()) return 'key-rotated'
   if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'
 
-  const inviteToken = chat?.inviteToken ?? (await membership.ownJoinToken(chatId, did))
+  const inviteToken = await joinTokenFor(context, chatId, did)
   const { right } = await membership.joinRightFor(chatId, {
     did,
     hotPublicKey,

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf } from '@test/support/chat/group'
+import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { newBase64KeyPair } from '@test/support/identity'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -99,6 +99,42 @@ it('lets the creator of a direct chat change its key and come back after the oth
   await anna.service.leaveChat(chat)
   expect(await anna.service.returnToChat(chat)).toBeUndefined()
   expect(await anna.members(chat)).toHaveLength(1)
+})
+
+it.each(['direct', 'group'] as const)(
+  'lets the creator of a %s chat who has changed their hot key come back',
+  async (chatType) => {
+    const relay = await testRelay()
+    const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+    const [anna, boris] = all as [ChatClient, ChatClient]
+    const chat = await anna.create({ chatType, targetDid: boris.did })
+    await anna.admit(boris, chat)
+    const membersAre = (count: number) =>
+      until(async () => expect(await boris.members(chat)).toHaveLength(count))
+    await membersAre(2)
+
+    await anna.rotateHotKey()
+    await anna.service.leaveChat(chat)
+    await membersAre(1)
+    expect(await anna.service.returnToChat(chat)).toBeUndefined()
+    await membersAre(2)
+    await anna.say(chat, 'Back')
+    await untilAllRead(chat, [anna, boris], ['Back'])
+  },
+)
+
+it('lets the person whom a direct chat was made for come back after its creator has left', async () => {
+  const relay = await testRelay()
+  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+  await anna.admit(boris, chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  await anna.service.leaveChat(chat)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  await boris.service.leaveChat(chat)
+  expect(await boris.service.returnToChat(chat)).toBeUndefined()
+  expect(await boris.members(chat)).toHaveLength(1)
 })
 
 it('changes a chat whose last change came from a device with a fast clock', async () => {

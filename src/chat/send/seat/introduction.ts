@@ -9,12 +9,12 @@ import {
   ColdKeyUnavailableError,
 } from '@/keys/identity/key-access'
 import type { AvatarRow, SeatRow } from '@/keys/rows'
-import { isFounder } from '@/protocol/contact/invites'
 import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
+import { joinTokenFor } from '../../membership/join-token-for'
 import { readOwnStanding } from '../../membership/read-own-standing'
 import { askForChatKey, chatKeyAsk } from '../../rotation/key-requests'
 import { noteOwnReturn } from '../../rotation/resend-own-join'
@@ -76,22 +76,15 @@ export async function ensureIntroduced(
   chatId: string,
   { inviterDid, ...options }: IntroductionOptions & { inviterDid?: string } = {},
 ): Promise<void> {
-  const { db, membership, ports } = context
+  const { db, ports } = context
   if (!avatar.did || ports.node?.()) return
   const chat = await db.chats.get(chatId)
   if (!options.force && !chatIsLeft(chat) && (await seatOf(context, avatar, chatId))) return
 
-  // The two people of a direct chat need no token. With one, a join waits for the seat of the token's
-  // signer, so that both would wait for each other if both join again.
-  const isOwnChat = chat?.createdBy === avatar.id
-  const needsNoToken = chat?.type === 'direct' && (isOwnChat || isFounder(chat, avatar.did))
+  const inviteToken = await joinTokenFor(context, chatId, avatar.did, options.inviteToken)
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
     ...options,
-    inviteToken: needsNoToken
-      ? undefined
-      : (options.inviteToken ??
-        chat?.inviteToken ??
-        (await membership.ownJoinToken(chatId, avatar.did))),
+    inviteToken,
   })
 }
 
