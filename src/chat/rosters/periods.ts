@@ -320,13 +320,8 @@ export class MembershipPeriodsCache {
     database: ChatDatabase,
   ): Promise<boolean> {
     const roster = this.rosters.get(chatId) ?? (await this.rosters.ensureLoaded(chatId, database))
-    const { isActive, hotPublicKey, leftAt } = roster.get(did) ?? {}
-    if (Math.floor(ts / 1000) > Number(leftAt)) return false
-    if (isActive && !hotPublicKey) {
-      // An invite gives a seat at once, but somebody who has been a member before returns only by joining.
-      const periods = await this.getPeriods(chatId, database)
-      if (periods.some((period) => period.did === did)) return wasMemberAt(periods, did, ts)
-    }
+    if (roster.isActive(did)) return true
+    if (Math.floor(ts / 1000) > Number(roster.get(did)?.leftAt)) return false
     return this.wasMemberAt(chatId, did, ts, database)
   }
 

@@ -1,12 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { untilAllRead, untilQuiet } from '@test/support/chat/group'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
-import { useVirtualTime } from '@test/support/virtual-time'
 import { storedEventOf } from '../membership/membership-storage'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { reviewChatKeys } from '../rotation/review-chat-keys'
@@ -108,34 +106,6 @@ it('counts what a member wrote after his removal as unsent, and sends it once he
   await anna.admit(boris, chat)
   await until(async () => expect(await statusOf(after)).toBe('sent'))
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
-})
-
-it('shows what a removed member wrote only once he has returned, not as soon as he is invited', async () => {
-  useVirtualTime()
-  const {
-    relay,
-    chat,
-    people: all,
-  } = await people(['anna', 'boris'], {
-    encryptionMode: 'basic',
-    inviteMode: 'closed',
-  })
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  const deliver = relay.rule({ client: 'boris', type: 'envelope' }, 'drop')
-  await anna.service.removeParticipant(chat, boris.did)
-  await sleep(1000)
-  await boris.say(chat, 'Hello?')
-  await untilQuiet(relay)
-  deliver()
-  relay.client('boris').cut()
-  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
-  const invitation = await invite(anna.service, anna.avatar, chat, boris.did)
-  await untilQuiet(relay)
-  expect(await anna.messages(chat)).toEqual([])
-  expect(await boris.messages(chat)).toMatchObject([{ status: 'pending' }])
-
-  await join(boris.service, boris.avatar, invitation)
-  await untilAllRead(chat, [anna, boris], ['Hello?'])
 })
 
 it('counts what a member wrote before his removal as sent, even if the relay confirms it later', async () => {
