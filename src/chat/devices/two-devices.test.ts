@@ -709,6 +709,18 @@ it.each([1000, 8000])(
   },
 )
 
+it('agrees on what is unread after a short look at a chat, which has sent receipts', async () => {
+  const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]
+  const unread = () =>
+    Promise.all(
+      [phone, laptop].map(async ({ client }) => (await client.db.chats.get(chat))?.unreadCount),
+    )
+  await both(async () => expect(await unread()).toEqual([2, 2]))
+  await phone.client.service.readReceiptService.sendSeen(texts.slice(0, 1), chat)
+  await both(async () => expect(await unread()).toEqual([1, 1]))
+})
+
 it('counts as read what another device has read just before it was closed', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]

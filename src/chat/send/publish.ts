@@ -6,6 +6,8 @@ import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
+import { rowOrderKey } from '@/storage/db/row-rules'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
@@ -115,10 +117,26 @@ export async function sendReadReceiptEnvelope(
       await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
       return ACCEPTED
     })
+    await countAsRead(context, chatId, messageIds)
   } catch (error) {
     console.error('[ChatService] Failed to send read receipt envelope:', error)
     throw error
   }
+}
+
+/**
+ * Counts messages as read whose receipt was sent. After a short look at a chat, the others and the user's
+ * other devices would otherwise take for read what this device goes on counting as unread.
+ */
+async function countAsRead(
+  { db, state }: ChatContext,
+  chatId: string,
+  messageIds: readonly string[],
+): Promise<void> {
+  if (!(await state.readCursors.loadCursor(chatId))) return
+  const rows = await db.messagesView.bulkGet([...messageIds])
+  const newest = Math.max(...rows.map((row) => (row ? rowOrderKey(row) : 0)))
+  await state.readCursors.advanceCursor(chatId, newest, READ_ON_SCREEN + newest, 'local', [])
 }
 
 // ── Files ──
