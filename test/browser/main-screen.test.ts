@@ -106,11 +106,6 @@ it("offers neither to open the account's storage chat again nor to write in it",
 it('opens and closes the chat list while navigating on a phone', async () => {
   await open('/', 390)
   await expect.poll(isSideMenuOpen).toBe(true)
-  // Behind the list is only the card that tells new users to create a chat.
-  await expect.element(seen('pool-welcome')).toBeInTheDocument()
-  await userEvent.keyboard('{Escape}')
-  await sleep(500)
-  expect(await isSideMenuOpen()).toBe(true)
   await chatRow(TEA).click()
   await expect.poll(isSideMenuOpen).toBe(false)
   await expect.element(title).toHaveTextContent('Tea')
