@@ -20,6 +20,14 @@ test('code asked for during an outage loads once the server is back', async () =
   await expect(loading).resolves.toBe('the code')
   expect(load).toHaveBeenCalledTimes(2)
 
+  // The outage ends before anybody can ask whether the server is there.
+  vi.stubGlobal('navigator', { onLine: false })
+  load.mockImplementationOnce(async () => {
+    vi.stubGlobal('navigator', { onLine: true })
+    throw new TypeError('Failed to fetch dynamically imported module')
+  })
+  await expect(loadAfterOutage(load)).resolves.toBe('the code')
+
   // A release removes old code. Asking for it again would never end.
   load.mockRejectedValueOnce(new Error('missing'))
   await expect(loadAfterOutage(load)).rejects.toThrow('missing')

@@ -56,12 +56,15 @@ export function lazyDialog<Loaded extends Component>(
 
 /** Loads code. During an outage, this waits until the server can be reached. */
 export async function loadAfterOutage<Module>(load: () => Promise<Module>): Promise<Module> {
-  for (;;)
+  for (;;) {
+    // An outage can end between the failure and the check below.
+    const wasOnline = navigator.onLine
     try {
       return await load()
     } catch (error) {
       // With the server there, the code is missing, and another attempt would fail too.
-      if (await isServerReachable()) throw error
+      if (wasOnline && (await isServerReachable())) throw error
       await untilServerReachable()
     }
+  }
 }
