@@ -164,9 +164,12 @@ async function applyChatKey(
     id,
     await applyChatKeyRotation(context, chatId, metadata, content, relayTimeOf(metadata, ts)),
   )
-  if (await acceptAnnouncedKeys(context, chatId, Number(metadata.nv)))
+  const version = Number(metadata.nv)
+  if (await acceptAnnouncedKeys(context, chatId, version))
     await retryWaitingEnvelopes(context, chatId)
-  await context.locks.afterChatUnlock(chatId, () => judgeOwnJoinAgain(context, chatId))
+  const held = (await context.keys.chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
+  if (version > held)
+    await context.locks.afterChatUnlock(chatId, () => judgeOwnJoinAgain(context, chatId))
   return outcome
 }
 
