@@ -166,21 +166,33 @@ describe('through another chat', () => {
     )
   })
 
-  test('a file that was fetched from a chat is also there in the chat that it was forwarded from', async () => {
-    const relay = await testRelay()
-    const [anna, boris] = [
-      await ChatClient.named('anna', relay),
-      await ChatClient.named('boris', relay),
-    ]
-    const [first, second] = [await chatOf([anna, boris]), await chatOf([anna, boris])]
-    const id = await filesOf(anna).sendFile(first, randomFile(1_000))
-    const copyId = await filesOf(anna).reannounceFile(id, first, second)
-    await Promise.all([untilRow(boris, id, { downloadStatus: 'none' }), untilRow(boris, copyId)])
-    const { ek: _, ...rest } = (await boris.db.fileMetadata.get(id))!
-    await boris.db.fileMetadata.put({ ...rest, id: 'forged', ek: 'other' })
-    await filesOf(boris).ensureFile(copyId, second)
-    await untilRow(boris, id, { downloadStatus: 'complete' })
-    await untilRow(boris, 'forged', { downloadStatus: 'none' })
+  describe('a file that the user has downloaded', () => {
+    /** Anna and Boris share two chats. She has sent a file in the first. */
+    async function sharedFile() {
+      const { anna, boris, chat: first } = await twoMembers()
+      const second = await chatOf([anna, boris])
+      const id = await filesOf(anna).sendFile(first, randomFile(1_000))
+      await untilRow(boris, id, { downloadStatus: 'none' })
+      return { anna, boris, first, second, id }
+    }
+
+    test('is also there in the chat that it was forwarded from', async () => {
+      const { anna, boris, first, second, id } = await sharedFile()
+      const copyId = await filesOf(anna).reannounceFile(id, first, second)
+      await untilRow(boris, copyId)
+      const { ek: _, ...rest } = (await boris.db.fileMetadata.get(id))!
+      await boris.db.fileMetadata.put({ ...rest, id: 'forged', ek: 'other' })
+      await filesOf(boris).ensureFile(copyId, second)
+      await untilRow(boris, id, { downloadStatus: 'complete' })
+      await untilRow(boris, 'forged', { downloadStatus: 'none' })
+    })
+
+    test('is there at once in a chat to which it is forwarded later', async () => {
+      const { anna, boris, first, second, id } = await sharedFile()
+      await filesOf(boris).ensureFile(id, first)
+      const copyId = await filesOf(anna).reannounceFile(id, first, second)
+      await untilRow(boris, copyId, { downloadStatus: 'complete', downloadedChunks: 1 })
+    })
   })
 
   test('a forwarded film brings the subtitles that were attached to it', async () => {

@@ -4,6 +4,7 @@ import { readFileAdded, readFileDeleted, readFileInfoChanged } from '@/protocol/
 import { isFilePartRole } from '@/protocol/events/file-info'
 import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
 import type { FileMetadataRow } from '@/storage/schema'
+import { completeFromCopy } from './complete-copies'
 import { applyFileDeletion, type DeleteDeps } from './delete-file'
 import type { EventStamp, FileDatabase, FileServiceDeps } from './deps'
 import { applyInfoBlocks } from './edit-file-info'
@@ -15,7 +16,8 @@ import {
   tombstoneRow,
 } from './file-rows'
 
-export interface FileEventDeps extends DeleteDeps, Pick<FileServiceDeps, 'isChatCreator'> {
+export interface FileEventDeps
+  extends DeleteDeps, Pick<FileServiceDeps, 'getMyDid' | 'mayRead' | 'isChatCreator'> {
   fileAdded: Listeners<[chatId: string, fileId: string, name: string]>
 }
 
@@ -49,6 +51,7 @@ export async function handleFileAdded(
       ...(announcedAtMs > 0 && { announcedAtMs }),
     })
     await db.describeFileInPreview(row)
+    await completeFromCopy(deps, row)
   }
   // Repeating somebody else's id must not restart an automatic download of their file.
   if (row.chatId !== chatId || row.senderDid !== senderDid || row.isDeleted) return undefined

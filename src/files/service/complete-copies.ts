@@ -5,31 +5,47 @@ import type { FileServiceDeps } from './deps'
 import { bodyOf, changeRow, completeState, findLiveRow, NO_DOWNLOAD } from './file-rows'
 import { passableChunks } from './passable-chunks'
 
+type Deps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'>
+
 /**
  * Completes the other announcements of a file that has arrived, such as a forward or what it was
  * forwarded from, and wakes the members who wait for them. Finding them by their chunks works after a
  * reload and across tabs.
  */
 export async function completeCopies(
-  deps: Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'> & { transfers: ChatTransfers },
+  deps: Deps & { transfers: ChatTransfers },
   fileId: string,
 ): Promise<void> {
   const { db, transfers } = deps
   const file = await findLiveRow(db, fileId)
   if (file?.downloadStatus !== 'complete') return
-  for (const copy of await db.fileMetadata.where({ hash: file.hash }).toArray()) {
-    if (!hasSameBytes(copy, file)) continue
-    const isCompleted = await changeRow(
-      db,
-      copy.id,
-      (row) =>
-        !row.isDeleted &&
-        row.downloadStatus !== 'complete' && { ...NO_DOWNLOAD, ...completeState(row) },
-    )
-    // Nobody may learn that we have a file who could not get it from us.
-    if (isCompleted && (await passableChunks(deps, copy, copy.chunks)).length)
+  for (const copy of await db.fileMetadata.where({ hash: file.hash }).toArray())
+    if (hasSameBytes(copy, file) && (await completeCopy(deps, copy)))
       (await transfers.open(copy.chatId)).announceComplete(copy.id)
-  }
+}
+
+/** Bounds the rows to read, because anybody can announce any number of files under one root hash. */
+const MAX_COPIES = 50
+
+/** Completes a file that has just been announced, if it has arrived in another chat before. */
+export async function completeFromCopy(deps: Deps, file: FileMetadataRow): Promise<void> {
+  const copies = deps.db.fileMetadata.where({ hash: file.hash }).limit(MAX_COPIES)
+  const isHeld = (copy: FileMetadataRow) =>
+    !copy.isDeleted && copy.downloadStatus === 'complete' && hasSameBytes(copy, file)
+  if ((await copies.toArray()).some(isHeld)) await completeCopy(deps, file)
+}
+
+/** Returns whether the file was incomplete, and its chat may learn that we have it now. */
+async function completeCopy(deps: Deps, copy: FileMetadataRow): Promise<boolean> {
+  const isCompleted = await changeRow(
+    deps.db,
+    copy.id,
+    (row) =>
+      !row.isDeleted &&
+      row.downloadStatus !== 'complete' && { ...NO_DOWNLOAD, ...completeState(row) },
+  )
+  // Nobody may learn that we have a file who could not get it from us.
+  return isCompleted && (await passableChunks(deps, copy, copy.chunks)).length > 0
 }
 
 /** Any member can announce the same chunks with another key or size, which would not open them. */
