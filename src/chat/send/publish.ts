@@ -6,11 +6,10 @@ import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
-import { rowOrderKey } from '@/storage/db/row-rules'
-import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
+import { followOwnReceipts } from '../signals/unread-after-history'
 import { buildTransportAndRawEvent } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope, sealEvent, type SentOwnEvent } from './sealing'
@@ -109,34 +108,21 @@ export async function sendReadReceiptEnvelope(
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
   try {
     await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport, sent }) => {
-      const { id, ts } = transport
+      const { id: eventId, ts } = transport
       // Shown by the relay's clock, as the receipts of the others and the messages are.
       const readAt = microsToDate(relayTimeOf(sent, typeof rat === 'number' ? rat * 1e6 : ts))
-      const name = context.identities.current()?.name ?? ''
-      const { readReceiptService } = context
-      await readReceiptService.handleIncoming(id, chatId, senderDid, name, messageIds, readAt)
+      const senderName = context.identities.current()?.name ?? ''
+      const receipt = { eventId, chatId, senderDid, senderName, messageIds, readAt }
+      await context.readReceiptService.handleIncomingBatch([receipt])
+      await context.locks.afterChatUnlock(chatId, () =>
+        followOwnReceipts(context, chatId, [receipt], 'local'),
+      )
       return ACCEPTED
     })
-    await countAsRead(context, chatId, messageIds)
   } catch (error) {
     console.error('[ChatService] Failed to send read receipt envelope:', error)
     throw error
   }
-}
-
-/**
- * Counts messages as read whose receipt was sent. After a short look at a chat, the others and the user's
- * other devices would otherwise take for read what this device goes on counting as unread.
- */
-async function countAsRead(
-  { db, state }: ChatContext,
-  chatId: string,
-  messageIds: readonly string[],
-): Promise<void> {
-  if (!(await state.readCursors.loadCursor(chatId))) return
-  const rows = await db.messagesView.bulkGet([...messageIds])
-  const newest = Math.max(...rows.map((row) => (row ? rowOrderKey(row) : 0)))
-  await state.readCursors.advanceCursor(chatId, newest, READ_ON_SCREEN + newest, 'local', [])
 }
 
 // ── Files ──

@@ -2,9 +2,10 @@ import { Dexie } from 'dexie'
 import { perOwner } from '@/base/per-owner'
 import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
-import { isReadOnScreen } from '@/storage/messages/read-cursors'
+import { isReadOnScreen, READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
+import type { ReadOrigin } from './cursors'
 import type { IncomingReceipt } from './receipts'
 
 /** Updates what counts as unread in a chat after a part of its history has been applied. */
@@ -22,22 +23,23 @@ export async function updateUnreadAfterHistory(
 const awaitedOf = perOwner<ChatContext, Map<string, Map<string, Date>>>(() => new Map())
 
 /**
- * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. An
- * imported account file only knows what was read before it was exported, and another device may be closed
- * before it shares its read mark.
+ * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. A look at
+ * the chat may be too short for the timeline to mark it as read, another device may be closed before it
+ * shares its read mark, and an imported account file only knows what was read before it was exported.
  */
 export async function followOwnReceipts(
   context: ChatContext,
   chatId: string,
-  received: readonly IncomingReceipt[],
+  receipts: readonly IncomingReceipt[],
+  origin: ReadOrigin = 'remote',
 ): Promise<void> {
   const { readCursors } = context.state
   const awaited = awaitedOf(context).get(chatId) ?? new Map<string, Date>()
-  if (!received.length && !awaited.size) return
+  if (!receipts.length && !awaited.size) return
   awaitedOf(context).set(chatId, awaited)
   // Without a cursor, no message counts as unread.
   const reader = (await readCursors.loadCursor(chatId))?.avatarDid
-  for (const { senderDid, messageIds, readAt } of received)
+  for (const { senderDid, messageIds, readAt } of receipts)
     if (senderDid === reader) for (const id of messageIds) awaited.set(id, readAt)
   // A receipt's time is rounded down to the second.
   for (const [id, readAt] of awaited)
@@ -46,7 +48,13 @@ export async function followOwnReceipts(
   const rows = await context.db.messagesView.bulkGet([...awaited.keys()])
   const arrived = rows.flatMap((row) => (row?.chatId === chatId ? row : []))
   const [newest] = arrived.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
-  if (newest) await readCursors.advanceCursor(chatId, rowOrderKey(newest), newest.id, 'remote')
+  if (newest) {
+    const key = rowOrderKey(newest)
+    // What came late stays unread here until it was seen.
+    await (origin === 'local'
+      ? readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, origin, [])
+      : readCursors.advanceCursor(chatId, key, newest.id, origin))
+  }
   for (const { id } of arrived) awaited.delete(id)
 }
 
