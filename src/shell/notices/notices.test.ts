@@ -1,9 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { inAppNotice } from './in-app-notice'
+import { nextTick, shallowRef } from 'vue'
+import type { ChatRow } from '@/client/contract/types'
+import { dismissWithMessage, inAppNotice } from './in-app-notice'
 import { handNotificationTap, setNotificationTapHandler } from './notification-tap'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.runAllTimers()
+  vi.useRealTimers()
+})
 
 const show = (chatId: string, preview = 'Hello') =>
   inAppNotice.show({ chatId, chatName: chatId, senderName: 'Anna', preview, key: preview })
@@ -26,6 +31,23 @@ it('keeps one card for each of the three latest chats, for 4 s after their last 
   show('wind')
   vi.advanceTimersByTime(1000)
   expect(cards()).toEqual(['wind 1'])
+})
+
+it('takes a card away when its message is deleted, but not for a newer message', async () => {
+  const chat = shallowRef<ChatRow>()
+  const showLast = (lastMessageId: string, sentAt: number) => {
+    chat.value = { id: 'tea', lastMessageId, lastActivity: new Date(sentAt) } as ChatRow
+    return nextTick()
+  }
+  dismissWithMessage(() => chat.value)
+  await showLast('Hello', 1)
+  show('tea', 'Oops')
+  await showLast('Oops', 2)
+  await showLast('Newer', 3)
+  show('tea', 'Newer')
+  expect(cards()).toEqual(['tea 2'])
+  await showLast('Oops', 2)
+  expect(cards()).toEqual([])
 })
 
 it('keeps the latest tap until the app can open chats', () => {
