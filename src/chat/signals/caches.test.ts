@@ -72,6 +72,19 @@ test('showForChat updates only the messages that changed, and keeps the order of
   expect([cache.size, cache.chatIds(), drawn.slice(2)]).toEqual([1, ['dev:other:1'], ['a3', 'c2']])
 })
 
+test('orders reactions by when they were given, however late they arrive', () => {
+  const cache = new ReactionCache()
+  const given = (emoji: string, did: string, second: number) => ({
+    ...reaction('m', emoji, did),
+    createdAt: new Date(second * 1000),
+  })
+  const boris = given('🍵', BORIS, 3)
+  cache.showForChat(CHAT, [boris])
+  cache.addReaction('m', '🍵', ME, 'me', CHAT)
+  cache.showForChat(CHAT, [given('👍', ANNA, 1), boris, given('🍵', ME, 2)])
+  expect(shown(cache, 'm')).toBe('👍 anna, 🍵! me+boris')
+})
+
 test('receipts record who read a message and when', () => {
   const cache = new ReadReceiptCache()
   expect(cache.getStatus('m')).toBe(NO_RECEIPTS)

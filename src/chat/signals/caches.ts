@@ -5,6 +5,8 @@ export interface ReactionView {
   emoji: string
   senderDid: string
   senderName: string
+  /** By the sender's clock, so that all devices show the same order. */
+  createdAt?: Date
   chatId?: string
 }
 
@@ -41,6 +43,7 @@ interface Signal {
   senderName: string
   chatId?: string
   emoji?: string
+  createdAt?: Date
   readAt?: Date
 }
 
@@ -148,7 +151,12 @@ function put<Row extends Signal>(messages: Map<string, Signals<Row>>, row: Row):
 }
 
 const isSame = (a: Signal, b: Signal): boolean =>
-  a.senderName === b.senderName && a.readAt?.getTime() === b.readAt?.getTime()
+  a.senderName === b.senderName &&
+  a.readAt?.getTime() === b.readAt?.getTime() &&
+  a.createdAt?.getTime() === b.createdAt?.getTime()
+
+const byTime = (a: ReactionView, b: ReactionView): number =>
+  Number(a.createdAt ?? 0) - Number(b.createdAt ?? 0)
 
 export class ReactionCache extends SignalCache<ReactionView> {
   /** Shows the user's own changes in a chat that are not stored yet. */
@@ -166,20 +174,25 @@ export class ReactionCache extends SignalCache<ReactionView> {
     senderName: string,
     chatId?: string,
   ): void {
-    this.add({ messageId, emoji, senderDid, senderName }, chatId)
+    this.add({ messageId, emoji, senderDid, senderName, createdAt: new Date() }, chatId)
   }
 
   removeReaction(messageId: string, emoji: string, did: string): void {
     this.remove(messageId, did, emoji)
   }
 
+  /** Returns the emojis in the order in which each was first given, and so their senders. */
   getReactions(messageId: string, myDid?: string): ReactionSummary[] {
-    return [...(this.signalsOf(messageId) ?? [])].map(([emoji, senders]) => ({
-      emoji,
-      count: senders.size,
-      senders: [...senders.values()].map((row) => ({ did: row.senderDid, name: row.senderName })),
-      isMine: myDid !== undefined && senders.has(myDid),
-    }))
+    const given = [...(this.signalsOf(messageId)?.values() ?? [])]
+    return given
+      .map((senders) => [...senders.values()].sort(byTime))
+      .sort(([a], [b]) => byTime(a!, b!))
+      .map((rows) => ({
+        emoji: rows[0]!.emoji,
+        count: rows.length,
+        senders: rows.map((row) => ({ did: row.senderDid, name: row.senderName })),
+        isMine: rows.some((row) => row.senderDid === myDid),
+      }))
   }
 
   hasMyReaction = (messageId: string, emoji: string, myDid: string): boolean =>
