@@ -47,6 +47,8 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
   // Pick up messages left behind by a tab that was closed before it could send them.
   await localOps.rehydratePending(context.db)
   const router = context.wsAdapter.getPoolRouter()
+  // First, so that the others never see the old text of a message that was edited before it was sent.
+  await resendChanges(context, (chatId) => router.getPoolIdForChat(chatId) === poolId)
   const waiting = localOps.getMessagesForRetry().filter(({ id, chatId }) => {
     const isUnderWay = ['queued', 'sent'].includes(localOps.getEnvelopeState(id) ?? '')
     return !isUnderWay && router.getPoolIdForChat(chatId) === poolId
@@ -55,7 +57,6 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
     console.log(`[ChatService] Pool ready: sending ${waiting.length} pending messages`)
     await resend(context, waiting, 'msg.resend.poolReady')
   }
-  await resendChanges(context, (chatId) => router.getPoolIdForChat(chatId) === poolId)
 }
 
 /**

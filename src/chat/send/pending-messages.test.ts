@@ -133,6 +133,33 @@ test('gives nobody the text or the files of what was deleted before it was sent,
   await until(() => expect(anna.service.state.unsentChanges.eventIds()).toEqual([]))
 })
 
+test.each(['open', 'closed'])(
+  'shows nobody the old text of a message that was edited before it was sent, the page being %s meanwhile',
+  async (page) => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const relay = await testRelay()
+    const anna = await ChatClient.named('anna', relay)
+    const boris = await ChatClient.named('boris', relay)
+    const chat = await anna.create()
+    await anna.admit(boris, chat)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+    const shown: string[] = []
+    boris.db.messagesView.hook('creating', (_, { type, content }) => {
+      if (type === 'text') shown.push(content)
+    })
+
+    relay.client('anna').cut({ outMs: 60_000 })
+    await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+    const ids = [await anna.say(chat, 'Tee?'), await anna.say(chat, 'At five')]
+    await until(async () => expect(await anna.db.rawEvents.bulkGet(ids)).not.toContain(undefined))
+    await anna.service.editMessage(ids[0]!, 'Tea?')
+    relay.client('anna').cut({ outMs: 0 })
+    if (page === 'closed') await anna.restart()
+    await until(() => expect(shown).toEqual(['Tea?', 'At five']))
+  },
+)
+
 test('sends held messages with the edits and deletions made in another tab', async () => {
   const { relay, anna, boris, chat } = await startDirectChat()
   const [draft, oops] = [await anna.say(chat, 'draft'), await anna.say(chat, 'oops')]
