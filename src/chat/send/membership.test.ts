@@ -85,12 +85,8 @@ it('shows a guest that the link of a creator who has left does not let him in, b
 })
 
 it('lets the creator of a direct chat change its key and come back after the other has left', async () => {
-  const relay = await testRelay()
-  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
-  await anna.admit(boris, chat)
-  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], { chatType: 'direct' })
+  const [anna, boris] = all
   await boris.service.leaveChat(chat)
   await until(async () => expect(await anna.members(chat)).toHaveLength(1))
 
@@ -104,14 +100,10 @@ it('lets the creator of a direct chat change its key and come back after the oth
 it.each(['direct', 'group'] as const)(
   'lets the creator of a %s chat who has changed their hot key come back',
   async (chatType) => {
-    const relay = await testRelay()
-    const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
-    const [anna, boris] = all as [ChatClient, ChatClient]
-    const chat = await anna.create({ chatType, targetDid: boris.did })
-    await anna.admit(boris, chat)
+    const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], { chatType })
+    const [anna, boris] = all
     const membersAre = (count: number) =>
       until(async () => expect(await boris.members(chat)).toHaveLength(count))
-    await membersAre(2)
 
     await anna.rotateHotKey()
     await anna.service.leaveChat(chat)
@@ -124,12 +116,8 @@ it.each(['direct', 'group'] as const)(
 )
 
 it('lets the person whom a direct chat was made for come back after its creator has left', async () => {
-  const relay = await testRelay()
-  const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
-  await anna.admit(boris, chat)
-  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], { chatType: 'direct' })
+  const [anna, boris] = all
   await anna.service.leaveChat(chat)
   await until(async () => expect(await boris.members(chat)).toHaveLength(1))
   await boris.service.leaveChat(chat)

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
 import { randomFile } from '@test/support/files/file-members'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -71,13 +72,8 @@ test('holds what is written to the founder of a direct chat who has left, until 
 
 test('never sends the text of messages that were deleted before the connection came back', async () => {
   const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create()
-  await anna.admit(boris, chat)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
   const tab = await anna.tab('tab', relay)
   tab.service.subscribeAndSyncChats([chat])
 
@@ -104,13 +100,8 @@ test('never sends the text of messages that were deleted before the connection c
 
 test('gives nobody the text or the files of what was deleted before it was sent, not even as history', async () => {
   const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const chat = await anna.create()
-  await anna.admit(boris, chat)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
 
   relay.client('anna').cut({ outMs: 60_000 })
   await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
@@ -139,11 +130,8 @@ test.each(['open', 'closed'])(
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
     const relay = await testRelay()
-    const anna = await ChatClient.named('anna', relay)
-    const boris = await ChatClient.named('boris', relay)
-    const chat = await anna.create()
-    await anna.admit(boris, chat)
-    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+    const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+    const [anna, boris] = all
     const shown: string[] = []
     boris.db.messagesView.hook('creating', (_, { type, content }) => {
       if (type === 'text') shown.push(content)

@@ -13,7 +13,11 @@ export async function groupOf<const Names extends readonly string[]>(
 ) {
   const all = await Promise.all(names.map((name) => ChatClient.named(name, relay)))
   const [founder, ...guests] = all as [ChatClient, ...ChatClient[]]
-  const chat = await founder.create(creation)
+  const isDirect = creation?.chatType === 'direct'
+  const chat = await founder.create({
+    ...creation,
+    ...(isDirect && { targetDid: guests[0]!.did }),
+  })
   for (const guest of guests) await founder.admit(guest, chat)
   await untilJoined(chat, all)
   // There is one client for each name.
