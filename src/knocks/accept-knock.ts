@@ -34,7 +34,7 @@ export const OWN_SEAT_WAIT_MS = 15_000
 export async function acceptKnock(context: ChatContext, id: string): Promise<string> {
   const knock = await context.db.knocks.get(id)
   if (knock?.status !== 'pending') throw new Error('There is no knock to answer')
-  return accept(context, knock)
+  return acceptOffer(context, knock)
 }
 
 /**
@@ -50,10 +50,11 @@ export async function acceptLastOfferOf(
     ({ status, content }) =>
       (status === 'pending' || status === 'declined') && isDirectRequestKnock(content),
   )
-  return offer && accept(context, offer)
+  return offer && acceptOffer(context, offer)
 }
 
-async function accept(context: ChatContext, knock: KnockRecord): Promise<string> {
+/** Like `acceptKnock`, whatever has been answered to the knock before. */
+export async function acceptOffer(context: ChatContext, knock: KnockRecord): Promise<string> {
   let chatId = ''
   if (isDirectRequestKnock(knock.content)) {
     const { senderDid, senderHotPublicKey, content: request } = knock

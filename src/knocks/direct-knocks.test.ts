@@ -78,7 +78,7 @@ async function directChat(relay?: Relay) {
   await knockForDirect(anna.service, params)
   await acceptNext(boris, params.chatId)
   await untilJoined(params.chatId, [anna, boris])
-  return { ...people, chat: params.chatId }
+  return { ...people, chat: params.chatId, params }
 }
 
 it('still has the card of a member who has changed their hot key', async () => {
@@ -162,12 +162,21 @@ it('brings a removed peer back who asks for it, if both agree', async () => {
     await until(async () => expect(await seatOf(boris)).toMatchObject({ isActive: false }))
     await knockDirectInWindow(boris.service, back)
     await acceptNext(anna, chat)
-    await acceptNext(boris, chat)
     await untilJoined(chat, [anna, boris])
     await boris.say(chat, text)
     said.push(text)
     await untilAllRead(chat, [anna, boris], said)
   }
+})
+
+it('asks the user after all if they cannot be brought back as they have requested', async () => {
+  const { anna, boris, chat, params } = await directChat()
+  await anna.service.removeParticipant(chat, boris.did)
+  const seat = () => boris.db.getIntroductionByDid(chat, boris.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+  await knockForDirect(anna.service, { ...params, contentKey: 'broken' })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
 })
 
 it.for([
@@ -197,7 +206,6 @@ it.for([
     const request = { to: asked.did, chat, name: asked.avatar.name, confirmed: true }
     await knockDirectInWindow(asker.service, request)
     await acceptNext(asked, chat)
-    await acceptNext(asker, chat)
     await untilJoined(chat, [anna, boris])
     await asker.say(chat, 'Back')
     await asked.say(chat, 'Welcome')
@@ -327,7 +335,6 @@ it('lets a person back into a direct chat whose content was erased a week after 
   await boris.service.purgeChat(common)
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
   await acceptNext(anna, chat)
-  await acceptNext(boris, chat)
   await untilJoined(chat, [anna, boris])
   await boris.say(chat, 'Back')
   await anna.say(chat, 'Welcome')

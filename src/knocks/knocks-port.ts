@@ -1,10 +1,15 @@
+import type { ChatContext } from '@/chat/chat-context'
 import type { KnocksPort } from '@/chat/ports'
+import type { KnockRecord } from '@/storage/schema'
 import type { KnockInbox } from './inbox/knock-inbox'
-import type { KnockContext } from './send-knock'
 
 /** Connects a chat service to its mailbox's inbox. */
-export const createKnocksPort = (context: KnockContext, inbox: KnockInbox): KnocksPort => ({
-  take: (transport) => inbox.accept(transport),
+export const createKnocksPort = (context: ChatContext, inbox: KnockInbox): KnocksPort => ({
+  async take(transport) {
+    const knock = await inbox.accept(transport)
+    if (knock?.status === 'accepted') void enterRequestedChat(context, knock)
+    return knock
+  },
   configure: (rules) => void inbox.configure(rules),
   async seal({ id, did }, { mailboxPublicKey, hotPublicKey }, content) {
     const { sealKnockToPeer } = await import('./direct-knocks')
@@ -17,3 +22,14 @@ export const createKnocksPort = (context: KnockContext, inbox: KnockInbox): Knoc
     })
   },
 })
+
+/** Joins the chat that a knock offers at the user's own request. If this fails, asks the user. */
+async function enterRequestedChat(context: ChatContext, knock: KnockRecord): Promise<void> {
+  try {
+    const { acceptOffer } = await import('./accept-knock')
+    await acceptOffer(context, knock)
+  } catch (error) {
+    console.error('[knocks] The chat that the user wants to come back to was not entered:', error)
+    await context.db.knocks.update(knock.id, { status: 'pending' })
+  }
+}

@@ -339,6 +339,8 @@ export interface ChatRow extends KeyChatRow {
    * most the time of opening (ms).
    */
   linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number }
+  /** Whom the user has asked to let them back into a direct chat since they left it at `leftAt` (ms). */
+  returnRequest?: { to: string; leftAt: number }
   nameClock?: FieldClock
   avatarClock?: FieldClock
   pictureFileClock?: FieldClock

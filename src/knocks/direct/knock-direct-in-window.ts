@@ -14,6 +14,7 @@ import {
   peerJoined,
 } from '../direct-knocks'
 import type { KnockSendParams } from '../feed'
+import { noteReturnRequest } from '../inbox/return-request'
 import { waitForCard } from './wait-for-card'
 
 export class NoMailboxError extends Error {
@@ -43,9 +44,11 @@ export async function knockDirectInWindow(
   const offer = await directOffer(context, identity, card, { ...params, chat: chatId })
 
   // If the person has a seat already, there is no join to wait for.
-  if (!(await peerJoined(context.db, chatId, to))) return knockUntilSent(context, offer)
-  const result = await knockForDirect(context, offer)
-  if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
+  if (await peerJoined(context.db, chatId, to)) {
+    const result = await knockForDirect(context, offer)
+    if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
+  } else await knockUntilSent(context, offer)
+  await noteReturnRequest(context.db, chatId, identity.did, to)
   return chatId
 }
 
@@ -97,19 +100,18 @@ async function exportKeysOfErased(
   }
 }
 
-function knockUntilSent(context: ChatContext, offer: DirectKnockParams): Promise<string> {
-  const { chatId } = offer
+function knockUntilSent(context: ChatContext, offer: DirectKnockParams): Promise<void> {
   return new Promise((resolve, reject) => {
     let isSent = false
     const onKnockAccepted = (verdict: 'accepted' | 'unknown') => {
       if (!isSent && verdict === 'unknown')
         console.warn('[DirectChatInvite] The relay gave no verdict, so the knock counts as sent')
       isSent = true
-      resolve(chatId)
+      resolve()
     }
     knockUntilJoined(context, { ...offer, onKnockAccepted }).then(
       (hasJoined) => {
-        if (hasJoined) return resolve(chatId)
+        if (hasJoined) return resolve()
         if (isSent) console.log('[DirectChatInvite] The person did not answer the knock')
         else reject(new Error('No knock could be sent'))
       },

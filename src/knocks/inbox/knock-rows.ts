@@ -2,6 +2,7 @@ import { DIRECT_REFUSED_KIND, DIRECT_REQUEST_KIND } from '@/protocol/contact/kno
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { knockSubjectKey, offeredChat } from './knock-subjects'
+import { isRequestedReturn } from './return-request'
 
 export const KNOCK_PENDING_TTL_MS = 14 * 86_400_000
 export const KNOCK_ANSWERED_TTL_MS = 86_400_000
@@ -24,10 +25,11 @@ const KINDS_SHOWN_ONCE: readonly string[] = [DIRECT_REQUEST_KIND, DIRECT_REFUSED
 export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<KnockRecord | null> {
   // Read other tables outside the transaction, which would keep others from writing to them.
   const spared = await oldestOfAcquaintances(db)
-  const outcome = await store(db, knock, spared)
+  const isRequested = await isRequestedReturn(db, knock)
+  const outcome = await store(db, knock, spared, isRequested ? 'accepted' : undefined)
   if (outcome !== 'accepted before') return outcome
   const hasChat = await areBothIn(db, offeredChat(knock) ?? '', knock.senderDid)
-  const row = await store(db, knock, spared, hasChat)
+  const row = await store(db, knock, spared, hasChat ? 'repeat' : 'pending')
   return row === 'accepted before' ? null : row
 }
 
@@ -106,9 +108,14 @@ async function knownAmong(
 
 /**
  * One transaction covers the checks and the write, because several knocks can arrive at once.
- * Without `hasChat`, an offer that was accepted before is not stored.
+ * Without `decided`, an offer that was accepted before is not stored.
  */
-const store = (db: ChatDatabase, knock: NewKnock, spared: readonly string[], hasChat?: boolean) =>
+const store = (
+  db: ChatDatabase,
+  knock: NewKnock,
+  spared: readonly string[],
+  decided?: 'accepted' | 'repeat' | 'pending',
+) =>
   db.transaction('rw', db.knocks, async (): Promise<KnockRecord | null | 'accepted before'> => {
     const { knocks } = db
     // Of the other senders only the keys, since the rows hold whole messages.
@@ -120,9 +127,9 @@ const store = (db: ChatDatabase, knock: NewKnock, spared: readonly string[], has
     if (ofSender.some(({ id }) => id === knock.id)) return null
     const known = new Set(sameSubject(knock, ofSender).map((row) => row.status))
     const isRepeat = known.has('pending') || known.has('declined')
-    if (!isRepeat && known.has('accepted') && hasChat === undefined) return 'accepted before'
+    if (!isRepeat && known.has('accepted') && !decided) return 'accepted before'
 
-    const status = isRepeat || (known.has('accepted') && hasChat) ? 'repeat' : 'pending'
+    const status = isRepeat && decided !== 'accepted' ? 'repeat' : (decided ?? 'pending')
     const row: KnockRecord = { ...knock, status }
     const hidden = status === 'pending' ? olderPending(row, ofSender) : []
     const evicted = chooseEvicted(ofSender, byAge, spared, answered)

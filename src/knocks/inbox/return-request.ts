@@ -1,0 +1,41 @@
+import type { ChatDatabase } from '@/storage/database'
+import type { KnockRecord } from '@/storage/schema'
+import { hasJoined } from '@/storage/user/identities'
+import { offeredChat } from './knock-subjects'
+
+/** Notes whom an identity has asked to let it back into a direct chat, if it is outside. */
+export async function noteReturnRequest(
+  db: ChatDatabase,
+  chatId: string,
+  ownDid: string,
+  to: string,
+): Promise<void> {
+  const leftAt = await goneSince(db, chatId, ownDid)
+  if (leftAt) await db.chats.update(chatId, { returnRequest: { to, leftAt } })
+}
+
+/** Whether a knock lets the user back into a direct chat, as they have asked its sender to do. */
+export async function isRequestedReturn(
+  db: ChatDatabase,
+  knock: Omit<KnockRecord, 'status'>,
+): Promise<boolean> {
+  const chatId = offeredChat(knock)
+  const request = chatId && (await db.chats.get(chatId))?.returnRequest
+  if (!request || request.to !== knock.senderDid) return false
+  // Another identity that came instead would reveal that it belongs to the same user.
+  const { recipientHotPublicKey: key } = knock
+  const owner = await db.hotKeys.filter(({ publicKey }) => publicKey === key).first()
+  const identity = owner && (await db.avatars.get(owner.avatarId))
+  return identity !== undefined && (await goneSince(db, chatId, identity.did)) === request.leftAt
+}
+
+/** Returns when the identity left the chat or was removed from it (ms), or undefined if it is in it. */
+async function goneSince(
+  db: ChatDatabase,
+  chatId: string,
+  did: string,
+): Promise<number | undefined> {
+  const seat = await db.getIntroductionByDid(chatId, did)
+  // A new invite reopens the seat before the identity has joined again.
+  return seat && !hasJoined(seat) ? (seat.awaitedSince ?? seat.leftAt)?.getTime() : undefined
+}
