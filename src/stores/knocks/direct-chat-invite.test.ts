@@ -85,13 +85,15 @@ it('accepts the request to come back to a chat that the user has left', async ()
   expect(await createOrFindDirectChat(order)).toEqual({ chatId: CHAT, existed: true })
 })
 
-it('leaves the link if the knock is refused, and nothing if the user declines', async () => {
+it('leaves the link and the note if the knock is refused, and nothing if the user declines', async () => {
+  contract.answer('send', () => ({ messageId: 'note' }))
   contract.refuse('knock.send', 'knock_disabled')
-  expect(await createAndDeliverDirectChat(order)).toMatchObject({
+  expect(await createAndDeliverDirectChat({ ...order, note: 'Tea?' })).toMatchObject({
     delivered: false,
     refusal: { code: 'knock_disabled' },
     inviteUrl: 'link',
   })
+  expect(contract.asked.at(-1)).toMatchObject({ name: 'send', params: { text: 'Tea?' } })
   const before = asked().length
   confirm.mockResolvedValue(false)
   await expect(createAndDeliverDirectChat(order)).rejects.toThrow('direct-knock')

@@ -23,7 +23,12 @@ import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
-import { noteInvitedByLink, noteRequestRefused, REQUEST_NOTE_PREFIX } from './request-notes'
+import {
+  isInvitedByLink,
+  noteInvitedByLink,
+  noteRequestRefused,
+  REQUEST_NOTE_PREFIX,
+} from './request-notes'
 
 export interface DirectInviteOutcome {
   chatId: string
@@ -173,16 +178,23 @@ export async function deliverDirectInvite({
   }): Promise<DirectInviteOutcome> {
   if (isTheirs || (existed && (await peerIsActiveMember(chatId, targetDid)))) {
     console.log('[DirectChatInvite] The direct chat exists, so no invite is sent')
-    if (note) valueOrThrow(await chatContract().command('send', { chat: chatId, text: note }))
+    await sendNote(chatId, note)
     return { chatId, delivered: false, alreadyExisted: true }
   }
   if (!confirmed) await confirmSharing(chatId)
   const knock = { to: targetDid, chat: chatId, name: targetName, note, ...(card && { card }) }
-  return whileNoted(knock, async () => {
+  const outcome = await whileNoted(knock, async () => {
     const hasLink = !card && (!existed || (await mayInvite(chatId, targetDid)))
     const inviteUrl = hasLink && (await issueDirectInvite(chatId, targetDid, targetName))
     return { chatId, ...(await sendDirectKnock(knock)), ...(inviteUrl && { inviteUrl }) }
   })
+  // The link carries no note, so the person reads it in the chat.
+  if (outcome.inviteUrl && isInvitedByLink(chatId)) await sendNote(chatId, note)
+  return outcome
+}
+
+async function sendNote(chat: string, note: string | undefined): Promise<void> {
+  if (note) valueOrThrow(await chatContract().command('send', { chat, text: note }))
 }
 
 /**
