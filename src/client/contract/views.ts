@@ -114,7 +114,10 @@ export interface ChatRow {
    * later if the last message was written on this device and older ones may be missing.
    */
   isRestoring?: true
-  /** The user has accepted this direct chat, and none of its messages have arrived yet. */
+  /**
+   * Set on a direct chat that the user has accepted or restored on this device, until messages of the other
+   * person arrive. Whether that person has joined may not be known yet either.
+   */
   awaitsMessages?: true
   exchange?: 'pool_missing'
   retention?: RetentionRule

@@ -84,7 +84,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
-    ...(peer && isAccepted(record, peer) && lacksMessages(record) && { awaitsMessages: true }),
+    ...(peer && lacksMessages(record) && { awaitsMessages: true }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
@@ -103,10 +103,6 @@ function isRestoring(record: ChatRecord): boolean {
   const activeFor = Number(record.lastActivity) - Number(record.foundedAt)
   return !(activeFor >= 0 && activeFor < FOUNDING_MS)
 }
-
-/** Whether the user has accepted the direct chat on this device. */
-const isAccepted = ({ createdAt, createdBy }: ChatRecord, peer: string): boolean =>
-  createdBy === peer && Number(createdAt) > 0
 
 function lacksMessages(record: ChatRecord): boolean {
   const { lacksHistory, lastMessageId, lastMessageSenderId, participantAvatarId } = record

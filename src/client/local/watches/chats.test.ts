@@ -121,6 +121,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     ),
     chat('joined', { lacksHistory: true }),
     chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
+    chat('restored request', { ...direct, createdAt: new Date(0), lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
     chat('known by name', direct),
     chat('left', { ...direct, ...departed } as never),
@@ -163,6 +164,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('awaitsMessages')
   expect(row('accepted')).toMatchObject({ awaitsMessages: true })
+  expect(row('restored request')).toMatchObject({ awaitsMessages: true })
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
   expect(row('known by name')).toMatchObject({ title: 'known by name', peer: BORIS })
   expect(row('named elsewhere')).toMatchObject({ title: 'Vera', name: 'Vera' })
