@@ -1,5 +1,5 @@
+import { runningCallOfOthers } from './company'
 import { NO_ACTIONS } from './idle-view'
-import { runningCallOfOthers } from './left-call'
 import type { CallSession } from './session'
 import type { CallState, ChatCall } from './state'
 import type { CallOverview, CallView, ObservedCall } from './types'

@@ -1,6 +1,7 @@
-import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { deviceOfSpot, didOfSpot, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS } from './call-timing'
 import type { CallState } from './state'
+import type { ObservedCall } from './types'
 
 /** Follows which devices are in a chat's call. Call it for each event that arrives live. */
 export function followCompany(
@@ -41,4 +42,42 @@ export function heardInCall(
   const known = company.get(chatId)
   const heard = known?.cid === cid ? [...known.heardAt] : []
   return heard.find(([, at]) => Date.now() - at <= EMPTY_CALL_MS)?.[0]
+}
+
+/** Follows whether others are in the call that the user has declined or left. */
+export function followCallOfOthers(
+  state: CallState,
+  chatId: string,
+  event: IncomingCallEvent,
+): void {
+  const { leftToOthers } = state
+  const call = leftToOthers.get(chatId)
+  if (!call || !('cid' in event) || event.cid !== call.cid) return
+  const { kind, from, device: fromDevice } = event
+  if (kind === 'heartbeat') {
+    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
+    if (!call.ongoing) state.notify()
+  } else if (kind === 'end') leftToOthers.delete(chatId)
+  // If others are still in the call, their next heartbeat sets `ongoing` again.
+  else if (kind === 'leave' && from === call.from)
+    leftToOthers.set(chatId, { ...call, ongoing: false })
+}
+
+/** Returns the call that the user has declined or left in the chat, if others are still in it. */
+export function runningCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = state.leftToOthers.get(chatId)
+  return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
+}
+
+/**
+ * Shows the call that the user has declined or left again if they want to join it after all. The caller may
+ * still be waiting for others to answer.
+ */
+export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
+  const call = state.leftToOthers.get(chatId)
+  const spot = call && heardInCall(state, chatId, call.cid)
+  if (!spot) return undefined
+  const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
+  const fromName = state.nameOf(chatId, from)
+  return state.observe({ ...call, from, fromDevice, fromName, ongoing: true })
 }

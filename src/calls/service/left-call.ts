@@ -1,11 +1,9 @@
 import { logError } from '@/base/errors'
-import { deviceOfSpot, didOfSpot, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
+import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
-import { heardInCall } from './company'
 import { secondsBetween } from './interrupted'
 import type { LeftCall } from './session'
 import type { CallState } from './state'
-import type { ObservedCall } from './types'
 import { dropCallNote } from './unfinished-call'
 
 /** Follows who is still in a call that we left. */
@@ -52,42 +50,4 @@ function wholeSummary({ summary, lastHeard }: LeftCall): LeftCall['summary'] {
   // Only the end of an unanswered call is sealed in advance.
   if (!lastHeard || 'transport' in summary || !summary.dur) return summary
   return { ...summary, dur: secondsBetween(Number(summary.st), lastHeard) }
-}
-
-/** Follows whether others are in the call that the user has declined or left. */
-export function followCallOfOthers(
-  state: CallState,
-  chatId: string,
-  event: IncomingCallEvent,
-): void {
-  const { leftToOthers } = state
-  const call = leftToOthers.get(chatId)
-  if (!call || !('cid' in event) || event.cid !== call.cid) return
-  const { kind, from, device: fromDevice } = event
-  if (kind === 'heartbeat') {
-    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
-    if (!call.ongoing) state.notify()
-  } else if (kind === 'end') leftToOthers.delete(chatId)
-  // If others are still in the call, their next heartbeat sets `ongoing` again.
-  else if (kind === 'leave' && from === call.from)
-    leftToOthers.set(chatId, { ...call, ongoing: false })
-}
-
-/** Returns the call that the user has declined or left in the chat, if others are still in it. */
-export function runningCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = state.leftToOthers.get(chatId)
-  return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
-}
-
-/**
- * Shows the call that the user has declined or left again if they want to join it after all. The caller may
- * still be waiting for others to answer.
- */
-export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = state.leftToOthers.get(chatId)
-  const spot = call && heardInCall(state, chatId, call.cid)
-  if (!spot) return undefined
-  const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
-  const fromName = state.nameOf(chatId, from)
-  return state.observe({ ...call, from, fromDevice, fromName, ongoing: true })
 }
