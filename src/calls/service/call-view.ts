@@ -26,7 +26,7 @@ function fieldsOf(
   switch (is.phase) {
     case 'idle':
       return {
-        cid: runningCallOfOthers(state, chatId)?.cid,
+        cid: runningCallOfOthers(state, chatId),
         unavailable: state.unavailable.get(chatId),
         actions: { ...NO_ACTIONS, canCall: true },
       }

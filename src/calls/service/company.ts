@@ -4,17 +4,20 @@ import type { CallState } from './state'
 import type { ObservedCall } from './types'
 
 /** Follows which devices are in a chat's call. Call it for each event that arrives live. */
-export function followCompany(
-  { company }: CallState,
-  chatId: string,
-  event: IncomingCallEvent,
-): void {
+export function followCompany(state: CallState, chatId: string, event: IncomingCallEvent): void {
+  const running = runningCallOfOthers(state, chatId)
+  noteCompany(state, chatId, event)
+  if (runningCallOfOthers(state, chatId) !== running) state.notify()
+}
+
+function noteCompany({ company }: CallState, chatId: string, event: IncomingCallEvent): void {
   if (!('cid' in event)) return
   const { kind, cid, from, device } = event
   const spot = spotOf(from, device)
   const known = company.get(chatId)
   const heardAt = known?.cid === cid ? known.heardAt : new Map<string, number>()
   if (kind === 'leave' || kind === 'exit') heardAt.delete(spot)
+  if (kind === 'end') heardAt.clear()
   if (kind !== 'enter' && kind !== 'heartbeat') return
 
   const now = Date.now()
@@ -34,39 +37,22 @@ export function isDeserted(state: CallState, chatId: string, cid: string): boole
 }
 
 /** Returns the spot of a device that is in a call, if one has just been heard there. */
-export function heardInCall(
+function heardInCall(
   { company }: CallState,
   chatId: string,
   cid: string,
+  since = 0,
 ): string | undefined {
   const known = company.get(chatId)
   const heard = known?.cid === cid ? [...known.heardAt] : []
-  return heard.find(([, at]) => Date.now() - at <= EMPTY_CALL_MS)?.[0]
+  return heard.find(([, at]) => at > since && Date.now() - at <= EMPTY_CALL_MS)?.[0]
 }
 
-/** Follows whether others are in the call that the user has declined or left. */
-export function followCallOfOthers(
-  state: CallState,
-  chatId: string,
-  event: IncomingCallEvent,
-): void {
-  const { leftToOthers } = state
-  const call = leftToOthers.get(chatId)
-  if (!call || !('cid' in event) || event.cid !== call.cid) return
-  const { kind, from, device: fromDevice } = event
-  if (kind === 'heartbeat') {
-    leftToOthers.set(chatId, { ...call, from, fromDevice, ongoing: true, lastSeen: Date.now() })
-    if (!call.ongoing) state.notify()
-  } else if (kind === 'end') leftToOthers.delete(chatId)
-  // If others are still in the call, their next heartbeat sets `ongoing` again.
-  else if (kind === 'leave' && from === call.from)
-    leftToOthers.set(chatId, { ...call, ongoing: false })
-}
-
-/** Returns the call that the user has declined or left in the chat, if others are still in it. */
-export function runningCallOfOthers(state: CallState, chatId: string): ObservedCall | undefined {
-  const call = state.leftToOthers.get(chatId)
-  return call?.ongoing && Date.now() - call.lastSeen <= EMPTY_CALL_MS ? call : undefined
+/** Returns the id of the call that the user has declined or left in the chat, if others are still in it. */
+export function runningCallOfOthers(state: CallState, chatId: string): string | undefined {
+  const { cid, declinedAt } = state.leftToOthers.get(chatId) ?? {}
+  // The caller may hang up as soon as they hear of the decline.
+  return cid && heardInCall(state, chatId, cid, declinedAt) && cid
 }
 
 /**
@@ -77,7 +63,8 @@ export function reviveCallOfOthers(state: CallState, chatId: string): ObservedCa
   const call = state.leftToOthers.get(chatId)
   const spot = call && heardInCall(state, chatId, call.cid)
   if (!spot) return undefined
+  const { cid, media, at } = call
   const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
   const fromName = state.nameOf(chatId, from)
-  return state.observe({ ...call, from, fromDevice, fromName, ongoing: true })
+  return state.observe({ chatId, cid, media, at, from, fromDevice, fromName, ongoing: true })
 }

@@ -8,7 +8,7 @@ import {
 } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
-import { followCallOfOthers, followCompany, isDeserted } from './company'
+import { followCompany, isDeserted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
@@ -43,8 +43,6 @@ export function handleCallEvent(
     return
   }
   followCompany(state, chatId, event)
-  const isOwnHeartbeat = event.kind === 'heartbeat' && isOwnOtherDevice(state, chatId, from)
-  if (!isOwnHeartbeat) followCallOfOthers(state, chatId, event)
   switch (event.kind) {
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
@@ -482,7 +480,7 @@ function declineWith(state: CallState, chatId: string, cid: string): void {
   // The call may have been answered here or there in the meantime.
   if (isKnownHere(state, chatId, cid) || call?.own) return
   state.noteDeclined(chatId, cid)
-  if (call?.cid === cid) state.leftToOthers.set(chatId, call)
+  if (call?.cid === cid) state.leftToOthers.set(chatId, { ...call, declinedAt: Date.now() })
   if (state.forget(chatId, 'declined elsewhere', cid)) state.notify()
 }
 

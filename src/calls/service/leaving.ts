@@ -78,24 +78,11 @@ function leaveToOthers(state: CallState, session: CallSession): void {
   const self = others.find(({ isSelf }) => isSelf)
   // Somebody who is left alone leaves, too.
   if (!person || (!self && rest.every(({ did }) => did === person.did))) return
-  if (self) {
-    const { did: from, device: fromDevice, name: fromName } = self
-    const call = { chatId, cid, from, fromDevice, fromName, media, at, ongoing: true }
-    state.observe({ ...call, own: 'device' })
-  }
-  const { did: from, device: fromDevice, name: fromName, lastSeen } = person
-  const seen = { lastSeen, callerSeen: lastSeen, seq: 0 }
-  state.leftToOthers.set(chatId, {
-    chatId,
-    cid,
-    from,
-    fromDevice,
-    fromName,
-    media,
-    at,
-    ongoing: true,
-    ...seen,
-  })
+  state.leftToOthers.set(chatId, { cid, media, at })
+  if (!self) return
+  const { did: from, device: fromDevice, name: fromName } = self
+  const call = { chatId, cid, from, fromDevice, fromName, media, at, ongoing: true }
+  state.observe({ ...call, own: 'device' })
 }
 
 /**
@@ -213,7 +200,7 @@ function declineCall(state: CallState, call: ObservedCall, reason: string): void
   const { chatId, cid, from } = call
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
-  state.leftToOthers.set(chatId, call)
+  state.leftToOthers.set(chatId, { ...call, declinedAt: Date.now() })
   // Declining the automatic redial after a lost connection ends the call for good.
   if (isReturningPeer(state, chatId, from)) finishInterruptedCall(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })

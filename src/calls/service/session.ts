@@ -56,6 +56,12 @@ export interface LeftCall {
   emptySince: number
 }
 
+/** A call that the user has declined or left. The chat's `CallCompany` tells whether others are in it. */
+export interface CallOfOthers extends Pick<ObservedCall, 'cid' | 'media' | 'at'> {
+  /** In milliseconds. Only if they have declined it. */
+  readonly declinedAt?: number
+}
+
 /** Who is in a chat's latest call, as far as this page hears. */
 export interface CallCompany {
   readonly cid: string

@@ -4,7 +4,14 @@ import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storag
 import type { IncomingCallEvent } from '@/protocol/events/calls'
 import type { LinkTrouble } from '../mesh/types'
 import type { CallDeps } from './call-deps'
-import type { Answer, CallCompany, CallSession, InterruptedCall, LeftCall } from './session'
+import type {
+  Answer,
+  CallCompany,
+  CallOfOthers,
+  CallSession,
+  InterruptedCall,
+  LeftCall,
+} from './session'
 import type { CallPhase, ObservedCall } from './types'
 
 /**
@@ -75,7 +82,7 @@ export class CallState {
    * The last call in each chat that the user has declined, left, or taken part in from another tab or
    * device. Others may be talking in it.
    */
-  readonly leftToOthers = new Map<string, ObservedCall>()
+  readonly leftToOthers = new Map<string, CallOfOthers>()
   /**
    * The calls in which the user took part, on any device, or that were declined before the page was
    * reloaded. They can be joined, but do not ring.
@@ -267,8 +274,7 @@ export class CallState {
     if (call.own) {
       this.#declinedHere.delete(`${call.chatId} ${call.cid}`)
       this.entered.add(call.cid)
-      if (this.leftToOthers.get(call.chatId)?.cid !== call.cid)
-        this.leftToOthers.set(call.chatId, { ...record, own: undefined, ongoing: false })
+      this.leftToOthers.set(call.chatId, call)
     }
     this.#observed.set(call.chatId, record)
     return record
