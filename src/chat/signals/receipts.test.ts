@@ -155,3 +155,21 @@ test('counts a message as unread that nobody was there to receive, although late
   await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
   expect(readCursors.lateMessages(chat)).toBeUndefined()
 })
+
+test('counts a message that came late as read once its receipt is sent', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  const texts = ['Tea?', 'At five', 'Or at six']
+  const ids: string[] = []
+  for (const text of texts) ids.push(await anna.say(chat, text))
+  await untilAllRead(chat, all, texts)
+  const [first, second, last] = await boris.db.messagesView.bulkGet(ids)
+  const { state, readReceiptService } = boris.service
+  const unread = async () => (await boris.db.chats.get(chat))?.unreadCount
+  await state.readCursors.advanceCursor(chat, last!.pos!, READ_ON_SCREEN + last!.pos)
+  await state.readCursors.handleLateMessages(chat, [first!, second!])
+  await until(async () => expect(await unread()).toBe(2))
+  await readReceiptService.sendSeen([first!.id], chat)
+  await until(async () => expect(await unread()).toBe(1))
+  expect(state.readCursors.getCursor(chat)?.late).toMatchObject([{ id: second!.id }])
+})

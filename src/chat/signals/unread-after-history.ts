@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { perOwner } from '@/base/per-owner'
+import type { MessageView } from '@/protocol/types'
 import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { isReadOnScreen, READ_ON_SCREEN } from '@/storage/messages/read-cursors'
@@ -48,14 +49,23 @@ export async function followOwnReceipts(
   const rows = await context.db.messagesView.bulkGet([...awaited.keys()])
   const arrived = rows.flatMap((row) => (row?.chatId === chatId ? row : []))
   const [newest] = arrived.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
-  if (newest) {
-    const key = rowOrderKey(newest)
-    // What came late stays unread here until it was seen.
-    await (origin === 'local'
-      ? readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, origin, [])
-      : readCursors.advanceCursor(chatId, key, newest.id, origin))
-  }
+  if (newest && origin === 'local') await readHere(context, chatId, arrived, rowOrderKey(newest))
+  else if (newest) await readCursors.advanceCursor(chatId, rowOrderKey(newest), newest.id, origin)
   for (const { id } of arrived) awaited.delete(id)
+}
+
+/** Of the messages that have come late, only those count as read that are among the given ones. */
+async function readHere(
+  { state: { readCursors } }: Pick<ChatContext, 'state'>,
+  chatId: string,
+  messages: readonly MessageView[],
+  newest: number,
+): Promise<void> {
+  const ids = messages.map(({ id }) => id)
+  const isLate = readCursors.getCursor(chatId)?.late?.some(({ id }) => ids.includes(id))
+  // The cursor is past the late ones already, so it moves on by the least step.
+  const key = Math.max(newest, isLate ? readCursors.position(chatId) + 1 : 0)
+  await readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, 'local', ids)
 }
 
 /**
