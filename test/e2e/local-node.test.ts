@@ -62,6 +62,16 @@ test('a text sent while the node is away arrives once, and the timeline keeps it
   expect(anna.complaints).toEqual([])
 })
 
+test('leads to a message that came late, which then counts as read', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await boris.context.setOffline(true)
+  await boris.say('the valve leaks')
+  await anna.sendNumbers(1, 60)
+  await boris.context.setOffline(false)
+  await anna.see('jump-to-unread').click()
+  await anna.page.locator('[data-testid^=chat-unread-]').waitFor({ state: 'detached' })
+})
+
 test('starts an empty node from an invite, shows who types, and tells of messages elsewhere', async ({
   visitor,
 }) => {
