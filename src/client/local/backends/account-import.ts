@@ -14,6 +14,7 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
+import { readPackChat } from '@/chat/membership/pack-chat'
 import { joinChatWithInvite } from '@/invites/join'
 import { parseInviteLink } from '@/invites/parse-invite'
 import { InvalidAccountFileError } from '@/keys/account-file/account-file-format'
@@ -66,9 +67,12 @@ export async function importAccountLocally(
     errors.push(...(await catchUp(backend, file, primary)))
     errors.forEach((error) => console.warn('[AccountImport]', error))
     const restored = new Set(file.chats.map(({ chatId }) => chatId))
-    const chats = await db.chats
+    const arrived = await db.chats
       .filter(({ id, isSystem }) => !isSystem && (restored.has(id) || !known.has(id)))
-      .count()
+      .primaryKeys()
+    // Count only what the chat list shows: no sticker packs, and no chats that the user has left.
+    const facts = await Promise.all(arrived.map((id) => readPackChat(backend.chats, id)))
+    const chats = facts.filter(({ kind, isLeft }) => kind === 'other' && !isLeft).length
     const { did, name } = currentIdentity() ?? primary
     const counts = { chats, avatars: importedAvatars.length, errors: errors.length }
     return { ok: true, value: { did, name, ...counts } }
