@@ -47,21 +47,29 @@ const rankOf = new Map(LAYERS.flatMap((folders, rank) => folders.map((name) => [
 
 /** Returns one line for each import under `root`/src that breaks a rule. */
 export function checkLayers(root) {
-  const files = new Set(listSourceFiles(root))
   const graph = new Map()
   const problems = []
-  for (const file of files) {
-    const targets = []
-    for (const { specifier, isType } of readImports(join(root, file))) {
-      const path = toProjectPath(file, specifier)
+  for (const [file, imports] of readSourceGraph(root)) {
+    for (const { specifier, path, isType } of imports) {
       const problem = checkImport(file, specifier, path, isType)
       if (problem) problems.push(`${file}: "${specifier}" ${problem}`)
-      const target = path && [path, `${path}.ts`, `${path}/index.ts`].find((it) => files.has(it))
-      if (target) targets.push(target)
     }
+    const targets = imports.flatMap(({ target }) => target ?? [])
     graph.set(file, targets)
   }
   return [...problems, ...findCycles(graph)]
+}
+
+/** Returns the imports of each file in `root`/src. The `target` of an import is a file there. */
+export function readSourceGraph(root) {
+  const files = new Set(listSourceFiles(root))
+  const importsOf = (file) =>
+    readImports(join(root, file)).map((found) => {
+      const path = toProjectPath(file, found.specifier)
+      const target = path && [path, `${path}.ts`, `${path}/index.ts`].find((it) => files.has(it))
+      return { ...found, path, target }
+    })
+  return new Map([...files].map((file) => [file, importsOf(file)]))
 }
 
 function checkImport(file, specifier, path, isType) {
@@ -100,6 +108,7 @@ function readImports(file) {
   return ts.preProcessFile(script).importedFiles.map(({ fileName, pos }) => ({
     specifier: fileName,
     isType: isTypeImport(script, pos),
+    isDynamic: /\bimport\(\s*['"]?$/.test(script.slice(0, pos)),
   }))
 }
 

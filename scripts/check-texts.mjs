@@ -1,8 +1,9 @@
 // Checks that all locales have the same keys and placeholders, and the right number of plural
-// forms, and that screens show no other texts.
+// forms, that screens show no other texts, and that each text is loaded with the code that shows it.
 import { readFile } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { createI18n } from 'vue-i18n'
+import { findMissingTables } from './texts-on-demand.mjs'
 import { findUntranslatedTexts } from './untranslated-texts.mjs'
 
 const pluralForms = { en: 2, 'es-AR': 2, ru: 3 }
@@ -13,23 +14,34 @@ const otherForms = {
   'profile.stickers.count': { ru: 2 },
 }
 
-const english = JSON.parse(await readTable('en'))
-for (const language of Object.keys(pluralForms)) {
-  const written = await readTable(language)
+const onDemand = JSON.parse(await readTable('en-on-demand'))
+const english = { ...JSON.parse(await readTable('en')), ...onDemand }
+for (const name of ['en', 'en-on-demand', 'es-AR', 'ru']) {
+  const written = await readTable(name)
   const table = JSON.parse(written)
-  const missing = Object.keys(english).filter((key) => !Object.hasOwn(table, key))
+  const [language, expected] = name.startsWith('en') ? ['en', table] : [name, english]
+  const missing = Object.keys(expected).filter((key) => !Object.hasOwn(table, key))
   const faults = Object.keys(table).flatMap((key) => {
-    const fault = faultOf(language, key, table[key])
+    const isTwice = name === 'en' && Object.hasOwn(onDemand, key)
+    const fault = isTwice ? 'is also in en-on-demand.json' : faultOf(language, key, table[key])
     return fault ? [`  ${key}: ${fault}`] : []
   })
   if (missing.length) faults.unshift(`  texts missing: ${missing.length}, first ${missing[0]}`)
   if (written !== inOrder(table)) faults.unshift('  not sorted by key, or a key stands twice')
   if (!faults.length) continue
-  console.error([`src/locales/${language}.json`, ...faults].join('\n'))
+  console.error([`src/locales/${name}.json`, ...faults].join('\n'))
   process.exitCode = 1
 }
 
-const untranslated = findUntranslatedTexts(fileURLToPath(new URL('../src', import.meta.url)))
+const root = fileURLToPath(new URL('..', import.meta.url))
+const tooLate = findMissingTables(root, Object.keys(onDemand))
+if (tooLate.length) {
+  const advice = 'Texts that may not be loaded yet. Move them from en-on-demand.json to en.json:'
+  console.error([advice, ...tooLate].join('\n  '))
+  process.exitCode = 1
+}
+
+const untranslated = findUntranslatedTexts(`${root}/src`)
 if (untranslated.length) {
   console.error(['Texts that are not from src/locales/:', ...untranslated].join('\n  '))
   process.exitCode = 1
@@ -70,6 +82,6 @@ function inOrder(table) {
   return `${JSON.stringify(table, Object.keys(table).toSorted(), 2)}\n`
 }
 
-function readTable(language) {
-  return readFile(new URL(`../src/locales/${language}.json`, import.meta.url), 'utf8')
+function readTable(name) {
+  return readFile(new URL(`../src/locales/${name}.json`, import.meta.url), 'utf8')
 }

@@ -3,7 +3,9 @@ import { createI18n, type I18nOptions } from 'vue-i18n'
 import { pluralizationRules, SUPPORTED_LOCALES } from '.'
 import { findMessage } from './find-message'
 
-it.each(SUPPORTED_LOCALES)('renders all texts as the library does (%s)', async (locale) => {
+const TABLES = [...SUPPORTED_LOCALES, 'en-on-demand']
+
+it.each(TABLES)('renders all texts as the library does (%s)', async (locale) => {
   vi.stubGlobal('__INTLIFY_DROP_MESSAGE_COMPILER__', false)
   const { default: table } = (await import(`./${locale}.json`)) as {
     default: Record<string, string>

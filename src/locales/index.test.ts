@@ -150,6 +150,7 @@ describe('pluralization', () => {
 
 it('resolves keys that are prefixes of other keys, empty messages and escaped characters', async () => {
   const { i18n, translate } = await openPage('en-US')
+  await import('./on-demand')
   expect(translate('call.platform.no_telecom')).toContain('No system call stack')
   expect(translate('call.platform.no_telecom.title')).toBe('The app shows the call itself')
   expect(translate('node_gate.hint.open')).toBe('')

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import '@/locales/on-demand'
 import { folderRuleParts } from './folder-link-texts'
 
 const bytes = (count: number) => `${count} B`

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import '@/locales/on-demand'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import { autoDownloadRuleSummary } from './auto-download-rules'
 

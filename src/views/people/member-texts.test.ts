@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import '@/locales/on-demand'
 import { MUTE_FOREVER } from '@/protocol/time'
 import { type Departure, departureText, relativeTime } from './member-texts'
 import { muteStatusText } from './mute-texts'

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { i18n } from '@/locales'
+import '@/locales/on-demand'
 import { UnknownRecipientError } from '@/stores/knocks/direct-chat-invite'
 import { type ChatCreationDeps, useChatCreation } from './use-chat-creation'
 import { createChatBlocker } from './create-chat-form'
