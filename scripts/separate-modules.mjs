@@ -25,3 +25,24 @@ export function separateIcons() {
     },
   }
 }
+
+/**
+ * Returns a Vite plugin that loads Ionic's modal with the first dialog. Otherwise it would belong to
+ * the first load, because @ionic/vue keeps all components in one module. A second copy of that module
+ * provides the modal, which shares no state with the others; the build drops the rest of the copy.
+ */
+export function separateModal() {
+  return {
+    name: 'separate-modal',
+    apply: 'build',
+    load: {
+      filter: { id: /@ionic[\\/]vue[\\/]dist[\\/]index\.js/ },
+      handler(id) {
+        const [file, isModal] = id.split('?modal')
+        const code = readFileSync(file, 'utf8')
+        if (isModal !== undefined) return { code, moduleSideEffects: false }
+        return code.replace(/^const IonModal = .*/m, `import { IonModal } from '${file}?modal'`)
+      },
+    },
+  }
+}
