@@ -11,7 +11,7 @@ export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDial
   let lastPressed: Element | undefined
   const follow = (event: MouseEvent) => {
     const target = event.target instanceof Element ? event.target : undefined
-    const pressed = target?.closest('button, ion-button, ion-item, a, [role]') ?? target
+    const pressed = target?.closest('button, ion-item, a, [role]') ?? target
     const isRepeated = pressed !== undefined && pressed === lastPressed
     lastPressed = pressed
     if (!question.value || !isRepeated || target?.closest('.confirm-dialog')) return

@@ -28,7 +28,7 @@ interface Gesture {
 
 const THRESHOLD_PX = 5
 const ROW = '[data-message-id]'
-const CONTROLS = 'button, ion-button, ion-icon, .reaction-bar, [data-testid=new-messages-divider]'
+const CONTROLS = 'button, ion-icon, .reaction-bar, [data-testid=new-messages-divider]'
 const TEXTS = '[data-testid=msg-text], .forwarded-content, .quote, a, input, textarea'
 
 /** Selects a run of messages when the user presses the mouse on one row and sweeps over others. */

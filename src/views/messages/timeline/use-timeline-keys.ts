@@ -19,7 +19,7 @@ const PAGE = 0.9
 
 /** Focused elements that use all of the timeline's keys themselves. */
 const FIELDS = 'input, textarea, select, [contenteditable], [role=slider], [role=menu], ion-menu'
-const BUTTONS = 'button, a[href], summary, ion-button, [role=button], [role=checkbox]'
+const BUTTONS = 'button, a[href], summary, [role=button], [role=checkbox]'
 
 /** The buttons that Space and Enter press on the cursor row, in order of preference. */
 const CURSOR_BUTTONS = new Map([
