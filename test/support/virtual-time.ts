@@ -26,6 +26,9 @@ const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(reso
  * Replaces the clock until the test ends. Time stands still while the database or the cryptography
  * is at work or a module is being loaded, and otherwise jumps to the next timer, so waiting costs
  * nothing.
+ *
+ * Afterwards, events are dated by the virtual clock until the real one has caught up: all of them fall
+ * into the same millisecond. Tests in the same file that compare such times must use this too.
  */
 export function useVirtualTime(): void {
   vi.useFakeTimers({

@@ -3,6 +3,7 @@ import { sleep } from '@/base/sleep'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
+import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
 
@@ -53,6 +54,27 @@ it('takes back what a removed member did later, if it arrived before the removal
   }
   const { lastMessageId } = (await anna.db.chats.get(chat))!
   expect(await boris.db.chats.get(chat)).toMatchObject({ lastMessageId })
+})
+
+it('shows what a removed member went on writing only once she has returned, not as soon as she is invited', async () => {
+  const { relay, chat, anna, boris, vera, texts } = await threeMembers()
+  const resume = withhold(relay, 'vera')
+  await anna.service.removeParticipant(chat, vera.did)
+  await settle()
+  await vera.say(chat, 'Hello?')
+  await settle()
+  resume()
+  // She learns of the removal.
+  relay.client('vera').cut()
+  await settle()
+  const invitation = await invite(anna.service, anna.avatar, chat)
+  await anna.service.announceInvitee(chat, { inviteeDid: vera.did })
+  await settle()
+  for (const member of [anna, boris]) expect(await texts(member)).toEqual([])
+
+  await join(vera.service, vera.avatar, invitation)
+  await settle()
+  for (const member of [anna, boris, vera]) expect(await texts(member)).toEqual(['Hello?'])
 })
 
 it.each([

@@ -320,9 +320,13 @@ export class MembershipPeriodsCache {
     database: ChatDatabase,
   ): Promise<boolean> {
     const roster = this.rosters.get(chatId) ?? (await this.rosters.ensureLoaded(chatId, database))
-    if (roster.isActive(did)) return true
-    if (Math.floor(ts / 1000) > Number(roster.get(did)?.leftAt)) return false
-    return this.wasMemberAt(chatId, did, ts, database)
+    const { isActive, hotPublicKey, joinedAt, leftAt } = roster.get(did) ?? {}
+    const ms = Math.floor(ts / 1000)
+    // Without a key, a seat is only reserved. What a removed member went on writing before she was
+    // invited again waits for her return.
+    if (isActive && (hotPublicKey || ms >= Number(joinedAt))) return true
+    if (ms > Number(leftAt)) return false
+    return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
   }
 
   invalidate(chatId: string): void {
