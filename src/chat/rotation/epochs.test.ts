@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { exportRawKey, generateChatKey } from '@/keys/epochs/chat-key-records'
+import { CHATKEY_ASK_COOLDOWN_SECONDS } from '@/protocol/contact/knock-messages'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { fakeKnocks } from '@test/support/fakes/chat-ports'
@@ -204,6 +205,23 @@ it('asks again for the key while the user waits to be let in, even if nobody wri
   anna.service.permissions.clearCache()
   expect(keylessChats.has(chat)).toBe(true)
   await until(() => expect(keylessChats.has(chat)).toBe(false))
+})
+
+it('asks again soon when a member is heard, even after asking in vain for long', async () => {
+  useVirtualTime()
+  await rotate()
+  await anna.seat(chat, boris, { isActive: false })
+  anna.service.permissions.clearCache()
+  const { keylessChats } = boris.service.state
+  keylessChats.set(chat, 1)
+  askForChatKey(boris.service, chat)
+  await sleep(3600_000)
+  await chatKeyAsk(boris.service)!.ask(chat)
+  await anna.seat(chat, boris, { mailboxPublicKey: 'mailbox' })
+  anna.service.permissions.clearCache()
+  await holdUntilEpochKey(boris.service, await rotate())
+  await sleep(CHATKEY_ASK_COOLDOWN_SECONDS * 1000 + 100)
+  expect(keylessChats.has(chat)).toBe(false)
 })
 
 it('no longer waits for a key that has come from another device of the user', async () => {

@@ -21,7 +21,7 @@ import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
 import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
 import { confirmGivenKey } from './given-keys'
-import { askForChatKey, epochRoomDeps, undecryptableRows } from './key-requests'
+import { askForChatKey, endKeyRequestPause, epochRoomDeps, undecryptableRows } from './key-requests'
 
 // ── Receiving a key rotation ──
 
@@ -263,6 +263,9 @@ export async function holdUntilEpochKey(
 ): Promise<void> {
   const { id, c: chatId } = transport
   const metadata = { T: '', S: '' }
+  // A member has just sent it, perhaps to open the chat to us. Events that are repeated to answer our request
+  // must not lead to the next one.
+  if (!context.quarantine.has(id)) endKeyRequestPause(context, chatId)
   await context.quarantine.hold({ transport, metadata, content: null, reason: 'epoch-key' })
   console.warn(`[ChatService] Карантин (нет ключа эпохи): ${id} в ${shortId(chatId)} — ждёт CK`)
   askForChatKey(context, chatId)

@@ -1,6 +1,5 @@
 import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
-import { sleep } from '@/base/sleep'
 import { ChatKeyAsk, type ChatKeyPeer, type EpochKeyLimitDeps } from '@/keys/epochs/chat-key-ask'
 import {
   exportEpoch,
@@ -25,14 +24,23 @@ export const chatKeyAsk = (context: ChatContext): ChatKeyAsk | null =>
   context.identities.current() ? askOf(context) : null
 
 /** Requests missing keys from the chat's members in the background. */
-export function askForChatKey(context: ChatContext, chatId: string): void {
-  requestKey(context, chatId).catch((error: unknown) => {
+export function askForChatKey(context: ChatContext, chatId: string, pauseMs?: number): void {
+  requestKey(context, chatId, pauseMs).catch((error: unknown) => {
     console.warn('[ChatService] Вопрос о ключе чата не задан:', error)
   })
 }
 
-/** The chats in which the next request is already planned. */
-const postponedOf = perOwner<ChatContext, Set<string>>(() => new Set())
+/** By chat, the timer of the next request. */
+const postponedOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>>>(
+  () => new Map(),
+)
+
+/** Lets the next request follow soon, even if it was put off for long. */
+export function endKeyRequestPause(context: ChatContext, chatId: string): void {
+  const postponed = postponedOf(context)
+  clearTimeout(postponed.get(chatId))
+  postponed.delete(chatId)
+}
 
 /**
  * During the cooldown, the request is postponed. The one before may have been refused, for example
@@ -49,12 +57,13 @@ async function requestKey(context: ChatContext, chatId: string, pauseMs = 0): Pr
     context.sync?.requestSync(chatId).catch(logError('[ChatService] No sync while waiting:'))
   const isRepeated = outcome === 'cooldown' || (outcome === 'asked' && keylessChats.has(chatId))
   if (!isRepeated || postponed.has(chatId)) return
-  postponed.add(chatId)
   const nextPauseMs = Math.max(requests!.cooldownLeft(chatId), pauseMs * 2)
-  await sleep(nextPauseMs)
-  postponed.delete(chatId)
-  if (keylessChats.has(chatId) || (await undecryptableRows(context, chatId)).length)
-    await requestKey(context, chatId, nextPauseMs)
+  const repeat = async () => {
+    postponed.delete(chatId)
+    if (keylessChats.has(chatId) || (await undecryptableRows(context, chatId)).length)
+      askForChatKey(context, chatId, nextPauseMs)
+  }
+  postponed.set(chatId, setTimeout(repeat, nextPauseMs))
 }
 
 function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
