@@ -36,10 +36,6 @@ export class WebSocketAdapter {
   /** Takes an envelope out of the queue. Returns false if it is not waiting there. */
   withdrawEnvelope = (envelopeId: string): boolean => this.router.withdrawEnvelope(envelopeId)
 
-  /** Moves an envelope ahead of another one. Does nothing unless both are waiting in the queue. */
-  moveEnvelopeAhead = (envelopeId: string, otherId: string): void =>
-    this.router.moveEnvelopeAhead(envelopeId, otherId)
-
   sendTransportEnvelopeNoAck = (envelope: TransportEnvelope): void =>
     this.router.sendTransportEnvelope(envelope)
 

@@ -185,9 +185,6 @@ export class PoolRouter {
     this.#sender.sendTransportEnvelopeTracked(envelope)
   /** Takes a tracked envelope out of the queue. Returns false if none is waiting there. */
   withdrawEnvelope = (envelopeId: string): boolean => this.#sender.withdraw(envelopeId)
-  /** Moves an envelope ahead of another one. Does nothing unless both are waiting in the queue. */
-  moveEnvelopeAhead = (envelopeId: string, otherId: string): void =>
-    this.#sender.moveAhead(envelopeId, otherId)
   sendTransportEnvelope = (envelope: TransportEnvelope): void =>
     this.#sender.sendTransportEnvelope(envelope)
   /**

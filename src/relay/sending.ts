@@ -92,19 +92,6 @@ export class EnvelopeSender {
     return true
   }
 
-  /** Moves an envelope ahead of another one. Does nothing unless both are waiting in the queue. */
-  moveAhead(envelopeId: string, otherId: string): void {
-    const queue = this.#queues.get(this.#tracked.get(otherId)?.poolId ?? '')
-    const moved = queue?.get(envelopeId)
-    if (!moved || !queue?.has(otherId)) return
-    const waiting = [...queue]
-    queue.clear()
-    for (const [id, envelope] of waiting) {
-      if (id === otherId) queue.set(envelopeId, moved)
-      queue.set(id, envelope)
-    }
-  }
-
   /** Queues the envelope and sends it once, without waiting for an ack or retrying. */
   sendTransportEnvelope(envelope: TransportEnvelope): void {
     if (envelope.route === 'knock') return this.#sendKnock(envelope)

@@ -47,7 +47,7 @@ export async function resendPendingForPool(context: ChatContext, poolId: string)
   // Pick up messages left behind by a tab that was closed before it could send them.
   await localOps.rehydratePending(context.db)
   const router = context.wsAdapter.getPoolRouter()
-  // First, so that the others never see the old text of a message that was edited before it was sent.
+  // First, so that the others never see the old text of an edited message that is sent again.
   await resendChanges(context, (chatId) => router.getPoolIdForChat(chatId) === poolId)
   const waiting = localOps.getMessagesForRetry().filter(({ id, chatId }) => {
     const isUnderWay = ['queued', 'sent'].includes(localOps.getEnvelopeState(id) ?? '')

@@ -119,8 +119,6 @@ async function publishChange(
     context.state.unsentChanges.add(message.id, change.id)
     return ACCEPTED
   })
-  // If both still wait for a connection, the others must not see the old text first.
-  context.wsAdapter.moveEnvelopeAhead(change.id, message.id)
 }
 
 /**

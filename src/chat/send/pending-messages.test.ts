@@ -124,29 +124,26 @@ test('gives nobody the text or the files of what was deleted before it was sent,
   await until(() => expect(anna.service.state.unsentChanges.eventIds()).toEqual([]))
 })
 
-test.each(['open', 'closed'])(
-  'shows nobody the old text of a message that was edited before it was sent, the page being %s meanwhile',
-  async (page) => {
-    vi.stubGlobal('localStorage', new MemoryStorage())
-    onTestFinished(() => void vi.unstubAllGlobals())
-    const relay = await testRelay()
-    const { chat, all } = await groupOf(relay, ['anna', 'boris'])
-    const [anna, boris] = all
-    const shown: string[] = []
-    boris.db.messagesView.hook('creating', (_, { type, content }) => {
-      if (type === 'text') shown.push(content)
-    })
+test('shows nobody the old text of an edited message that is sent again after a reload', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const shown: string[] = []
+  boris.db.messagesView.hook('creating', (_, { type, content }) => {
+    if (type === 'text') shown.push(content)
+  })
 
-    relay.client('anna').cut({ outMs: 60_000 })
-    await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
-    const ids = [await anna.say(chat, 'Tee?'), await anna.say(chat, 'At five')]
-    await until(async () => expect(await anna.db.rawEvents.bulkGet(ids)).not.toContain(undefined))
-    await anna.service.editMessage(ids[0]!, 'Tea?')
-    relay.client('anna').cut({ outMs: 0 })
-    if (page === 'closed') await anna.restart()
-    await until(() => expect(shown).toEqual(['Tea?', 'At five']))
-  },
-)
+  relay.client('anna').cut({ outMs: 60_000 })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  const id = await anna.say(chat, 'Tee?')
+  await until(async () => expect(await anna.db.rawEvents.get(id)).toBeDefined())
+  await anna.service.editMessage(id, 'Tea?')
+  relay.client('anna').cut({ outMs: 0 })
+  await anna.restart()
+  await until(() => expect(shown).toEqual(['Tea?']))
+})
 
 test('sends held messages with the edits and deletions made in another tab', async () => {
   const { relay, anna, boris, chat } = await startDirectChat()
