@@ -27,9 +27,11 @@ import {
 import { nativePlatform } from '@/platform/native/native-platform'
 import { watchLostFiles } from '@/shell/files-in-flight'
 import { setJournalSink } from '@/shell/navigation'
+import { dismissWithMessage } from '@/shell/notices/dismiss-with-message'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
+import { useChatStore } from '@/stores/chat'
 import { visibleChats } from '@/stores/panes'
 import { sendLeftRequests } from './left-requests'
 import { startNodeDownloads } from './node-file-wiring'
@@ -43,6 +45,7 @@ export function startNodeCompanions(): void {
   // The keys are in the node, so the page has no password to ask for.
   unlockAnswered.set(true)
   watchLostFiles()
+  dismissWithMessage(useChatStore().rowOf)
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)

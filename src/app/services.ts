@@ -17,6 +17,7 @@ import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
 import { watchLostFiles } from '@/shell/files-in-flight'
 import { loadMessaging } from '@/shell/missing-code'
+import { dismissWithMessage } from '@/shell/notices/dismiss-with-message'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
@@ -26,6 +27,7 @@ import {
   withdrawablePrompt,
 } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
+import { useChatStore } from '@/stores/chat'
 import './engine-wiring'
 import { sendLeftRequests } from './left-requests'
 
@@ -40,6 +42,7 @@ export function connectRelays(): void {
 /** Initializes the chat service. Messaging starts later, as soon as there is an identity. */
 export async function startChats(): Promise<void> {
   watchLostFiles()
+  dismissWithMessage(useChatStore().rowOf)
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
     (mode) => {

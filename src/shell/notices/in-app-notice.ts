@@ -1,6 +1,5 @@
-import { readonly, shallowRef, watch } from 'vue'
+import { readonly, shallowRef } from 'vue'
 import type { InAppNotice } from '@/chat/ports'
-import type { ChatRow } from '@/client/contract/types'
 
 export const MAX_NOTICES = 3
 export const NOTICE_TTL_MS = 4000
@@ -41,26 +40,6 @@ export const inAppNotice = {
     rows.value = rows.value.filter((row) => row.chatId !== chatId)
   },
 }
-
-/** From now on, dismisses a card when its message is deleted. */
-export function dismissWithMessage(rowOf: (chatId: string) => ChatRow | undefined): void {
-  watch(
-    () => rows.value.map(({ chatId }) => rowOf(chatId)),
-    (chats, before) => {
-      for (const [at, { chatId, key }] of rows.value.entries()) {
-        const [chat, earlier] = [chats[at], before.find((row) => row?.id === chatId)]
-        const wasLast = lastMessageIdOf(earlier) === key && lastMessageIdOf(chat) !== key
-        // A newer message brings its own notice.
-        if (wasLast && Number(chat?.lastActivity) <= Number(earlier?.lastActivity))
-          inAppNotice.dismiss(chatId)
-      }
-    },
-  )
-}
-
-/** A local node tells the id only with the rest of the message. */
-const lastMessageIdOf = (chat: ChatRow | undefined): string | undefined =>
-  chat?.lastMessageId ?? chat?.lastMessage?.id
 
 function stopTimer(chatId: string): void {
   clearTimeout(timers.get(chatId))

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
-import { dismissWithMessage, inAppNotice } from './in-app-notice'
+import { dismissWithMessage } from './dismiss-with-message'
+import { inAppNotice } from './in-app-notice'
 import { handNotificationTap, setNotificationTapHandler } from './notification-tap'
 
 beforeEach(() => void vi.useFakeTimers())
