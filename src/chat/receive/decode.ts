@@ -11,6 +11,7 @@ import { perOwner } from '@/base/per-owner'
 import { isKnockTransport } from '@/protocol/contact/knocks'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
@@ -18,6 +19,7 @@ import { askForChatKey } from '../rotation/key-requests'
 import { resendOwnJoin } from '../rotation/resend-own-join'
 import { noteDropped, resyncDropped } from './resync-dropped'
 import { handleKnock } from './knocks'
+import { isWrittenHere } from './event-log'
 import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
 import type { Arrival } from './outcomes'
@@ -63,19 +65,21 @@ const claimsUnlogged = (transport: TransportEnvelope): boolean =>
   frameClass(transport) !== undefined || transport.b !== undefined
 
 /**
- * Whether an envelope's id is already in the log. If so, also releases it from quarantine and, if
- * it is our own pending message, marks it as sent.
+ * Whether an envelope can be dropped because its id is already in the log. If it is there, also releases
+ * it from quarantine and, if it is our own pending message, marks it as sent.
  */
 export async function dropIfLogged(
   context: ChatContext,
   transport: TransportEnvelope,
 ): Promise<boolean> {
-  if (!(await isLogged(context, transport))) return false
+  const stored = await findLogged(context, transport)
+  if (!stored) return false
   await Promise.all([
     releaseFromQuarantine(context, transport),
     markSentIfPending(context, transport),
   ])
-  return true
+  // Each tab follows the calls of others itself, also if another tab was the first to log their events.
+  return stored.streamType !== 'calls' || isWrittenHere(stored)
 }
 
 /**
@@ -104,17 +108,17 @@ const loggedRow = perOwner((db: ChatDatabase) =>
   inBatches((ids: string[]) => db.rawEvents.bulkGet(ids)),
 )
 
-async function isLogged(
+async function findLogged(
   { db, state }: ChatContext,
   transport: TransportEnvelope,
-): Promise<boolean> {
+): Promise<RawEventRow | undefined> {
   const { id, c: chatId } = transport
   const stored = await loggedRow(db)(id)
-  if (!stored) return false
-  if (stored.materialized || stored.envelope === JSON.stringify(transport)) return true
+  if (!stored) return undefined
+  if (stored.materialized || stored.envelope === JSON.stringify(transport)) return stored
   // Sync may just have logged a copy whose signature is wrong, and which is not verified yet.
   if (!db.unverifiedEvents.has(id)) await state.historyBatches.whenApplied(chatId)
-  return !db.unverifiedEvents.has(id)
+  return db.unverifiedEvents.has(id) ? undefined : stored
 }
 
 async function releaseFromQuarantine(

@@ -1,8 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { parseTransport } from '@/protocol/events/envelope'
 
 it('keeps chats, members and keys in step across tabs, whichever tab applied the event', async () => {
   const relay = await testRelay()
@@ -52,4 +54,27 @@ it('forgets a guest whose seat another tab has taken back', async () => {
   const seats = await db.seatsOf(chat, boris.did)
   await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
   await until(() => expect(shown()).toEqual([anna.did]))
+})
+
+it('tells a tab that a call has ended, though another tab was the first to log that', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const tab = await anna.tab('anna, once more', relay)
+  const calls = { handleEvent: vi.fn(), queryCall: vi.fn() }
+  Object.assign(tab.service.ports, { calls })
+  tab.service.disconnect()
+  await boris.service.sendCallStreamEvent(
+    buildCallEndEnvelope(boris.did, 'call', 1, 0, [boris.did]),
+    chat,
+  )
+  const ends = () => anna.db.rawEvents.filter((row) => row.envelopeType === 'CE').toArray()
+  await until(async () => expect(await ends()).toMatchObject([{ materialized: true }]))
+  const [logged] = await ends()
+  await tab.service.receiveIntake.admit(parseTransport(logged!.envelope)!, 'live')
+  expect(calls.handleEvent).toHaveBeenCalledExactlyOnceWith(
+    chat,
+    expect.objectContaining({ T: 'CE', cid: 'call' }),
+    expect.objectContaining({ arrival: 'live' }),
+  )
 })
