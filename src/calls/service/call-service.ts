@@ -138,6 +138,8 @@ export class PageCallService implements CallService {
 
   /** Handles a call event whose sender has been verified. */
   handleEvent(chatId: string, event: ProtocolEvent, arrival: CallEventArrival): void {
+    // The whole chat receives a signal, its sender too, but only the member it is for can decrypt its content.
+    if (event.T === 'CS' && event.pd === undefined) return
     const read = readCallEvent(event)
     if (read) handleCallEvent(this.#state, chatId, read, arrival)
     else console.warn('[CallService] Malformed call event:', event.T)
