@@ -304,6 +304,18 @@ describe('a call of two', () => {
     expect(reloaded.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
   })
 
+  it('is over at once for somebody who has just reloaded the page when the other hangs up', async () => {
+    await call()
+    room.cut(boris!)
+    const reloaded = room.device('boris', 'boris-phone')
+    reloaded.service.queryCall('chat')
+    await room.pass(1000)
+    expect(reloaded.phase).toBe('ringing_in')
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect(reloaded.phase).toBe('idle')
+  })
+
   it('can be joined on another device of whoever has left it', async () => {
     const clara = room.device('clara')
     const tablet = room.device('anna', 'anna-tablet')

@@ -27,13 +27,21 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
 }
 
 /**
- * Whether everybody has left a call. That is only known once we have listened for so long that each device
- * in it must have been heard.
+ * Whether everybody has left a call, `leaver` being the last. That is only known once we have listened for so
+ * long that each device in it must have been heard, or if the chat has no other people.
  */
-export function isDeserted(state: CallState, chatId: string, cid: string): boolean {
+export async function isDeserted(
+  state: CallState,
+  chatId: string,
+  { cid, from: leaver }: { cid: string; from: string },
+): Promise<boolean> {
   const known = state.company.get(chatId)
   const hasListened = known?.cid === cid && Date.now() - known.since > EMPTY_CALL_MS
-  return hasListened && !heardInCall(state, chatId, cid)
+  if (!hasListened) {
+    const peers = await state.deps.getChatPeers(chatId)
+    if (peers.length !== 1 || peers[0] !== leaver) return false
+  }
+  return !heardInCall(state, chatId, cid)
 }
 
 /** Returns the spot of a device that is in a call, if one has just been heard there. */

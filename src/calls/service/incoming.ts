@@ -368,8 +368,7 @@ function onLeave(
   event: EventOf<'leave' | 'exit' | 'end' | 'decline'>,
 ): void {
   const session = ownSession(state, chatId, event)
-  const isOver = !state.observed.get(chatId)?.own && isDeserted(state, chatId, event.cid)
-  if (isOver && state.forget(chatId, 'everybody has left', event.cid)) state.notify()
+  forgetIfDeserted(state, chatId, event).catch(logError('[CallService] Peers not read:'))
   const known = state.observed.get(chatId)
   // Expect a sign of the remaining members within this time. A device that is still in the call is
   // heard by then, unless it has lost its connection.
@@ -386,6 +385,15 @@ function onLeave(
   reconcile(session)
   state.notify()
   leaveIfDeserted(state, session, event.from)
+}
+
+async function forgetIfDeserted(
+  state: CallState,
+  chatId: string,
+  event: { cid: string; from: string },
+): Promise<void> {
+  const isOver = (await isDeserted(state, chatId, event)) && !state.observed.get(chatId)?.own
+  if (isOver && state.forget(chatId, 'everybody has left', event.cid)) state.notify()
 }
 
 /**
