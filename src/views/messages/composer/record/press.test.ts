@@ -8,8 +8,8 @@ const tap: PressEvent = { type: 'released', heldMs: 249 }
 const release: PressEvent = { type: 'released', heldMs: 2000 }
 const move = (x: number, y: number): PressEvent => ({ type: 'moved', x, y })
 
-function play(mode: RecordMode, events: PressEvent[]): string {
-  let [press, effect] = beginPress(mode)
+function play(mode: RecordMode, events: PressEvent[], isStray?: boolean): string {
+  let [press, effect] = beginPress(mode, isStray)
   const effects = [effect]
   for (const event of events) {
     ;[press, effect] = stepPress(press, event)
@@ -38,4 +38,9 @@ test.each<[string, RecordMode, PressEvent[], string]>([
   ['lose the pointer before holding', 'note', [taken, held], 'over'],
 ])('%s', (_, mode, events, expected) => {
   expect(play(mode, events)).toBe(expected)
+})
+
+test('takes a press right after a click on another button only for a hold, never for a tap', () => {
+  expect(play('voice', [tap, held], true)).toBe('over')
+  expect(play('voice', [held, started, release], true)).toBe('start send over')
 })

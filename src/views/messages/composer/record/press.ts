@@ -16,6 +16,8 @@ export interface Press {
   x: number
   y: number
   hasMoved: boolean
+  /** Whether this may be a double click that began on another button. Then only holding counts. */
+  isStray: boolean
   /** Whether the press has nothing left to decide. */
   isOver: boolean
 }
@@ -33,7 +35,7 @@ export type PressEffect = 'start' | 'lock' | 'send' | 'cancel' | 'keep' | 'switc
 
 type Step = [press: Press, effect?: PressEffect | undefined]
 
-export function beginPress(mode: RecordMode): Step {
+export function beginPress(mode: RecordMode, isStray = false): Step {
   const press: Press = {
     mode,
     recording: 'none',
@@ -41,9 +43,10 @@ export function beginPress(mode: RecordMode): Step {
     x: 0,
     y: 0,
     hasMoved: false,
+    isStray,
     isOver: false,
   }
-  return mode === 'voice' ? start(press) : [press]
+  return mode === 'voice' && !isStray ? start(press) : [press]
 }
 
 /** Returns the press after an event, and what to do now. Events after its end change nothing. */
@@ -62,7 +65,8 @@ export function stepPress(press: Press, event: PressEvent): Step {
     case 'taken':
       return settle({ ...press, pointer: 'taken' })
     case 'released':
-      if (event.heldMs < TAP_MS && !press.hasMoved) return end(press, 'switch-mode')
+      if (event.heldMs < TAP_MS && !press.hasMoved)
+        return press.isStray ? end(press) : end(press, 'switch-mode')
       return settle({ ...press, pointer: 'released' })
   }
 }

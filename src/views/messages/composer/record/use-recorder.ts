@@ -101,7 +101,7 @@ export function useRecorder(deps: RecorderDeps) {
   }
 
   function press(down: PointerEvent): void {
-    if (!down.isPrimary || down.button !== 0 || isPressed.value || isStrayPress(down)) return
+    if (!down.isPrimary || down.button !== 0 || isPressed.value) return
     const destination = target()
     if (!destination) return
     // Otherwise a mouse that is released outside the window would go unnoticed.
@@ -156,7 +156,7 @@ export function useRecorder(deps: RecorderDeps) {
     })
     listen('pointerup', (up) => ({ type: 'released', heldMs: up.timeStamp - down.timeStamp }))
     listen('pointercancel', () => ({ type: 'taken' }))
-    follow(beginPress(mode.value))
+    follow(beginPress(mode.value, isStrayPress(down)))
   }
 
   /** Starts a recording that needs no finger, for keyboards and screen readers. */
