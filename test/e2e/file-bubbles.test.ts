@@ -43,7 +43,10 @@ test('draws safe pictures, gives other files a card, and lists them in the drawe
 
   const cards = boris.message('Look').getByTestId('file-message')
   const notes = cards.filter({ hasText: 'notesgnp.txt' })
-  await notes.getByText('This kind of file is not downloaded automatically').waitFor()
+  const reason = notes.getByText('This kind of file is not downloaded automatically')
+  await reason.waitFor()
+  await boris.page.reload()
+  await reason.waitFor()
   await boris.see('download-all').click()
   await boris.see('file-checkerboard').waitFor()
   await until(async () => expect(await cards.getByTestId('file-share').count()).toBe(4))

@@ -86,14 +86,22 @@ export function autoDownloadContextOf(
   return { settings, connection: networkKind() }
 }
 
+/** Returns why a file that is not on this device is not downloaded automatically. */
+export function autoDownloadRefusalOf(
+  row: FileMetadataRow,
+  context: AutoDownloadContext,
+): AutoDownloadRefusal | undefined {
+  if (row.isDeleted || row.downloadStatus === 'complete') return undefined
+  const decision = autoDownloadDecision(autoDownloadFileOf(row), context)
+  return decision.download ? undefined : decision.reason
+}
+
 /** Returns "age" or "size" if that is why a file is not downloaded automatically. */
 export function autoDownloadSkipReason(
   row: FileMetadataRow,
   context: AutoDownloadContext | undefined,
 ): 'age' | 'size' | undefined {
-  if (!context || row.isDeleted || row.downloadStatus === 'complete') return undefined
-  const decision = autoDownloadDecision(autoDownloadFileOf(row), context)
-  if (decision.download) return undefined
-  if (decision.reason === 'too-old') return 'age'
-  return decision.reason === 'too-big' ? 'size' : undefined
+  const reason = context && autoDownloadRefusalOf(row, context)
+  if (reason === 'too-old') return 'age'
+  return reason === 'too-big' ? 'size' : undefined
 }
