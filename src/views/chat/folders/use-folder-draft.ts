@@ -1,21 +1,28 @@
-import { computed, shallowReactive } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import type { FolderRow } from '@/storage/schema'
 import { useFolderStore } from '@/stores/folders'
 import { toggleFolderCondition } from '@/stores/folders/folder-rules'
 
 /**
  * The folder editor's working copy. Its lists are replaced and never mutated, so no edit reaches
- * the stored folder before `save`.
+ * the stored folder before `save`. What has not been edited follows the stored folder.
  */
 export function useFolderDraft(folder?: FolderRow) {
   const store = useFolderStore()
-  const draft = shallowReactive({
-    name: folder?.name ?? '',
-    icon: folder?.icon ?? '',
-    conditions: folder?.conditions ?? [],
-    includedChatIds: folder?.includedChatIds ?? [],
-    excludedChatIds: folder?.excludedChatIds ?? [],
-  })
+  let stored = fieldsOf(folder)
+  const draft = shallowReactive({ ...stored })
+  // Another device may change the folder meanwhile. Saving must not undo that.
+  watch(
+    () => store.folders.find(({ id }) => id === folder?.id),
+    (row) => {
+      if (!row) return
+      const edits = Object.entries(draft).filter(
+        ([field, value]) => value !== Reflect.get(stored, field),
+      )
+      stored = fieldsOf(row)
+      Object.assign(draft, stored, Object.fromEntries(edits))
+    },
+  )
   const poolSlugs = computed(
     () => draft.conditions.find(({ type }) => type === 'pool')?.poolSlugs ?? [],
   )
@@ -56,6 +63,14 @@ export function useFolderDraft(folder?: FolderRow) {
     save,
   }
 }
+
+const fieldsOf = (folder?: FolderRow) => ({
+  name: folder?.name ?? '',
+  icon: folder?.icon ?? '',
+  conditions: folder?.conditions ?? [],
+  includedChatIds: folder?.includedChatIds ?? [],
+  excludedChatIds: folder?.excludedChatIds ?? [],
+})
 
 const toggled = (list: readonly string[], item: string): string[] =>
   list.includes(item) ? list.filter((each) => each !== item) : [...list, item]
