@@ -1,14 +1,11 @@
 import type { FileEntry, FileHolder } from '@/client/contract/types'
-import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
 import type { FileMetadataRow } from '@/storage/schema'
 
 /** A file as the screens show it: its stored row, and what is known about it only at run time. */
 export interface FileRecord extends FileMetadataRow {
   /** The members who have answered that they hold the file. */
   holders?: readonly FileHolder[] | undefined
-  /** Why this page does not download the file automatically. */
-  autoRefusal?: AutoDownloadRefusal | undefined
-  /** Set if a local node does not download the file automatically. */
+  /** Set if the file is too old or too large to be downloaded automatically. */
   autoSkip?: FileEntry['autoSkip']
   /** Set while the thumbnail is still on its way from a local node. */
   isThumbComing?: true

@@ -1,6 +1,6 @@
 import { effectScope, type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
 import { localUser } from '@/account/current-user'
-import { autoDownloadContextOf, autoDownloadRefusalOf } from '@/files/auto/auto-download-decision'
+import { autoDownloadContextOf, autoDownloadSkipReason } from '@/files/auto/auto-download-decision'
 import type { StopWatch } from '@/client/contract/types'
 import { filePorts } from '@/files/ports'
 import { db } from '@/storage/database'
@@ -78,7 +78,7 @@ function toRecord(row: FileMetadataRow): FileRecord {
     ...row,
     holders: files?.holdersOf(row.chatId, row.id),
     downloadStalled: row.downloadStalled ?? files?.liveStallOf(row.chatId, row.id),
-    autoRefusal: autoDownloadRefusalOf(row, autoDownloadContextOf(settings())),
+    autoSkip: autoDownloadSkipReason(row, autoDownloadContextOf(settings())),
     ...files?.unrecordedEndOf(row.id),
   }
 }
