@@ -721,6 +721,24 @@ it('agrees on what is unread after a short look at a chat, which has sent receip
   await both(async () => expect(await unread()).toEqual([1, 1]))
 })
 
+it('leaves messages unread on all devices above one that was seen on its own', async () => {
+  const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]
+  const photo = await boris.say(chat, 'The teapot')
+  const dbs = [phone, laptop].map(({ client }) => client.db)
+  const unread = () => Promise.all(dbs.map(async (db) => (await db.chats.get(chat))?.unreadCount))
+  await both(async () => expect(await unread()).toEqual([3, 3]))
+  const { readReceiptService } = phone.client.service
+  await readReceiptService.sendSeen([photo], chat)
+  await both(async () => {
+    for (const db of dbs) expect(await db.getReceiptsForChat(chat)).toHaveLength(1)
+  })
+  await sleep(5000)
+  expect(await unread()).toEqual([3, 3])
+  await readReceiptService.sendSeen(texts, chat)
+  await both(async () => expect(await unread()).toEqual([0, 0]))
+})
+
 it('counts as read what another device has read just before it was closed', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]

@@ -114,9 +114,7 @@ export async function sendReadReceiptEnvelope(
       const senderName = context.identities.current()?.name ?? ''
       const receipt = { eventId, chatId, senderDid, senderName, messageIds, readAt }
       await context.readReceiptService.handleIncomingBatch([receipt])
-      await context.locks.afterChatUnlock(chatId, () =>
-        followOwnReceipts(context, chatId, [receipt], 'local'),
-      )
+      await context.locks.afterChatUnlock(chatId, () => followOwnReceipts(context, chatId, 'local'))
       return ACCEPTED
     })
   } catch (error) {

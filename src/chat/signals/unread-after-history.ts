@@ -1,12 +1,11 @@
 import { Dexie } from 'dexie'
-import { perOwner } from '@/base/per-owner'
 import type { MessageView } from '@/protocol/types'
 import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { isReadOnScreen, READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
-import type { ReadOrigin } from './cursors'
+import { type ReadCursor, type ReadOrigin, UNREAD_TYPES } from './cursors'
 import type { IncomingReceipt } from './receipts'
 
 /** Updates what counts as unread in a chat after a part of its history has been applied. */
@@ -16,56 +15,92 @@ export async function updateUnreadAfterHistory(
   received: Iterable<RawEventRow>,
   receipts: readonly IncomingReceipt[],
 ): Promise<void> {
-  await followOwnReceipts(context, chatId, receipts)
-  await countLateMessages(context, chatId, received)
+  const events = [...received]
+  const { lastReadTs = Infinity, avatarDid } =
+    (await context.state.readCursors.loadCursor(chatId)) ?? {}
+  const hasNews =
+    receipts.some(({ senderDid }) => senderDid === avatarDid) ||
+    events.some(({ timestamp }) => timestamp > lastReadTs)
+  if (hasNews) await followOwnReceipts(context, chatId)
+  await countLateMessages(context, chatId, events)
 }
 
-/** By chat, when the user has read messages that have not arrived yet, by message id. */
-const awaitedOf = perOwner<ChatContext, Map<string, Map<string, Date>>>(() => new Map())
-
 /**
- * Advances a chat's read cursor to the newest message that the user has confirmed with a receipt. A look at
- * the chat may be too short for the timeline to mark it as read, another device may be closed before it
- * shares its read mark, and an imported account file only knows what was read before it was exported.
+ * Advances a chat's read cursor over the messages that the user has confirmed with receipts, up to the first
+ * one without. A look at the chat may be too short for the timeline to mark it as read, another device may be
+ * closed before it shares its read mark, and an imported account file only knows what was read before it was
+ * exported.
  */
 export async function followOwnReceipts(
   context: ChatContext,
   chatId: string,
-  receipts: readonly IncomingReceipt[],
   origin: ReadOrigin = 'remote',
 ): Promise<void> {
   const { readCursors } = context.state
-  const awaited = awaitedOf(context).get(chatId) ?? new Map<string, Date>()
-  if (!receipts.length && !awaited.size) return
-  awaitedOf(context).set(chatId, awaited)
   // Without a cursor, no message counts as unread.
-  const reader = (await readCursors.loadCursor(chatId))?.avatarDid
-  for (const { senderDid, messageIds, readAt } of receipts)
-    if (senderDid === reader) for (const id of messageIds) awaited.set(id, readAt)
-  // A receipt's time is rounded down to the second.
-  for (const [id, readAt] of awaited)
-    if ((readAt.getTime() + 1000) * 1000 <= readCursors.position(chatId)) awaited.delete(id)
-  if (!awaited.size) return
-  const rows = await context.db.messagesView.bulkGet([...awaited.keys()])
-  const arrived = rows.flatMap((row) => (row?.chatId === chatId ? row : []))
-  const [newest] = arrived.sort((a, b) => rowOrderKey(b) - rowOrderKey(a))
-  if (newest && origin === 'local') await readHere(context, chatId, arrived, rowOrderKey(newest))
-  else if (newest) await readCursors.advanceCursor(chatId, rowOrderKey(newest), newest.id, origin)
-  for (const { id } of arrived) awaited.delete(id)
+  const cursor = await readCursors.loadCursor(chatId)
+  if (!cursor) return
+  const last = await lastConfirmed(context, cursor)
+  if (origin === 'remote') {
+    if (last) await readCursors.advanceCursor(chatId, rowOrderKey(last), last.id, origin)
+    return
+  }
+  const late = cursor.late ?? []
+  const isLateRead = await areConfirmed(context, cursor, late)
+  const lateRead = late.flatMap(({ id }, at) => (isLateRead[at] ? id : []))
+  if (!last && !lateRead.length) return
+  // The cursor is past the late ones already, so it moves on by the least step.
+  const key = last ? rowOrderKey(last) : cursor.lastReadTs + 1
+  await readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, origin, lateRead)
 }
 
-/** Of the messages that have come late, only those count as read that are among the given ones. */
-async function readHere(
-  { state: { readCursors } }: Pick<ChatContext, 'state'>,
-  chatId: string,
-  messages: readonly MessageView[],
-  newest: number,
-): Promise<void> {
-  const ids = messages.map(({ id }) => id)
-  const isLate = readCursors.getCursor(chatId)?.late?.some(({ id }) => ids.includes(id))
-  // The cursor is past the late ones already, so it moves on by the least step.
-  const key = Math.max(newest, isLate ? readCursors.position(chatId) + 1 : 0)
-  await readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, 'local', ids)
+/** How many messages are read at once in the search for the first one without a receipt. */
+const SEARCH_STEP = 100
+
+/**
+ * Returns the last message after the cursor that the user has confirmed, and before which nothing is unread.
+ * The user may have seen it on its own: in the media viewer, or as an event of a call whose card stands above
+ * newer messages.
+ */
+async function lastConfirmed(
+  context: ChatContext,
+  cursor: ReadCursor,
+): Promise<MessageView | undefined> {
+  const { db, identities } = context
+  const { chatId, avatarDid } = cursor
+  const ownId = identities.all().find(({ did }) => did === avatarDid)?.id
+  const countsAsUnread = ({ type, senderAvatarId, isDeleted, undecrypted }: MessageView): boolean =>
+    (UNREAD_TYPES.has(type) || type === 'call') &&
+    ![avatarDid, ownId].includes(senderAvatarId) &&
+    !db.blockedPeople.has(senderAvatarId) &&
+    !isDeleted &&
+    !undecrypted
+  let last: MessageView | undefined
+  let from = cursor.lastReadTs
+  for (;;) {
+    const rows = await db.messagesView
+      .where('[chatId+pos]')
+      .between([chatId, from], [chatId, Dexie.maxKey], false)
+      .limit(SEARCH_STEP)
+      .toArray()
+    const isConfirmed = await areConfirmed(context, cursor, rows)
+    for (const [at, row] of rows.entries()) {
+      if (isConfirmed[at]) last = row
+      else if (countsAsUnread(row)) return last
+    }
+    if (rows.length < SEARCH_STEP) return last
+    from = rowOrderKey(rows.at(-1)!)
+  }
+}
+
+/** Returns for each message whether the user has sent a receipt for it. */
+async function areConfirmed(
+  { db }: Pick<ChatContext, 'db'>,
+  { avatarDid }: ReadCursor,
+  messages: readonly { id: string }[],
+): Promise<boolean[]> {
+  const ids = messages.map(({ id }) => buildReadReceiptId(id, avatarDid))
+  return (await db.readReceiptsView.bulkGet(ids)).map(Boolean)
 }
 
 /**
@@ -75,13 +110,13 @@ async function readHere(
 async function countLateMessages(
   { db, state: { readCursors } }: ChatContext,
   chatId: string,
-  received: Iterable<RawEventRow>,
+  received: readonly RawEventRow[],
 ): Promise<void> {
   const cursor = await readCursors.loadCursor(chatId)
   // If the user has read on another device, only that one knows which messages it had.
   if (!cursor || !isReadOnScreen(cursor)) return readCursors.followLateElsewhere(chatId)
   // What was here before the cursor moved may have been read with the others.
-  const earlier = [...received].filter(
+  const earlier = received.filter(
     ({ envelopeType, timestamp, syncedAt }) =>
       envelopeType === 'M' && timestamp <= cursor.lastReadTs && Number(syncedAt) > cursor.updatedAt,
   )

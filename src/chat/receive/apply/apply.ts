@@ -192,7 +192,7 @@ async function applyReceipt(context: ChatContext, event: VerifiedEvent): Promise
   // Another device of the user sends receipts at once, but its read mark a few seconds later. It may be
   // closed by then.
   if (context.identities.all().some(({ did }) => did === receipt.senderDid))
-    await context.locks.afterChatUnlock(chatId, () => followOwnReceipts(context, chatId, [receipt]))
+    await context.locks.afterChatUnlock(chatId, () => followOwnReceipts(context, chatId))
   return settleEvent(context, id, ACCEPTED)
 }
 
