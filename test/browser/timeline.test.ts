@@ -350,6 +350,21 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(0))
   })
 
+  it('counts beside "Jump to latest messages" what is below the view, and not what came late above it', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
+    await chat.db.persistMessages([{ message: late }])
+    await chat.state.readCursors.handleLateMessages(CHAT, [late])
+    await until(() => expect(chat.unread()).toBe(1))
+    await chat.wheel(-40)
+    await chat.arrive(2)
+    await until(() => expect(chat.unread()).toBe(3))
+    await expect.element(latest).toHaveTextContent('2')
+  })
+
   it('counts a late message in view as read, and leaves another one unread far above', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()
