@@ -81,6 +81,13 @@ async function directChat(relay?: Relay) {
   return { ...people, chat: params.chatId, params }
 }
 
+/** Removes a person from the chat, and waits until they know. */
+async function remove({ service }: ChatClient, { db, did }: ChatClient, chat: string) {
+  await service.removeParticipant(chat, did)
+  const seat = () => db.getIntroductionByDid(chat, did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+}
+
 it('still has the card of a member who has changed their hot key', async () => {
   const { anna, boris, common } = await acquaintances(await testRelay())
   await boris.rotateHotKey()
@@ -151,15 +158,13 @@ it('brings both into the chat of a declined request, which its sender has left s
   await untilAllRead(chat, [anna, boris], ['Hello'])
 })
 
-it('brings a removed peer back who asks for it, if both agree', async () => {
+it('brings a removed peer back who asks for it, once the other person agrees', async () => {
   const { anna, boris, chat } = await directChat()
 
   const back = { to: anna.did, chat, name: 'Anna', confirmed: true }
-  const seatOf = ({ db }: ChatClient) => db.getIntroductionByDid(chat, boris.did)
   const said: string[] = []
   for (const text of ['Back', 'Back again']) {
-    await anna.service.removeParticipant(chat, boris.did)
-    await until(async () => expect(await seatOf(boris)).toMatchObject({ isActive: false }))
+    await remove(anna, boris, chat)
     await knockDirectInWindow(boris.service, back)
     await acceptNext(anna, chat)
     await untilJoined(chat, [anna, boris])
@@ -169,11 +174,19 @@ it('brings a removed peer back who asks for it, if both agree', async () => {
   }
 })
 
+it('asks to come back until the other person is there to hear it', async () => {
+  useVirtualTime()
+  const { anna, boris, chat } = await directChat()
+  await remove(anna, boris, chat)
+  vi.spyOn(anna.service.ports.knocks!, 'take').mockResolvedValueOnce(null)
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+  await acceptNext(anna, chat)
+  await untilJoined(chat, [anna, boris])
+})
+
 it('asks the user after all if they cannot be brought back as they have requested', async () => {
   const { anna, boris, chat, params } = await directChat()
-  await anna.service.removeParticipant(chat, boris.did)
-  const seat = () => boris.db.getIntroductionByDid(chat, boris.did)
-  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await remove(anna, boris, chat)
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
   await knockForDirect(anna.service, { ...params, contentKey: 'broken' })
   await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))

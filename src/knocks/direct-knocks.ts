@@ -52,6 +52,20 @@ export async function peerJoined(db: ChatDatabase, chatId: string, did: string):
   return Boolean((await db.getIntroductionByAvatarId(chatId, did, did))?.didProofSignature)
 }
 
+/**
+ * Returns whose join a request waits for: the peer's, or ours if we have left the chat and the peer is in it.
+ * Returns undefined if nobody is missing, or if we are only just joining.
+ */
+export async function awaitedJoin(
+  db: ChatDatabase,
+  chatId: string,
+  ownDid: string,
+  peerDid: string,
+): Promise<string | undefined> {
+  if (!(await peerJoined(db, chatId, peerDid))) return peerDid
+  return (await db.getIntroductionByDid(chatId, ownDid))?.isActive === false ? ownDid : undefined
+}
+
 /** Waits for somebody to join the chat, and returns whether they have. */
 export async function waitForJoin(
   db: ChatDatabase,
@@ -140,14 +154,15 @@ export async function knockForDirect(
 }
 
 /**
- * Repeats a direct request until the peer has joined the chat. Returns false if they have not
- * within ten minutes.
+ * Repeats a direct request until the peer has joined the chat, or until we are back if the peer is in it.
+ * Returns false if that does not happen within ten minutes.
  */
 export async function knockUntilJoined(
   context: ChatContext,
   params: DirectKnockParams,
 ): Promise<boolean> {
   const { card, chatId, capMs, onKnockAccepted } = params
+  const awaited = (await awaitedJoin(context.db, chatId, params.avatarDid, card.did)) ?? card.did
   const mailboxChatId = computeMailboxChatId(card.mailboxPublicKey)
   const router = context.wsAdapter.getPoolRouter()
   try {
@@ -157,7 +172,7 @@ export async function knockUntilJoined(
         if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
         if (!signal.aborted) onKnockAccepted?.(result.verdict)
       },
-      answers: answerFromDb(async () => (await peerJoined(context.db, chatId, card.did)) || null),
+      answers: answerFromDb(async () => (await peerJoined(context.db, chatId, awaited)) || null),
       whenReady: (signal) => router.whenChatRoutable(mailboxChatId, signal),
       refused(deliver) {
         const stopRelay = relayRefusals(router, mailboxChatId)(deliver)

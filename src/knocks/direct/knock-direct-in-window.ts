@@ -8,10 +8,10 @@ import { type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { participationOf } from '@/sync/participation'
 import { KnockRefused } from '../beacon'
 import {
+  awaitedJoin,
   type DirectKnockParams,
   knockForDirect,
   knockUntilJoined,
-  peerJoined,
 } from '../direct-knocks'
 import type { KnockSendParams } from '../feed'
 import { noteReturnRequest } from '../inbox/return-request'
@@ -43,11 +43,11 @@ export async function knockDirectInWindow(
   console.log('[DirectChatInvite] The card is there, knocking')
   const offer = await directOffer(context, identity, card, { ...params, chat: chatId })
 
-  // If the person has a seat already, there is no join to wait for.
-  if (await peerJoined(context.db, chatId, to)) {
+  if (await awaitedJoin(context.db, chatId, identity.did, to)) await knockUntilSent(context, offer)
+  else {
     const result = await knockForDirect(context, offer)
     if (result.verdict === 'refused') throw new KnockRefused(result.refusalCode)
-  } else await knockUntilSent(context, offer)
+  }
   await noteReturnRequest(context.db, chatId, identity.did, to)
   return chatId
 }

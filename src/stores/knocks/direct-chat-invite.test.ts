@@ -7,6 +7,7 @@ import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import type { PeerCard } from '@/protocol/contact/cards'
 import {
+  askToComeBack,
   createAndDeliverDirectChat,
   createOrFindDirectChat,
   directChatFull,
@@ -224,6 +225,18 @@ describe('with a request that nobody answers', () => {
     await vi.advanceTimersByTimeAsync(24 * 6 * TEN_MINUTES)
     const sent = requests().length
     expect(sent).toBeLessThan(24 * 6)
+    expect(localStorage.getItem(NOTE)).toBeNull()
+  })
+
+  it('asks to come back again every ten minutes until the user is in the chat', async () => {
+    showChat('joined', { leftAt: new Date() })
+    await vi.advanceTimersByTimeAsync(1)
+    await askToComeBack({ to: BORIS, chat: CHAT })
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(requests()).toHaveLength(3)
+    showChat('joined')
+    await vi.advanceTimersByTimeAsync(TEN_MINUTES)
+    expect(requests()).toHaveLength(3)
     expect(localStorage.getItem(NOTE)).toBeNull()
   })
 

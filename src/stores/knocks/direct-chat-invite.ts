@@ -197,6 +197,9 @@ async function sendNote(chat: string, note: string | undefined): Promise<void> {
   if (note) valueOrThrow(await chatContract().command('send', { chat, text: note }))
 }
 
+/** Asks the other person of a direct chat that the user has left to let them in again. */
+export const askToComeBack = (knock: DirectKnock) => whileNoted(knock, () => sendDirectKnock(knock))
+
 /**
  * Notes a request while it is being sent and repeated. The chat says from the start that it waits for the
  * person, who hears of the request only while they are online. So if this page closes earlier, the next
@@ -273,13 +276,15 @@ async function sendAgain(request: NotedKnock): Promise<void> {
 }
 
 /**
- * Whether the user still wants to chat, and the person has not joined yet. Somebody who has joined and left
- * again since they were asked has answered.
+ * Whether the user still wants to chat, and one of the two is not in the chat yet. Somebody who has joined and
+ * left again since they were asked has answered.
  */
 async function isStillAwaited({ chat, to }: DirectKnock, askedAt: number): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
-  const isKept = chats.some(({ id, leftAt }) => id === chat && !leftAt)
-  if (!isKept || (await peerIsActiveMember(chat, to))) return false
+  const row = chats.find(({ id }) => id === chat)
+  if (!row || Number(row.leftAt ?? 0) >= askedAt) return false
+  const isOutside = row.leftAt || row.isRemoved
+  if (!isOutside && (await peerIsActiveMember(chat, to))) return false
   const list = await once(chatContract(), 'blocked', {}).catch(() => null)
   if (list?.blocked.some(({ did }) => did === to)) return false
   const members = await waitForMembersLoaded(chatContract(), chat)

@@ -59,9 +59,10 @@ export function useChatActions() {
     if (!to) return showOutcome('warning', t('chat.left_banner.no_peer'))
     // Asked here, because the command would give up while the user is still thinking.
     if (!(await keySharingConfirmed('direct-knock', chat))) return
-    const knock = { to, chat, name: name || chat, confirmed: true }
-    const answer = await store.facade.command('knock.send', knock)
-    return report(answer, t('chat.left_banner.knock_sent'), 'chat.left_banner.knock_failed')
+    const { askToComeBack } = await import('@/stores/knocks/direct-chat-invite')
+    const { refusal } = await askToComeBack({ to, chat, name: name || chat })
+    if (refusal) showOutcome('danger', refusalWords(refusal, t, 'chat.left_banner.knock_failed'))
+    else showOutcome('success', t('chat.left_banner.knock_sent'))
   }
 
   async function actOnLeftChat(chatId: string, action: LeftChatAction): Promise<void> {
