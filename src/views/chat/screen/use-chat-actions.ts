@@ -1,4 +1,3 @@
-import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import type { CommandAnswer } from '@/client/contract/types'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
@@ -9,7 +8,6 @@ import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
-import type { LeftChatAction } from '../../messages/composer/left-chat'
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
 export function useChatActions() {
@@ -42,37 +40,6 @@ export function useChatActions() {
     if (!(await confirmDestructive(t('chat.header.leave'), question, t('chat_view.leave_btn'))))
       return
     report(await store.leaveChat(chatId), t('chat_view.left', { name }), 'chat_view.leave_failed')
-  }
-
-  async function erase(chatId: string, how: 'purge' | 'block'): Promise<void> {
-    const key = `chat.left_banner.${how}`
-    if (!(await confirmDestructive(t(`${key}_confirm_title`), t(`${key}_confirm_message`), t(key))))
-      return
-    const answer = await (how === 'purge' ? store.purgeChat(chatId) : store.blockChat(chatId))
-    const done = t(how === 'purge' ? 'chat.left_banner.purged' : 'chat.left_banner.blocked')
-    report(answer, done, `${key}_failed`)
-  }
-
-  /** Asks the other person of a left direct chat to let us in again. */
-  async function askPeerBack(chat: string): Promise<void> {
-    const { peer: to, name } = store.rowOf(chat) ?? {}
-    if (!to) return showOutcome('warning', t('chat.left_banner.no_peer'))
-    // Asked here, because the command would give up while the user is still thinking.
-    if (!(await keySharingConfirmed('direct-knock', chat))) return
-    const { askToComeBack } = await import('@/stores/knocks/direct-chat-invite')
-    const { refusal } = await askToComeBack({ to, chat, name: name || chat })
-    if (refusal) showOutcome('danger', refusalWords(refusal, t, 'chat.left_banner.knock_failed'))
-    else showOutcome('success', t('chat.left_banner.knock_sent'))
-  }
-
-  async function actOnLeftChat(chatId: string, action: LeftChatAction): Promise<void> {
-    if (action === 'purge' || action === 'block') return erase(chatId, action)
-    if (action === 'return') {
-      const answer = await store.returnToChat(chatId)
-      return report(answer, t('chat.left_banner.returned'), 'chat.left_banner.return_failed')
-    }
-    if (action === 'return-knock') return askPeerBack(chatId)
-    showOutcome('warning', t('chat.left_banner.need_invite'))
   }
 
   async function setInviteMode(chat: string, invite: InviteMode): Promise<void> {
@@ -109,7 +76,7 @@ export function useChatActions() {
     mute,
     pin,
     leave,
-    actOnLeftChat,
+    report,
     setInviteMode,
     rename: (chatId: string, title: string) => describe(chatId, { title }),
     setPicture: (chatId: string, avatar: string) => describe(chatId, { avatar }),
