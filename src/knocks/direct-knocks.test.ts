@@ -184,12 +184,16 @@ it('asks to come back until the other person is there to hear it', async () => {
   await untilJoined(chat, [anna, boris])
 })
 
-it('asks the user after all if they cannot be brought back as they have requested', async () => {
+it('asks the user after all, and only once, if they cannot be brought back as they have requested', async () => {
   const { anna, boris, chat, params } = await directChat()
   await remove(anna, boris, chat)
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
-  await knockForDirect(anna.service, { ...params, contentKey: 'broken' })
-  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  const knocksThatAre = (status: string) => boris.db.knocks.where({ status }).count()
+  for (const repeats of [0, 1]) {
+    await knockForDirect(anna.service, { ...params, contentKey: 'broken' })
+    await until(async () => expect(await knocksThatAre('repeat')).toBe(repeats))
+    await until(async () => expect(await knocksThatAre('pending')).toBe(1))
+  }
 })
 
 it.for([

@@ -2,6 +2,8 @@ import type { ChatContext } from '@/chat/chat-context'
 import type { KnocksPort } from '@/chat/ports'
 import type { KnockRecord } from '@/storage/schema'
 import type { KnockInbox } from './inbox/knock-inbox'
+import { pendingKnocks } from './inbox/knock-rows'
+import { knockSubjectKey } from './inbox/knock-subjects'
 
 /** Connects a chat service to its mailbox's inbox. */
 export const createKnocksPort = (context: ChatContext, inbox: KnockInbox): KnocksPort => ({
@@ -30,6 +32,8 @@ async function enterRequestedChat(context: ChatContext, knock: KnockRecord): Pro
     await acceptOffer(context, knock)
   } catch (error) {
     console.error('[knocks] The chat that the user wants to come back to was not entered:', error)
-    await context.db.knocks.update(knock.id, { status: 'pending' })
+    const pending = await pendingKnocks(context.db)
+    const isShown = pending.some((each) => knockSubjectKey(each) === knockSubjectKey(knock))
+    await context.db.knocks.update(knock.id, { status: isShown ? 'repeat' : 'pending' })
   }
 }
