@@ -7,9 +7,13 @@ import type { ChatRow } from '@/client/contract/types'
  */
 export function isLinkRefused(row: ChatRow | undefined): boolean {
   if (!row || row.assemblyMissing) return false
-  const { id, inviteMode, inviterDid, createdBy } = row
+  const isClosed = row.inviteMode === 'closed' && chatState().membershipCache.isLoaded(row.id)
+  return isLinkVoid(row) || isClosed
+}
+
+/** Whether they never will, even if the chat is opened again, because the link's author has left. Reactive. */
+export function isLinkVoid({ id, inviterDid, createdBy }: ChatRow): boolean {
   const { membershipCache } = chatState()
   membershipCache.versionOf(id)
-  const isClosed = inviteMode === 'closed' && membershipCache.isLoaded(id)
-  return isClosed || membershipCache.isFormerMember(id, inviterDid ?? createdBy ?? '')
+  return membershipCache.isFormerMember(id, inviterDid ?? createdBy ?? '')
 }

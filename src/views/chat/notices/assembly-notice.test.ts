@@ -38,3 +38,11 @@ it('does not wait for somebody to come online while the inviter is', () => {
   const unwritten = { ...facts, missing: 'messages', waitedMs: ASSEMBLY_PATIENCE_MS }
   expect(assemblyNotice(unwritten)).toBeUndefined()
 })
+
+it('does not say that the invite has expired while a member can still let us in', () => {
+  const facts = { missing: undefined, isInviterOnline: false, mayBeLetIn: true }
+  for (const keylessMs of [undefined, KEY_HELP_MS])
+    expect(assemblyNotice({ ...facts, keylessMs, waitedMs: KEY_HELP_MS })).toBe(
+      'chat.assembly.letting_in_late',
+    )
+})

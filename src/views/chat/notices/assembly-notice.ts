@@ -1,6 +1,6 @@
 /** Members who are online usually send what is missing within this time. */
 export const ASSEMBLY_PATIENCE_MS = 5000
-/** By then, any member who can help a guest with an outdated link has done so. */
+/** By then, any member who is online and can help a guest with an outdated link has done so. */
 export const KEY_HELP_MS = 40_000
 
 export interface AssemblyFacts {
@@ -12,6 +12,11 @@ export interface AssemblyFacts {
   keylessMs: number | undefined
   /** Whether the person who invited us is known to be online. */
   isInviterOnline: boolean
+  /**
+   * Whether a member can still let us in by the link that we have. One who can may be offline now, and a closed
+   * chat may be opened again.
+   */
+  mayBeLetIn?: boolean
   /** Whether our new hot key has yet to arrive from another of our devices. */
   awaitsOtherDevice?: boolean
 }
@@ -22,16 +27,18 @@ export function assemblyNotice({
   waitedMs,
   keylessMs,
   isInviterOnline,
+  mayBeLetIn,
   awaitsOtherDevice,
 }: AssemblyFacts): string | undefined {
   // Until then, the members refuse to send us anything.
   if (awaitsOtherDevice)
     return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
+  const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
-    return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : 'invite.refused_expired'
+    return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : lockedOut
   if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
-  // Nothing is missing but our seat, which an older link no longer gives in a closed chat.
-  if (!missing) return 'invite.refused_expired'
+  // Nothing is missing but our seat, which an older link does not give while the chat is closed.
+  if (!missing) return lockedOut
   if (missing === 'creator_join') return 'chat.assembly.creator_join'
   if (missing === 'messages') return isInviterOnline ? undefined : 'chat.assembly.messages'
   // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
