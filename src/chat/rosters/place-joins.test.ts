@@ -44,24 +44,34 @@ it('lets a guest whom the closed chat had refused join when invited, on every de
     })
 })
 
-it('dates a guest whom the closed chat had refused from its opening, also on his own device', async () => {
-  const relay = await testRelay()
-  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
-  const [anna] = all
-  const vera = await ChatClient.named('vera', relay)
-  const link = await invite(anna.service, anna.avatar, chat)
-  await anna.service.setChatInviteMode(chat, 'closed')
-  await untilQuiet(relay)
-  await join(vera.service, vera.avatar, link)
-  await untilQuiet(relay)
-  const openedAt = Date.now() * 1000
-  await anna.service.setChatInviteMode(chat, 'open')
-  await untilJoined(chat, [...all, vera])
+it.each([
+  { when: 'at once', isOffline: false },
+  { when: 'together with its opening', isOffline: true },
+])(
+  'dates a guest who learns of the closing $when from the opening on, also on his own device',
+  async ({ isOffline }) => {
+    const relay = await testRelay()
+    const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+    const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
+    const [anna] = all
+    const vera = await ChatClient.named('vera', relay)
+    const link = await invite(anna.service, anna.avatar, chat)
+    await untilQuiet(relay)
+    const lines = isOffline ? [relay.client('anna'), relay.client('vera')] : []
+    for (const line of lines) line.cut({ outMs: Infinity })
+    await anna.service.setChatInviteMode(chat, 'closed')
+    await untilQuiet(relay)
+    await join(vera.service, vera.avatar, link)
+    await untilQuiet(relay)
+    const openedAt = Date.now() * 1000
+    await anna.service.setChatInviteMode(chat, 'open')
+    for (const line of lines) line.cut()
+    await untilJoined(chat, [...all, vera])
 
-  for (const { db, service } of [...all, vera])
-    await until(async () => {
-      const periods = await service.state.membershipPeriods.getPeriods(chat, db)
-      expect(periods.find(({ did }) => did === vera.did)?.from).toBeGreaterThanOrEqual(openedAt)
-    })
-})
+    for (const { db, service } of [...all, vera])
+      await until(async () => {
+        const periods = await service.state.membershipPeriods.getPeriods(chat, db)
+        expect(periods.find(({ did }) => did === vera.did)?.from).toBeGreaterThanOrEqual(openedAt)
+      })
+  },
+)

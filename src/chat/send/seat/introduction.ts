@@ -176,7 +176,9 @@ async function join(
   }
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
-    isShown: !isSeated,
+    // Our seat may be due to a join that the members have refused. They show the one that has let us in, but
+    // none that only adds proofs.
+    isShown: !isSeated || !options.keyProofsFor,
     // The members show only the first join that counts, which may be the one that waits already.
     isShownWaiting: !isWaiting,
   })

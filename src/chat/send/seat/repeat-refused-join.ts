@@ -8,6 +8,7 @@ import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { seatTimeOf } from '../../membership/seats'
+import { placeRefusedJoins } from '../../rosters/place-joins'
 import { ensureIntroduced } from './introduction'
 
 const MAX_WAIT_MS = 600_000
@@ -42,8 +43,9 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
   const joinedAt = lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp)
   // Somebody who has left wants to come back only if they have joined again since.
-  if (joinedAt && joinedAt > Number(seat?.leftAt ?? 0) * 1000 && joinedAt < openedAt)
-    await ensureIntroduced(context, avatar, chatId, { force: true })
+  if (!joinedAt || joinedAt <= Number(seat?.leftAt ?? 0) * 1000 || joinedAt >= openedAt) return
+  await ensureIntroduced(context, avatar, chatId, { force: true })
+  await placeRefusedJoins(context, chatId)
 }
 
 /** Judges by the next change, because a guest of a closed chat may never have seen the closing. */
