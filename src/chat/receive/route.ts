@@ -8,6 +8,7 @@ import {
   isReadPositionEnvelope,
   isStateType,
 } from '@/protocol/codes'
+import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
 import { type EventContent, isOpenPayload, mergeEnvelope } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { REOPENED } from '@/sync/wire/frames'
@@ -93,10 +94,15 @@ export async function routeUnlogged(
       )
       repeatOwnReturn(context, chatId, sender).catch(logError('[ChatService] Return not repeated:'))
     }
-    if (type === 'CRQ')
-      helpRequester(context, transport, event).catch(
+    if (type === 'CRQ') {
+      const usedKey = isOpenPayload(transport.e)
+        ? null
+        : await context.keys.envelopes.epochThatOpens(chatId, transport.e)
+      helpRequester(context, chatId, event, usedKey).catch(
         logError('[ChatService] Missed key changes or a removal not sent again:'),
       )
+      return handleEphemeralEvent(context, event, chatId, { keyId: usedKey?.id })
+    }
     if (type === 'CRS' && event.why === REOPENED) {
       const { joinReopenedChat } = await import('../rotation/reopened-chat')
       return joinReopenedChat(context, chatId)
@@ -105,10 +111,6 @@ export async function routeUnlogged(
     if (isCallEnvelopeType(type)) {
       const sentAt = Math.round(transport.ts / 1000)
       return handleEphemeralEvent(context, event, chatId, { sentAt })
-    }
-    if (type === 'CRQ' && !isOpenPayload(transport.e)) {
-      const key = await context.keys.envelopes.epochThatOpens(chatId, transport.e)
-      return handleEphemeralEvent(context, event, chatId, { keyId: key?.id })
     }
     return handleEphemeralEvent(context, event, chatId)
   }
@@ -120,15 +122,16 @@ export async function routeUnlogged(
 /** Sends the key changes that the requester has missed, or their removal. */
 async function helpRequester(
   context: ChatContext,
-  transport: TransportEnvelope,
+  chatId: string,
   request: ProtocolEvent,
+  usedKey: ChatKeyRecord | null,
 ): Promise<void> {
   // No request arrives before there is a connection, and the page's start must not wait for these.
   const { helpOutdatedMember } = await import('../rotation/help-outdated-member')
   const { resendRemoval } = await import('../rotation/resend-removal')
   await Promise.all([
-    helpOutdatedMember(context, transport, request),
-    resendRemoval(context, transport, request),
+    helpOutdatedMember(context, chatId, request, usedKey),
+    resendRemoval(context, chatId, request, usedKey),
   ])
 }
 

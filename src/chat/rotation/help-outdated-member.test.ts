@@ -30,9 +30,10 @@ it('helps a guest whose link is older than the key, and who requested history be
   const request = { T: 'CRQ', S: clara.did, D: 'phone', since: 0 }
   const sent = vi.spyOn(vera.service.wsAdapter, 'sendTransportEnvelopeNoAck')
   const sealed = await new HostileMember(clara, chat).seal(request)
-  const { chatKeys } = vera.service.keys
+  const { chatKeys, envelopes } = vera.service.keys
   const signed = (await storedEventOf(chat, JSON.stringify(sealed), chatKeys))!
-  const helping = helpOutdatedMember(vera.service, sealed, signed)
+  const usedKey = await envelopes.epochThatOpens(chat, sealed.e)
+  const helping = helpOutdatedMember(vera.service, chat, signed, usedKey)
   await sleep(5000)
   await inject(vera, await loggedEnvelope(clara, join!.id))
 

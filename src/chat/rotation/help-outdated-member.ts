@@ -1,7 +1,8 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
+import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
-import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ProtocolEvent } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../chat-context'
 import { untilMembership } from '../membership/membership-changed'
@@ -28,22 +29,22 @@ const guestsOf = perOwner<ChatContext, Set<string>>(() => new Set())
  * Helps a member who requests history under a chat key that has been replaced, because he cannot open
  * any response. He was away, or is a guest who joined while everybody else was. The members wait for
  * random times, and those who hear him use the new key before that do nothing.
+ *
+ * @param usedKey the key under which the request came
  */
 export async function helpOutdatedMember(
   context: ChatContext,
-  { c: chatId, e }: Pick<TransportEnvelope, 'c' | 'e'>,
+  chatId: string,
   request: ProtocolEvent,
+  usedKey: ChatKeyRecord | null,
 ): Promise<void> {
   const { db, keys, permissions } = context
   const { S: did, since } = request
   if (!(await db.chats.get(chatId))?.keyEpochAt) return
   const timers = timersOf(context)
   const key = `${chatId} ${did}`
-  const [current, used] = await Promise.all([
-    keys.chatKeys.getCurrentMetaKey(chatId),
-    keys.envelopes.epochThatOpens(chatId, e),
-  ])
-  if (!current || !used || used.version >= current.version) {
+  const current = await keys.chatKeys.getCurrentMetaKey(chatId)
+  if (!current || !usedKey || usedKey.version >= current.version) {
     clearTimeout(timers.get(key))
     timers.delete(key)
     return
@@ -52,12 +53,12 @@ export async function helpOutdatedMember(
   if (typeof since !== 'number' || timers.has(key)) return
   const waitMs = Math.random() * Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
   if (!members.some(({ avatarDid }) => avatarDid === did)) {
-    callRefusedGuest(context, used, request, waitMs).catch(
+    callRefusedGuest(context, usedKey, request, waitMs).catch(
       logError('[ChatService] A guest was not told to join again:'),
     )
     // A guest may request history before his join has arrived, and only once.
     if (await joinsSoon(context, chatId, did))
-      await helpOutdatedMember(context, { c: chatId, e }, request)
+      await helpOutdatedMember(context, chatId, request, usedKey)
     return
   }
 

@@ -1,7 +1,8 @@
 import { perOwner } from '@/base/per-owner'
+import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
-import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { resendRotations } from './resend-rotations'
@@ -17,11 +18,14 @@ const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
  * Sends a removed member's removal again when she asks for history. She was away when it was made, and
  * would never learn of it otherwise: members of a closed chat answer her no more, and in an open one
  * their answers are encrypted under a key that she lacks.
+ *
+ * @param usedKey the key under which the request came
  */
 export async function resendRemoval(
   context: ChatContext,
-  { c: chatId, e }: Pick<TransportEnvelope, 'c' | 'e'>,
+  chatId: string,
   request: ProtocolEvent,
+  usedKey: ChatKeyRecord | null,
 ): Promise<void> {
   const { db, identities, keys, membership, state, wsAdapter } = context
   const { S: did, since } = request
@@ -44,12 +48,10 @@ export async function resendRemoval(
   const removal = events[at]
   const sealed = removal && parseTransport(removal.row.envelope)
   if (!sealed) return
-  const [held, needed] = await Promise.all(
-    [e, sealed.e].map((metadata) => keys.envelopes.epochThatOpens(chatId, metadata)),
-  )
+  const neededKey = await keys.envelopes.epochThatOpens(chatId, sealed.e)
   // If the key was replaced in her absence before the removal, she cannot open that without the new one,
   // which she was given as a member.
-  if (held && needed && held.version < needed.version && typeof since === 'number')
+  if (usedKey && neededKey && usedKey.version < neededKey.version && typeof since === 'number')
     await resendRotations(context, chatId, since, removal.row.timestamp)
   // The key change that followed makes her device wait for the members' decision if she joins again.
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
