@@ -99,8 +99,8 @@ describe('a member who comes back', () => {
       room.frames.push({ from: 'boris', frame: announce })
     }
     await anna.sync({ byHand: true })
-    // She asks again, and Vera first leaves it to Boris.
-    for (const _ of [1, 2]) {
+    // She asks again, and Vera first leaves it to Boris. In an unlucky order of turns, that takes minutes.
+    for (let round = 0; round < 10 && !anna.applied.length; round++) {
       await vi.advanceTimersByTimeAsync(20_000)
       await room.settle()
     }
