@@ -739,6 +739,21 @@ it('leaves messages unread on all devices above one that was seen on its own', a
   await both(async () => expect(await unread()).toEqual([0, 0]))
 })
 
+it('counts the same on all devices once the user is back in a chat that the laptop had left', async () => {
+  const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const unread = () =>
+    Promise.all(
+      [phone, laptop].map(async ({ client }) => (await client.db.chats.get(chat))?.unreadCount),
+    )
+  expect(await laptop.command('chat.leave', { chat })).toMatchObject({ ok: true })
+  await both(async () => expect(await boris.members(chat)).toHaveLength(1))
+  for (const text of ['Tea?', 'At five']) await boris.say(chat, text)
+  await sleep(3000)
+  expect(await unread()).toEqual([0, 0])
+  expect(await laptop.command('chat.return', { chat })).toMatchObject({ ok: true })
+  await both(async () => expect(await unread()).toEqual([2, 2]))
+})
+
 it('counts as read what another device has read just before it was closed', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]

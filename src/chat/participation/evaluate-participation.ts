@@ -60,7 +60,11 @@ export async function evaluateParticipation(
   }
   // The content of a departed chat was erased, and has to be fetched again.
   const erased = before === 'departed' && action === 'clear' && { lacksHistory: true }
-  if (action !== 'none') await db.chats.update(chatId, { participation: record, ...erased })
+  if (action !== 'none') {
+    await db.chats.update(chatId, { participation: record, ...erased })
+    // What the user cannot read counts as unread only while they are a member.
+    emitChatsNeedRecount([chatId])
+  }
   // Not awaited: catching up depends on other members, and the caller may be in the middle of
   // receiving.
   if (action === 'clear')
