@@ -131,6 +131,16 @@ it('announces only the chats that the identity is a member of, each once', async
   expect(listed()).toEqual([])
 })
 
+it('takes a chat off the list that the user leaves while it is being announced', async () => {
+  const phone = await newDevice()
+  await enter(phone, TEA)
+  await phone.context.keys.chatKeys.generateDualKeys(TEA)
+  const announced = announceChatMembership(phone.context, TEA)
+  await dropChatMembership(phone.context, TEA)
+  await announced
+  expect(listed()).toEqual([])
+})
+
 it('does not create a chat from a record whose keys belong to another chat', async () => {
   const [phone, laptop] = [await newDevice(), await newDevice()]
   const { chatKeys } = phone.context.keys

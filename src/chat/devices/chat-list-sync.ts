@@ -2,6 +2,7 @@ import { shortId } from '@/base/values'
 import { restoredChatRow } from '@/account/restored-chat'
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
 import { logError } from '@/base/errors'
+import { KeyedQueue } from '@/base/keyed-queue'
 import { encryptionKeys } from '@/keys/epochs/chat-key-records'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
@@ -31,8 +32,19 @@ export type Identity = Pick<OwnIdentity, 'id' | 'did'>
 
 // ── Publishing to other devices ──
 
+/**
+ * Writes and removes a chat's record in the order of the calls. Collecting the keys takes time, and a
+ * chat that the user leaves meanwhile would otherwise be listed again afterwards.
+ */
+const recordChanges = new KeyedQueue()
+
 /** Publishes a chat and its keys to the account's other devices. */
-export async function announceChatMembership(
+export const announceChatMembership = (
+  context: Pick<ChatContext, 'db' | 'keys' | 'ports'>,
+  chatId: string,
+): Promise<void> => recordChanges.run(chatId, () => writeRecord(context, chatId), context.db)
+
+async function writeRecord(
   context: Pick<ChatContext, 'db' | 'keys' | 'ports'>,
   chatId: string,
 ): Promise<void> {
@@ -47,7 +59,12 @@ export async function announceChatMembership(
 }
 
 /** Removes the chat from the account's chat list. */
-export async function dropChatMembership(
+export const dropChatMembership = (
+  context: Pick<ChatContext, 'db' | 'ports'>,
+  chatId: string,
+): Promise<void> => recordChanges.run(chatId, () => removeRecord(context, chatId), context.db)
+
+async function removeRecord(
   context: Pick<ChatContext, 'db' | 'ports'>,
   chatId: string,
 ): Promise<void> {

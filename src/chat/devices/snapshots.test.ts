@@ -17,11 +17,15 @@ async function sendSettings({ client, account }: AccountDevice, settings: Record
 it('shares folders, settings, the picture and chats, and sends nothing twice', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)
-  const laptop = await phone.device('laptop', relay)
   const { db, avatar } = phone.client
   const [chat, left] = [await phone.client.create(), await phone.client.create()]
   await phone.command('chat.leave', { chat: left })
-  await db.putUserFolder({ id: 'work', name: 'Work', order: 10 })
+  // A device that was there before the departure may have taken the chat over in time.
+  await phone.account.vault.saveVaultToAllBuddies()
+  const laptop = await phone.device('laptop', relay)
+  // With all fields, as the account's record gives it back.
+  const lists = { conditions: [], includedChatIds: [], excludedChatIds: [] }
+  await db.putUserFolder({ id: 'work', name: 'Work', order: 10, ...lists })
   await db.updateAvatarDetails(avatar.id, { image: 'aGk=' })
   await sendSettings(phone, { language: 'ru' })
 
