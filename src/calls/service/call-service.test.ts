@@ -1178,6 +1178,18 @@ describe('several tabs and devices', () => {
     expect([boris!.phase, tab.phase]).toEqual(['idle', 'idle'])
   })
 
+  it('quiets all tabs when one learns from the history that the caller has hung up', async () => {
+    const tab = room.device('boris', 'boris-phone')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    for (const each of [boris!, tab]) room.offline.add(each)
+    await anna!.service.leaveCall()
+    const { event } = room.sent.find(({ type }) => type === 'CE')!
+    expect([boris!.phase, tab.phase]).toEqual(['ringing_in', 'ringing_in'])
+    tab.service.handleEvent('chat', event, { arrival: 'history', sentAt: Date.now() })
+    expect([boris!.phase, tab.phase]).toEqual(['idle', 'idle'])
+  })
+
   it('logs the end of an unanswered call from another tab if the caller’s tab was closed', async () => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())

@@ -141,8 +141,10 @@ export class PageCallService implements CallService {
     // The whole chat receives a signal, its sender too, but only the member it is for can decrypt its content.
     if (event.T === 'CS' && event.pd === undefined) return
     const read = readCallEvent(event)
-    if (read) handleCallEvent(this.#state, chatId, read, arrival)
-    else console.warn('[CallService] Malformed call event:', event.T)
+    if (!read) return console.warn('[CallService] Malformed call event:', event.T)
+    handleCallEvent(this.#state, chatId, read, arrival)
+    if (arrival.arrival === 'history')
+      this.deps.tabs.announce({ kind: 'synced', chatId, event: read, arrival })
   }
 
   /** Asks a chat's members whether a call is running. */

@@ -1,4 +1,6 @@
 import { createTabChannel, type TabChannel } from '@/platform/tabs/tab-channel'
+import type { CallEventArrival } from '@/chat/ports'
+import type { IncomingCallEvent } from '@/protocol/events/calls'
 import type { KeptChoices } from './types'
 
 /** What the tabs of one browser tell each other about calls. */
@@ -19,6 +21,8 @@ export type CallTabMessage =
   | { kind: 'idle'; chatId: string; cid: string }
   /** The user has declined the call. */
   | { kind: 'declined'; chatId: string; cid: string }
+  /** An event came with the history, which brings each one to a single tab. */
+  | { kind: 'synced'; chatId: string; event: IncomingCallEvent; arrival: CallEventArrival }
 
 export type CallTabs = TabChannel<CallTabMessage>
 

@@ -504,6 +504,8 @@ async function leaveIfAllDeclined(state: CallState, session: CallSession): Promi
 // ── The other tabs of this browser ──
 
 export function handleTabMessage(state: CallState, message: CallTabMessage): void {
+  if (message.kind === 'synced')
+    return handleCallEvent(state, message.chatId, message.event, message.arrival)
   const { chatId, cid } = message
   if (message.kind === 'declined') return declineWith(state, chatId, cid)
   if (message.kind !== 'taken') {
