@@ -134,6 +134,19 @@ export function applyEnd(
   return write({ ...call, startedAt: known, durationSec, participants, endedTs })
 }
 
+/**
+ * Returns when a call ended, at the latest, given the time (ms) at which a member logs that. They may do so
+ * much later: they wait for somebody who has dropped out, or had closed the app.
+ */
+export function callEndedBy(
+  { startedAt, durationSec = 0 }: Pick<CallRecord, 'startedAt' | 'durationSec'>,
+  loggedAt: number,
+): number {
+  // Lengths are rounded. A call that connected nobody has none, however long it rang.
+  const longest = durationSec ? (durationSec + 1) * 1000 : 2 * RING_EXPIRY_MS
+  return Math.min(loggedAt, startedAt + longest)
+}
+
 export function callState(call: CallRecord, now: number): CallState {
   const ended = call.durationSec !== undefined
   if (ended && callWasConnected(call)) return 'finished'

@@ -6,7 +6,7 @@ import {
   isNonEmptyString,
   omitNullish,
 } from '@/base/values'
-import { MAX_PARTICIPANTS, spotOf } from './calls'
+import { callEndedBy, MAX_PARTICIPANTS, spotOf } from './calls'
 import { isEphemeralType, safeMessageFormat, safeQuote } from '../codes'
 import { shortDidLabel } from '../crypto/did'
 import { isContentSignature } from '../crypto/signatures'
@@ -324,8 +324,15 @@ const readCall =
       participants: [],
       ...read(event, at.getTime()),
     }
-    return { type, content: '', call }
+    return { type, content: '', call, ...placeOfLateEnd(event, call) }
   }
+
+/** A call stands in the chat where it ended, even if that is logged much later. */
+function placeOfLateEnd(event: ProtocolEvent, call: CallFacts): Pick<MessageView, 'orderKey'> {
+  const { endedTs = -Infinity } = call
+  const endedBy = callEndedBy(call, endedTs)
+  return endedBy < endedTs ? { orderKey: relayTimeOf(event, endedBy * 1000) } : {}
+}
 
 const offerOf = (event: ProtocolEvent): Partial<CallFacts> => ({
   initiator: event.S,

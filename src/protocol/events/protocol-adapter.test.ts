@@ -156,6 +156,20 @@ test('converts call offer, exit, end and reject events to call data', () => {
   expect(callOf({ T: 'CR' }, {})).toEqual({ ...empty, participants: [], rejectedBy: [ANNA] })
 })
 
+test.each<[string, dur: number, loggedAt: number, offset: number, place: number | undefined]>([
+  ['at once', 20, 20.4, 0, undefined],
+  ['late', 20, 88, 0, 21],
+  ['late, by a clock that is an hour ahead', 20, 88, 3600, 21 - 3600],
+  ['after two people could not reach each other', 0, 60, 0, undefined],
+  ['late, after nobody answered', 0, 3600, 0, 90],
+])('places the end of a call where the call ended: logged %s', (_, dur, at, offset, place) => {
+  const start = 10_000
+  const event = { T: 'CE', S: ANNA, cid: 'c', o: offset * 1e6 }
+  const transport = sealed({ ts: (start + at) * 1e6 })
+  const { orderKey } = envelopeToMessage(event, { st: start * 1000, dur }, transport)!
+  expect(orderKey && orderKey / 1e6 - start).toBe(place)
+})
+
 test('warns about unknown event types but not about ephemeral ones', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   for (const T of ['TY', 'CSA', 'BRQ'])

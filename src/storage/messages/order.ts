@@ -17,6 +17,7 @@ export interface SentAtFields {
   /** Send time according to the sender's clock. */
   createdAt: Date
   clockOffset?: number | undefined
+  orderKey?: number | undefined
 }
 
 export const applyClockOffset = (ts: number, offset: number | undefined): number =>
@@ -33,9 +34,15 @@ export function orderKeyOf(row: Omit<OrderFields, 'id'>): number {
   return applyClockOffset(sent, row.clockOffset)
 }
 
-/** Returns the time to show for a message: when it was sent, even if its sender's clock is wrong. */
-export const sentAtOf = ({ createdAt, clockOffset }: SentAtFields): Date =>
-  clockOffset ? new Date(applyClockOffset(Number(createdAt) * 1000, clockOffset) / 1000) : createdAt
+/**
+ * Returns the time to show for a message: when it was sent, even if its sender's clock is wrong, or when it took
+ * effect.
+ */
+export function sentAtOf({ createdAt, clockOffset, orderKey }: SentAtFields): Date {
+  if (orderKey !== undefined) return new Date(orderKey / 1000)
+  if (!clockOffset) return createdAt
+  return new Date(applyClockOffset(Number(createdAt) * 1000, clockOffset) / 1000)
+}
 
 export function compareByOrderKey(a: OrderFields, b: OrderFields): number {
   return orderKeyOf(a) - orderKeyOf(b) || (a.id < b.id ? -1 : Number(a.id > b.id))

@@ -487,6 +487,20 @@ describe('the chat preview', () => {
     }
   })
 
+  test('does not show a call again whose end is logged late', async () => {
+    const late = { ...ended, orderKey: message('', 2).ts + 500 }
+    await persistMessages(db, [
+      { message: message('offer', 1, { type: 'call', call: ended.call }) },
+    ])
+    await persistMessages(db, [{ message: message('end', 70, late) }])
+    expect((await db.chats.get(CHAT))?.lastMessageAt).toEqual(message('', 2).createdAt)
+    await persistMessages(db, [{ message: message('m', 3) }])
+    await persistMessages(db, [{ message: message('other end', 80, late) }])
+    expect((await preview())[0]).toBe('m')
+    const rows = await db.messagesView.where({ chatId: CHAT }).sortBy('pos')
+    expect(rows.map(({ id }) => id)).toEqual(['offer', 'end', 'other end', 'm'])
+  })
+
   test.each<[string, Partial<MessageView>, object | undefined]>([
     ['sticker', { content: '' }, { kind: 'sticker', text: '', sticker: true }],
     ['forward', {}, { kind: 'forward', text: 'm', forwarded: true }],

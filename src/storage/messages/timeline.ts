@@ -302,6 +302,7 @@ export function messageToView(message: MessageView): MessageView {
       senderName: message.senderName,
       format: message.format,
       clockOffset: message.clockOffset,
+      orderKey: message.orderKey,
       encryptionLevel: message.encryptionLevel,
       replyToId: message.replyToId,
       quote: message.quote || undefined,

@@ -122,12 +122,10 @@ function timelineRow(
 ): TimelineRow {
   // Only the engine needs to know when a relay accepted a message, and the rows of a node would lack it.
   const { acceptedAt: _, ...shown } = row
-  const { forwardedFrom, type, ts, orderKey } = row
+  const { forwardedFrom, type } = row
   const sentAt = forwardedFrom?.originalTimestamp
   return {
     ...shown,
-    // A refused join is shown at the time at which it took effect.
-    ...(orderKey !== undefined && { clockOffset: ts - orderKey }),
     // Older rows store the timestamp as a string.
     ...(sentAt && { forwardedFrom: { ...forwardedFrom, originalTimestamp: new Date(sentAt) } }),
     ...(type !== 'genesis' && genesis && predates(row, genesis) && { tsUntrusted: true }),
