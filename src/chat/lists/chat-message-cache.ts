@@ -25,6 +25,8 @@ export interface ListBounds {
   /** Whether there are older messages that the list does not hold. */
   olderBeyond: boolean
   newerBeyond: boolean
+  /** Call events that the list does not hold, but that tell more of the calls in it. */
+  callsBeyond?: readonly MessageRow[] | undefined
   /** The maximum number of rows that the list keeps. */
   max: number
 }
@@ -132,7 +134,12 @@ export class ChatMessageCache {
    * them, and so are sent ones that are newer, once the user has moved on.
    */
   applyWindow(rows: readonly MessageRow[], window: WindowBounds): void {
-    const { newerBeyond, hasMoved, max = this.#bounds?.max ?? LIST_DEFAULT_MAX } = window
+    const {
+      newerBeyond,
+      callsBeyond,
+      hasMoved,
+      max = this.#bounds?.max ?? LIST_DEFAULT_MAX,
+    } = window
     const before = this.#rows
     const held = this.#renewed(rows.map((row) => this.#withOwnChanges(row)))
     sortByOrderKey(held)
@@ -150,7 +157,7 @@ export class ChatMessageCache {
     )
     this.#rows = [...held, ...own]
     this.#sort()
-    const isMoved = this.#bind({ olderBeyond, newerBeyond, max })
+    const isMoved = this.#bind({ olderBeyond, newerBeyond, callsBeyond, max })
     const isSame =
       before.length === this.length && before.every((row, place) => row === this.#rows[place])
     if (isMoved || !isSame) this.touch()
@@ -236,11 +243,15 @@ export class ChatMessageCache {
     this.changed()
   }
 
-  /** Stores the bounds. Returns true if `olderBeyond` or `newerBeyond` changed. */
+  /** Stores the bounds. Returns true if what lies beyond them changed. */
   #bind(bounds: ListBounds): boolean {
     const before = this.#bounds
     this.#bounds = { ...bounds }
-    return before?.olderBeyond !== bounds.olderBeyond || before.newerBeyond !== bounds.newerBeyond
+    return (
+      before?.olderBeyond !== bounds.olderBeyond ||
+      before.newerBeyond !== bounds.newerBeyond ||
+      !isDeepEqual(before.callsBeyond, bounds.callsBeyond)
+    )
   }
 
   #cut(from: number, count: number): number {

@@ -179,6 +179,11 @@ export interface TimelineValue {
   messages: TimelineRow[]
   hasOlder: boolean
   hasNewer: boolean
+  /**
+   * Call events from before and after `messages`. With them, a call that is only partly among `messages` shows
+   * the same as ever. A local node does not give them.
+   */
+  callsBeyond?: TimelineRow[]
   olderEdge?: OlderEdge
   /** Echoes the `win` parameter of the watch. */
   win?: number

@@ -39,6 +39,20 @@ const message = (second: number, more: Partial<MessageView> = {}): MessageView =
   ...more,
 })
 
+/** Creates the log row of an event. */
+const event = (id: string, second: number, more: Partial<RawEventRow> = {}): RawEventRow => ({
+  id,
+  chatId: CHAT,
+  streamType: 'messages',
+  envelopeType: 'M',
+  timestamp: micros(second),
+  wallClockTime: new Date(DAY + second * 1000),
+  envelope: '',
+  chunkId: '',
+  materialized: true,
+  ...more,
+})
+
 function watch<Name extends ViewName>(view: Name, params: ViewParams[Name]) {
   const values: ViewValues[Name][] = []
   const stays = async (chat: string) => foldMembershipPeriods(await readMembershipEvents(chat, db))
@@ -111,18 +125,6 @@ test('throws for invalid window parameters without opening the database', () => 
 })
 
 test('olderEdge gives the reason why there are no older messages', async () => {
-  const event = (id: string, second: number, more: Partial<RawEventRow> = {}): RawEventRow => ({
-    id,
-    chatId: CHAT,
-    streamType: 'messages',
-    envelopeType: 'M',
-    timestamp: micros(second),
-    wallClockTime: new Date(DAY + second * 1000),
-    envelope: '',
-    chunkId: '',
-    materialized: true,
-    ...more,
-  })
   const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
   const edge = (expected: string | undefined) =>
     expectSoon((value) => expect(value).toHaveProperty('olderEdge', expected))
@@ -256,6 +258,27 @@ test('marks a refused join once its sender has been invited, or has joined the r
       expect(value?.messages.flatMap(({ id, repeated }) => (repeated ? id : []))).toEqual(expected),
     )
   }
+})
+
+test('gives the events of a call that are outside the window, but no older calls', async () => {
+  const day = 86_400
+  const call = { type: 'call', call: { cid: 'c' } } as never
+  const events = [-day, 1, 2, 6].map((second) => message(second, call))
+  await db.messagesView.bulkPut([...events, message(3), message(4), message(5), message(7)])
+  await db.rawEvents.bulkPut(
+    events.map(({ id, createdAt }) =>
+      event(id, 0, { streamType: 'calls', wallClockTime: createdAt }),
+    ),
+  )
+  const beyondOf = (window: object, expected: string[] | undefined) =>
+    watch('timeline', { chat: CHAT, limit: 2, ...window }).expectSoon((value) => {
+      expect(value?.messages.length).toBeGreaterThan(0)
+      expect(value?.callsBeyond?.map(({ id }) => id).sort()).toEqual(expected)
+    })
+  await beyondOf({}, ['m1', 'm2'])
+  await beyondOf({ around: 'm1' }, ['m6'])
+  await beyondOf({ around: 'm4' }, undefined)
+  await beyondOf({ limit: 9 }, undefined)
 })
 
 test('limits reactions and receipts to the messages in the window', async () => {

@@ -14,7 +14,7 @@ import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../co
 import type { WindowSource } from '../deps'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
-import { rowsInWindow, windowReadPause } from './window-rows'
+import { callsBeyondWindow, rowsInWindow, windowReadPause } from './window-rows'
 
 export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
   const source = requireSource(timeline, 'timeline')
@@ -52,7 +52,9 @@ async function timelineViewOf(
   readGenesis: GenesisReader,
 ): Promise<TimelineValue> {
   const { chat, win } = params
-  const { messages, hasOlder, hasNewer } = await rowsInWindow(db, params)
+  const window = await rowsInWindow(db, params)
+  const { messages, hasOlder, hasNewer } = window
+  const callsBeyond = await callsBeyondWindow(db, chat, window)
   const genesis = await readGenesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
@@ -64,6 +66,7 @@ async function timelineViewOf(
     messages: messages.map((row) => timelineRow(row, genesis, { unaccepted, repeated })),
     hasOlder,
     hasNewer,
+    ...(callsBeyond.length > 0 && { callsBeyond }),
     ...(olderEdge && { olderEdge }),
     ...(win !== undefined && { win }),
   }

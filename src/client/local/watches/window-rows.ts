@@ -1,6 +1,9 @@
 import { Dexie } from 'dexie'
+import { CALL_ABANDONED_AFTER_MS } from '@/protocol/events/calls'
+import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { MessagesAround } from '@/storage/messages/message-queries'
+import { sentAtOf } from '@/storage/messages/order'
 import type { ViewParams } from '../../contract/types'
 import type { WindowSource } from '../deps'
 
@@ -39,6 +42,33 @@ export async function idsInWindow(db: ChatDatabase, window: SizedWindow): Promis
     .reverse()
     .limit(limit)
     .primaryKeys()
+}
+
+/** Anybody can log any number of call events. */
+const CALLS_BEYOND_MAX = 500
+
+/**
+ * Returns the call events outside the window that can tell something of the calls in it: those from up to a
+ * day before and after them.
+ */
+export async function callsBeyondWindow(
+  db: ChatDatabase,
+  chat: string,
+  { messages, hasOlder, hasNewer }: WindowRows,
+): Promise<MessageView[]> {
+  const times = messages.filter(({ call }) => call).map((row) => sentAtOf(row).getTime())
+  if (!times.length || !(hasOlder || hasNewer)) return []
+  const since = new Date(Math.min(...times) - CALL_ABANDONED_AFTER_MS)
+  const until = new Date(Math.max(...times) + CALL_ABANDONED_AFTER_MS)
+  const ids = await db.rawEvents
+    .where('[chatId+streamType+wallClockTime]')
+    .between([chat, 'calls', since], [chat, 'calls', until])
+    .reverse()
+    .limit(CALLS_BEYOND_MAX)
+    .primaryKeys()
+  const inWindow = new Set(messages.map(({ id }) => id))
+  const rows = await db.messagesView.bulkGet(ids.filter((id) => !inWindow.has(id)))
+  return rows.filter((row) => row !== undefined)
 }
 
 async function rowsAtAnchor(

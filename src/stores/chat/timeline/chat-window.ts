@@ -292,9 +292,10 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   function show(value: TimelineValue, hasMoved: boolean): void {
     // Before the rows are drawn, so that they are drawn with their files.
     if (value.files) nodeFiles()?.seedRows(chatId, value.files)
-    const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, filling = false } = value
+    const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, callsBeyond } = value
+    const { filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
-    const bounds = { olderBeyond, newerBeyond, max: WINDOW_MAX, hasMoved }
+    const bounds = { olderBeyond, newerBeyond, callsBeyond, max: WINDOW_MAX, hasMoved }
     lists.getOrCreate(chatId).applyWindow(messages, bounds)
     const isCounted = filling && done !== undefined && total !== undefined
     edges.setFill(chatId, isCounted ? { done, total } : undefined)

@@ -88,6 +88,19 @@ test('shows a finished call once, where it ended, and a running one where it beg
   expect(idsOf(foldCallRows(finished.slice(0, 5)).rows)).toEqual(['text -1', 'offer', 'text 10'])
 })
 
+test('shows the same of a call, and in the same place, whatever part of it is loaded', () => {
+  const talk = finished.map((each, ts) => ({ ...each, ts }))
+  const { rows, widgets } = foldCallRows(talk)
+  for (let from = 0; from < talk.length; from++)
+    for (let to = from + 1; to <= talk.length; to++) {
+      const loaded = talk.slice(from, to)
+      const beyond = talk.filter((each) => each.call && !loaded.includes(each)).reverse()
+      const part = foldCallRows(loaded, beyond)
+      expect(part.widgets).toEqual(widgets)
+      expect(part.rows).toEqual(rows.filter(({ id }) => idsOf(loaded).includes(id)))
+    }
+})
+
 test('knows what it can of a finished call whose first rows are not loaded', () => {
   const answered = finished.slice(5)
   const missed = [exit('anna#phone', 41), end('anna', 41, ['anna'])]
@@ -200,7 +213,7 @@ describe('lists as moves', () => {
 
 test('keeps rows and widgets that did not change, and rows that are no calls', () => {
   const before = foldCallRows(finished)
-  const after = foldCallRows([...finished, text(60)], before)
+  const after = foldCallRows([...finished, text(60)], [], before)
   expect(after.rows.slice(0, -1).every((each, at) => each === before.rows[at])).toBe(true)
   expect(after.widgets.get('end')).toBe(before.widgets.get('end'))
 

@@ -15,7 +15,7 @@ import {
   didOfSpot,
   RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
-import { sentAtOf } from '@/storage/messages/order'
+import { orderKeyOf, sentAtOf } from '@/storage/messages/order'
 
 /** Somebody joining, leaving or declining a call. */
 export interface CallMove {
@@ -67,11 +67,17 @@ const NOTHING: FoldedCalls = { rows: [], widgets: new Map(), foldedRows: new Map
 
 /**
  * Reduces the rows of each call to one. It stands where the call ended or, until then, where it
- * began. Rows and widgets that did not change are taken from `before`, so that they don't re-render.
+ * began, which may be among the calls' rows that are not loaded, `beyond`. Rows and widgets that did
+ * not change are taken from `before`, so that they don't re-render.
  */
-export function foldCallRows(rows: readonly MessageRow[], before = NOTHING): FoldedCalls {
+export function foldCallRows(
+  rows: readonly MessageRow[],
+  beyond: readonly MessageRow[] = [],
+  before = NOTHING,
+): FoldedCalls {
   const groups = new Map<string, CallRow[]>()
-  for (const row of rows.filter(isCallRow))
+  const events = [...beyond, ...rows].filter(isCallRow)
+  for (const row of events.sort((a, b) => orderKeyOf(a) - orderKeyOf(b)))
     groups.set(row.call.cid, [...(groups.get(row.call.cid) ?? []), row])
   if (!groups.size) return { ...NOTHING, rows }
 

@@ -77,6 +77,7 @@ export function useTimeline(
   const calls = computed<FoldedCalls>((before) =>
     foldCallRows(
       displayRows(list.value, inputs.showDeleted, deletedFileIds.value, hasUnsentChange),
+      shown.value.bounds?.callsBeyond,
       before,
     ),
   )
