@@ -450,7 +450,8 @@ it('closes the reader when its message is deleted, but shows one that was delete
 })
 
 it('does not say that nobody has a file while this device is offline', async () => {
-  const record = { id: 'photo', downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
+  const stored = { id: 'photo', mime: 'image/png', size: 5 }
+  const record = { ...stored, downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
   const root = document.createElement('div')
   const notes = createApp(() => h(FileNotes, { record })).use(getActivePinia()!)
   notes.mount(root)
