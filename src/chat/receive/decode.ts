@@ -9,6 +9,7 @@ import { errorMessageOf, logError } from '@/base/errors'
 import { inBatches } from '@/base/in-batches'
 import { perOwner } from '@/base/per-owner'
 import { isKnockTransport } from '@/protocol/contact/knocks'
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { RawEventRow } from '@/storage/schema'
@@ -78,9 +79,15 @@ export async function dropIfLogged(
     releaseFromQuarantine(context, transport),
     markSentIfPending(context, transport),
   ])
-  // Each tab follows the calls of others itself, also if another tab was the first to log their events.
-  return stored.streamType !== 'calls' || isWrittenHere(stored)
+  return stored.streamType !== 'calls' || isWrittenHere(stored) || !isJustReceived(stored)
 }
+
+/**
+ * Whether another tab can have logged the event a moment ago. Each tab follows the calls of others itself. But
+ * an old event that is repeated must not take somebody out of a call to which they have returned.
+ */
+const isJustReceived = ({ syncedAt }: RawEventRow): boolean =>
+  Math.abs(Date.now() - Number(syncedAt)) < RING_EXPIRY_MS
 
 /**
  * Whether an envelope is a history response that another member asked for. If so, it is dropped, and

@@ -4,6 +4,7 @@ import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { parseTransport } from '@/protocol/events/envelope'
 
 it('keeps chats, members and keys in step across tabs, whichever tab applied the event', async () => {
@@ -77,4 +78,9 @@ it('tells a tab that a call has ended, though another tab was the first to log t
     expect.objectContaining({ T: 'CE', cid: 'call' }),
     expect.objectContaining({ arrival: 'live' }),
   )
+
+  // Whoever repeats an old event must not end a call to which its author has returned.
+  await anna.db.rawEvents.update(logged!.id, { syncedAt: new Date(Date.now() - RING_EXPIRY_MS) })
+  await tab.service.receiveIntake.admit(parseTransport(logged!.envelope)!, 'live')
+  expect(calls.handleEvent).toHaveBeenCalledTimes(1)
 })
