@@ -57,6 +57,8 @@ const PERMANENT_ERRORS = [
 export interface IntroductionOptions {
   /** Sends a join event even if the identity already has a seat or a pending join. */
   force?: boolean
+  /** Set if the members have refused our earlier join, to which we may owe a seat on this device alone. */
+  afterRefusal?: boolean
   inviteToken?: string | undefined
   /** Earlier hot keys for which the join event should also carry ownership proofs. */
   keyProofsFor?: readonly string[]
@@ -176,9 +178,8 @@ async function join(
   }
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
-    // Our seat may be due to a join that the members have refused. They show the one that has let us in, but
-    // none that only adds proofs.
-    isShown: !isSeated || !options.keyProofsFor,
+    // The members show only the join that has let us in.
+    isShown: !isSeated || Boolean(options.afterRefusal),
     // The members show only the first join that counts, which may be the one that waits already.
     isShownWaiting: !isWaiting,
   })

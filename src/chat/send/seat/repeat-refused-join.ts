@@ -44,7 +44,7 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   const joinedAt = lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp)
   // Somebody who has left wants to come back only if they have joined again since.
   if (!joinedAt || joinedAt <= Number(seat?.leftAt ?? 0) * 1000 || joinedAt >= openedAt) return
-  await ensureIntroduced(context, avatar, chatId, { force: true })
+  await ensureIntroduced(context, avatar, chatId, { force: true, afterRefusal: true })
   await placeRefusedJoins(context, chatId)
 }
 
