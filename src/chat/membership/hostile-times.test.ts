@@ -321,6 +321,10 @@ describe('membership events that arrive out of order', () => {
         avatarImageFile: 'Mal.png',
       })
 
+    // Only a device that knows of the change with the fast clock can date the next one after it.
+    await until(async () =>
+      expect(await seatOf(client, mallory.did)).toMatchObject({ avatarName: 'Mal' }),
+    )
     await client.service.seatAnnouncer().update({ ...client.avatar, name: 'Mary' }, chat)
     for (const each of [anna, boris])
       await until(async () =>
