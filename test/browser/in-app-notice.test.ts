@@ -1,9 +1,17 @@
 import { createApp, h } from 'vue'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { composerFocus } from '@/shell/notices/composer-focus'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import InAppNotice from '@/shell/notices/InAppNotice.vue'
+
+/** Shows a card that stays: on a busy machine, a click can take longer than a card is shown. */
+function showLasting(notice: Parameters<typeof inAppNotice.show>[0]): void {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  inAppNotice.show(notice)
+  vi.useRealTimers()
+  onTestFinished(() => inAppNotice.dismiss(notice.chatId))
+}
 
 it('lets the press through that ends the writing and thereby brings a card', async () => {
   const goBack = vi.fn()
@@ -20,7 +28,7 @@ it('lets the press through that ends the writing and thereby brings a card', asy
   app.mount(document.body.appendChild(document.createElement('main')))
   await userEvent.click(page.getByRole('textbox'))
   const notice = { chatId: 'tea', chatName: 'Tea', senderName: 'Anna', preview: 'Hi', key: 'm1' }
-  inAppNotice.show(notice)
+  showLasting(notice)
   await userEvent.click(page.getByText('Back'))
   await expect.element(page.getByText('Anna')).toBeVisible()
   expect(goBack).toHaveBeenCalledOnce()
@@ -31,7 +39,7 @@ it('names the other person once in a direct chat, which bears the same name', as
   const app = createApp(InAppNotice)
   app.mount(document.body.appendChild(document.createElement('main')))
   const notice = { chatId: 'vera', chatName: 'Vera', senderName: 'Vera', preview: 'Hi', key: 'm2' }
-  inAppNotice.show(notice)
+  showLasting(notice)
   await expect.element(page.getByText('Vera')).toBeVisible()
   app.unmount()
 })
