@@ -316,6 +316,20 @@ describe('a call of two', () => {
     expect(reloaded.phase).toBe('idle')
   })
 
+  it('is over at once for everybody in a group if one reloads the page and the other hangs up', async () => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(5000)
+    room.closePage(boris!)
+    const reloaded = room.device('boris', 'boris-phone')
+    reloaded.service.queryCall('chat')
+    await room.pass(1000)
+    expect([reloaded.phase, clara.phase]).toEqual(['ringing_in', 'ringing_in'])
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    expect([reloaded.phase, clara.phase]).toEqual(['idle', 'idle'])
+  })
+
   it('can be joined on another device of whoever has left it', async () => {
     const clara = room.device('clara')
     const tablet = room.device('anna', 'anna-tablet')

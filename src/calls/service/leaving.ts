@@ -54,9 +54,11 @@ export async function leave(
   else if (reason === 'interrupted') rememberInterrupted(state, session, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
-  // The user's other devices hang up now too, if everybody else has left.
+  // The user's other devices hang up now too, if everybody else has left. Whoever has closed or reloaded the
+  // page is no longer in the call.
   const others = session.others
     .filter(({ isSelf }) => !isSelf || reason !== 'deserted')
+    .filter(({ spot }) => !session.mesh?.isClosedByPeer(spot))
     .map(({ spot }) => spot)
   if (reason === 'hung-up') leaveToOthers(state, session)
   close(state, session)

@@ -64,6 +64,13 @@ export class CallRoom {
     for (const mesh of this.meshes.filter(({ owner }) => owner === device)) mesh.break()
   }
 
+  /** Closes a device's page, which the others learn from their connections to it. */
+  closePage(device: CallDevice): void {
+    this.offline.add(device)
+    device.isTabClosed = true
+    for (const mesh of this.meshes.filter(({ owner }) => owner === device)) mesh.close()
+  }
+
   types = (from?: CallDevice): string[] =>
     this.sent.filter((each) => !from || each.from === from.did).map(({ type }) => type)
 
@@ -198,7 +205,7 @@ class FakeMesh implements Mesh {
   readonly links = new Map<string, FakeLink>()
   readonly id: string
   microphone: FakeMicrophone | undefined
-  isClosed = false
+  closedAt: number | undefined
 
   constructor(
     private readonly room: CallRoom,
@@ -214,7 +221,10 @@ class FakeMesh implements Mesh {
 
   peerState = (spot: string) => this.links.get(spot)?.state
 
-  isClosedByPeer = (spot: string) => this.links.get(spot)?.other?.isClosed ?? false
+  isClosedByPeer = (spot: string) => {
+    const { closedAt = Infinity } = this.links.get(spot)?.other ?? {}
+    return Date.now() >= closedAt + LATENCY_MS
+  }
 
   setLocalStream(stream: MediaStream): void {
     this.microphone = this.owner.microphones.find((each) => each.stream === stream)
@@ -273,8 +283,12 @@ class FakeMesh implements Mesh {
     if (this.links.delete(spot)) this.options.onPeerClosed?.(spot)
   }
 
+  get isClosed(): boolean {
+    return this.closedAt !== undefined
+  }
+
   close(): void {
-    this.isClosed = true
+    this.closedAt = Date.now()
     this.break()
   }
 
