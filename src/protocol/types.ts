@@ -303,6 +303,8 @@ export interface CallFacts {
   durationSec?: number
   endedTs?: number
   rejectedBy?: string[]
+  /** Whether the event belongs to an attempt to restore another call that nobody had answered yet. */
+  isRedial?: true
 }
 
 /** String-based crypto primitives, passed as an argument to the payload functions. */

@@ -930,6 +930,38 @@ describe('a call that is cut off', () => {
     expect(room.types()).not.toContain('CE')
   })
 
+  it('is redialled without telling those who were not in it before it is restored', async () => {
+    const clara = room.device('clara')
+    await call()
+    room.closePage(boris!)
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    const onRing = vi.fn()
+    clara.service.onIncoming(onRing)
+    const tablet = room.device('boris', 'boris-tablet')
+    while (tablet.phase !== 'ringing_in') await room.pass(1000)
+    await room.pass(5000)
+    expect(clara.phase).toBe('idle')
+    await tablet.service.acceptCall('chat')
+    await room.pass(100)
+    expect(anna!.phase).toBe('active')
+    expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+    expect(onRing).not.toHaveBeenCalled()
+  })
+
+  it.each(['0', 'f'] as const)(
+    'does not keep others from calling meanwhile (%s)',
+    async (digit) => {
+      const clara = room.device('clara')
+      await call()
+      room.closePage(boris!)
+      while (anna!.phase !== 'ringing_out') await room.pass(1000)
+      nextCallId(digit)
+      await clara.service.call('chat')
+      await room.pass(6000)
+      expect([anna!.hears, clara.hears]).toEqual([['clara'], ['anna']])
+    },
+  )
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { randomUuid } from '@/base/uuid'
 import {
+  addressCallEvent,
   buildCallDeclineEnvelope,
   buildCallEnterEnvelope,
   buildCallOfferEnvelope,
@@ -163,8 +164,8 @@ async function offerCall(
   session: CallSession,
   connecting: ConnectionParts,
 ): Promise<string | undefined> {
-  const { chatId, cid, media, did, device } = session
-  const offer = buildCallOfferEnvelope(did, cid, media, device)
+  const { chatId, cid, media, did, device, addressees } = session
+  const offer = addressCallEvent(buildCallOfferEnvelope(did, cid, media, device), addressees)
   try {
     await openMesh(state, session, connecting)
     if (!session.restores) await endCallBeforeNext(state, chatId)
@@ -289,9 +290,10 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   return session
 }
 
-function logEntry({ deps }: CallState, { chatId, cid, did, device }: CallSession): void {
+function logEntry({ deps }: CallState, session: CallSession): void {
+  const { chatId, cid, did, device, addressees } = session
   deps
-    .sendCallEvent(buildCallEnterEnvelope(did, cid, device), chatId)
+    .sendCallEvent(addressCallEvent(buildCallEnterEnvelope(did, cid, device), addressees), chatId)
     .catch(logError('[CallService] Entry not sent:'))
 }
 

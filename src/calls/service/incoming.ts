@@ -36,6 +36,8 @@ export function handleCallEvent(
   const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
   if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
     return ignoreCaller(state, chatId, event)
+  const isForOthers = isAnnouncement && event.addressees?.includes(me) === false && from !== me
+  if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)
@@ -76,8 +78,8 @@ function ownSession(
 }
 
 /**
- * Shows nothing of a call as long as only people whom the user has blocked are in it. The heartbeats of
- * others show it, but it does not ring.
+ * Shows nothing of a call as long as only people whom the user has blocked are in it, or somebody who wants
+ * to restore one in which the user was not. The heartbeats of others show it, but it does not ring.
  */
 function ignoreCaller(
   state: CallState,

@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import {
+  addressCallEvent,
   buildCallDeclineEnvelope,
   buildCallEndEnvelope,
   buildCallExitEnvelope,
@@ -96,12 +97,14 @@ const hadTalk = ({ everyone, answer }: CallSession, stage: CurrentCall['stage'])
 
 async function announceExit(
   state: CallState,
-  { chatId, cid, did, device, startedAt, everyone, offering }: CallSession,
+  { chatId, cid, did, device, startedAt, everyone, offering, addressees }: CallSession,
   { seconds, reason, others }: { seconds: number; reason: LeaveReason; others: readonly string[] },
 ): Promise<void> {
   const { deps } = state
   const publish = (event: ProtocolEvent) =>
-    deps.sendCallEvent(event, chatId).catch(logError('[CallService] Call event not sent:'))
+    deps
+      .sendCallEvent(addressCallEvent(event, addressees), chatId)
+      .catch(logError('[CallService] Call event not sent:'))
 
   deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
   // The end must not overtake the offer.

@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import {
+  addressCallEvent,
   buildCallDeclineEnvelope,
   buildCallJoinEnvelope,
   buildCallSignalEnvelope,
@@ -104,7 +105,8 @@ export function sendHeartbeat(state: CallState, session: CallSession): void {
   if (state.session !== session || current.stage === 'entering') return
   noteCall(session)
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
-  deps.sendEnvelope(buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv }), chatId)
+  const heartbeat = buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv })
+  deps.sendEnvelope(addressCallEvent(heartbeat, session.addressees), chatId)
   deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept: session.choices })
 }
 

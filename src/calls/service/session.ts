@@ -154,6 +154,14 @@ export class CallSession {
     return [...this.participants.values()].filter(({ spot }) => spot !== this.spot)
   }
 
+  /**
+   * The people whom this call is meant to bring back, as long as nobody has answered it. The other members of
+   * the chat are not told of it.
+   */
+  get addressees(): readonly string[] | undefined {
+    return this.isInitiator && this.everyone.size === 1 ? this.restores?.peers : undefined
+  }
+
   get choices(): KeptChoices {
     const hasCamera = Boolean(this.#microphone?.stream.getVideoTracks().length)
     return { listenOnly: this.listenOnly, isMuted: this.isMuted, hasCamera }

@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import type { SealedEvent } from '@/chat/send/sealing'
 import { isRecord } from '@/protocol/encoding'
-import { buildCallEndEnvelope } from '@/protocol/events/builders'
+import { addressCallEvent, buildCallEndEnvelope } from '@/protocol/events/builders'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from './call-timing'
@@ -55,8 +55,8 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
 
 /** Prepares the end of our call for the case that the page is closed while it rings. */
 export async function prepareLastEnd({ deps }: CallState, session: CallSession): Promise<void> {
-  const { chatId, cid, did, startedAt } = session
-  const end = buildCallEndEnvelope(did, cid, startedAt, 0, [did])
+  const { chatId, cid, did, startedAt, addressees } = session
+  const end = addressCallEvent(buildCallEndEnvelope(did, cid, startedAt, 0, [did]), addressees)
   session.lastEnd = await deps.sealCallEvent(end, chatId)
 }
 

@@ -127,6 +127,8 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   await cursors.recountChat(CHAT)
   expect(await arrive(16, callRow)).toBe(true)
   expect(await arrive(17, callRow)).toBe(false)
+  const redial = { ...callRow.call, cid: 'redial', isRedial: true } as const
+  expect(await arrive(17, { ...callRow, call: redial })).toBe(false)
   expect(await unread()).toBe(2)
   // The user joins the call on another device.
   const joined = { ...callRow, type: 'call_participation', senderAvatarId: ME } as const

@@ -284,6 +284,12 @@ export const buildSyncAckEnvelope = (did: string, requestId: string, receivedCou
 
 // Calls (times are in milliseconds)
 
+/** Addresses a call event to some of the members. All can read it, but it concerns nobody else. */
+export const addressCallEvent = (
+  event: ProtocolEvent,
+  dids: readonly string[] | undefined,
+): ProtocolEvent => (dids?.length ? { ...event, pd: dids } : event)
+
 export const buildCallOfferEnvelope = (
   did: string,
   callId: string,

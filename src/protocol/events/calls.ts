@@ -167,14 +167,19 @@ interface CallEventBase {
   cid: string
 }
 
+interface AddressedCallEvent extends CallEventBase {
+  /** The DIDs of those whom a call is meant to bring back after it was cut off. Undefined for any other call. */
+  addressees: readonly unknown[] | undefined
+}
+
 /** A validated call event. Times are in milliseconds. */
 export type IncomingCallEvent =
-  | (CallEventBase & { kind: 'offer'; media: CallRecord['media'] })
+  | (AddressedCallEvent & { kind: 'offer'; media: CallRecord['media'] })
   | (CallEventBase & { kind: 'enter' })
   | (CallEventBase & { kind: 'leave' })
   | (CallEventBase & { kind: 'exit' })
   | (CallEventBase & { kind: 'end' })
-  | (CallEventBase & {
+  | (AddressedCallEvent & {
       kind: 'heartbeat'
       startedAt: number | undefined
       muted: boolean
@@ -199,9 +204,10 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
   if (type === 'CQ') return { kind: 'query', from, device }
   if (typeof cid !== 'string' || !CALL_ID.test(cid)) return undefined
   const base = { from, device, cid }
+  const addressees = Array.isArray(event.pd) ? event.pd : undefined
   switch (type) {
     case 'CO':
-      return { ...base, kind: 'offer', media: event.md === 'video' ? 'video' : 'audio' }
+      return { ...base, addressees, kind: 'offer', media: event.md === 'video' ? 'video' : 'audio' }
     case 'CN':
       return { ...base, kind: 'enter' }
     case 'CL':
@@ -219,7 +225,7 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
     case 'CJ': {
       const startedAt = Number.isFinite(event.st) ? Number(event.st) : undefined
       const [muted, listenOnly] = [event.mute === true, event.recv === true]
-      return { ...base, kind: 'heartbeat', startedAt, muted, listenOnly }
+      return { ...base, addressees, kind: 'heartbeat', startedAt, muted, listenOnly }
     }
     case 'CS': {
       const signal = readMeshSignal(event.sd)

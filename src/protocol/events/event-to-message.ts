@@ -323,6 +323,7 @@ const readCall =
       media: 'audio',
       participants: [],
       ...read(event, at.getTime()),
+      ...(Array.isArray(event.pd) && { isRedial: true }),
     }
     return { type, content: '', call, ...placeOfLateEnd(event, call) }
   }

@@ -154,6 +154,7 @@ test('converts call offer, exit, end and reject events to call data', () => {
     endedTs: 5_000,
   })
   expect(callOf({ T: 'CR' }, {})).toEqual({ ...empty, participants: [], rejectedBy: [ANNA] })
+  expect(callOf({ T: 'CO' }, { pd: [ANNA] })).toMatchObject({ initiator: ANNA, isRedial: true })
 })
 
 test.each<[string, dur: number, loggedAt: number, offset: number, place: number | undefined]>([

@@ -277,8 +277,11 @@ type BlockList = Pick<ChatTables, 'blockedPeople'>
 
 const previewRule =
   ({ blockedPeople }: BlockList) =>
-  ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
-    !isDeleted && !NO_PREVIEW_TYPES.has(type) && !blockedPeople.has(senderAvatarId)
+  ({ isDeleted, type, senderAvatarId, call }: MessageView): boolean =>
+    !isDeleted &&
+    !NO_PREVIEW_TYPES.has(type) &&
+    !call?.isRedial &&
+    !blockedPeople.has(senderAvatarId)
 
 /** Selects what blocked people have written. */
 const hiddenRule =

@@ -501,6 +501,16 @@ describe('the chat preview', () => {
     expect(rows.map(({ id }) => id)).toEqual(['offer', 'end', 'other end', 'm'])
   })
 
+  test('ignores an attempt to restore a call until somebody has answered it', async () => {
+    await db.chats.put(chat(CHAT))
+    const redial = { type: 'call', call: { ...call, ...parts, isRedial: true } } as const
+    await persistMessages(db, [{ message: message('text', 1) }])
+    await persistMessages(db, [{ message: message('redial', 2, redial) }])
+    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('text')
+    await persistMessages(db, [{ message: message('answer', 3, entry) }])
+    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('answer')
+  })
+
   test.each<[string, Partial<MessageView>, object | undefined]>([
     ['sticker', { content: '' }, { kind: 'sticker', text: '', sticker: true }],
     ['forward', {}, { kind: 'forward', text: 'm', forwarded: true }],

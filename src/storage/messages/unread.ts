@@ -192,6 +192,7 @@ class Unread {
     this.calls.delete(id)
     if (row?.chatId !== this.reader.chatId || row.isDeleted) return
     if (row.undecrypted && this.reader.hasLeft) return
+    if (row.call?.isRedial && !this.isOurs(row)) return
     if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
     else if (
       OWN_MESSAGE_TYPES.has(row.type) &&

@@ -126,6 +126,16 @@ test('leaves out a redial that was given up because others had gone on with the 
   expect(idsOf(foldCallRows([...talk, redial, given]).rows)).toEqual(['offer'])
 })
 
+test('shows an attempt to restore a call only once somebody has answered it', () => {
+  const redial = (each: MessageRow) => ({
+    ...each,
+    call: { ...each.call!, isRedial: true as const },
+  })
+  const rows = [redial(offer()), redial(enter('anna#phone', 1))]
+  expect(foldCallRows([...rows, redial(end('anna', 45, ['anna']))]).rows).toEqual([])
+  expect(idsOf(foldCallRows([...rows, enter('boris#phone', 3)]).rows)).toEqual(['offer'])
+})
+
 test('tells when people called and joined by the relay’s clock', () => {
   const fast = (row: MessageRow) => ({ ...row, clockOffset: 3600e6 })
   const rows = [fast(offer(3600)), enter('boris#phone', 3), fast(enter('vera#phone', 3605))]

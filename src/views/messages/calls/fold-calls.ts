@@ -90,9 +90,10 @@ export function foldCallRows(
     return record ? endWithMembership(record, rows) : []
   })
   for (const record of records) {
-    if (isGivenUp(record, records)) continue
     const { cid } = record
     const group = groups.get(cid)!
+    const isUnansweredRedial = group.every(({ call }) => call.isRedial)
+    if (isUnansweredRedial || isGivenUp(record, records)) continue
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
     const cutOff = records.find((other) => wasCutOff(other, record))
