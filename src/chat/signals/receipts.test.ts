@@ -5,11 +5,12 @@ import { seatIdOf } from '@/storage/user/identities'
 import type { ChatClient } from '@test/support/chat/chat-client'
 import { SharedAccount } from '@test/support/fakes/account'
 import { groupOf, untilAllRead } from '@test/support/chat/group'
+import { Writer } from '@test/support/chat/writer'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { MAX_RECEIPT_MEMBERS } from './caches'
-import { updateUnreadAfterHistory } from './unread-after-history'
+import { followOwnReceipts, updateUnreadAfterHistory } from './unread-after-history'
 
 const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()
 
@@ -172,4 +173,29 @@ test('counts a message that came late as read once its receipt is sent', async (
   await readReceiptService.sendSeen([first!.id], chat)
   await until(async () => expect(await unread()).toBe(1))
   expect(state.readCursors.getCursor(chat)?.late).toMatchObject([{ id: second!.id }])
+})
+
+test('does not read a flood of call events again for each receipt', async () => {
+  const { service, db, avatar } = await Writer.named('anna')
+  const chatId = 'dev:tea:basic'
+  service.state.readCursors.init(db, service.identities)
+  await db.advanceReadCursor(chatId, avatar.did, 1, '')
+  const entry = {
+    chatId,
+    type: 'call_participation',
+    senderAvatarId: 'did:eve',
+    content: '',
+  } as const
+  await db.messagesView.bulkPut(
+    Array.from({ length: 2000 }, (_, at) => ({
+      ...entry,
+      id: `entry ${at}`,
+      ts: at + 2,
+      createdAt: new Date(1),
+      status: 'sent' as const,
+    })),
+  )
+  const reads = vi.spyOn(db.readReceiptsView, 'bulkGet')
+  await followOwnReceipts(service, chatId)
+  expect(reads.mock.calls.flatMap(([ids]) => ids)).toHaveLength(1000)
 })

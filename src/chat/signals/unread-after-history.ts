@@ -56,6 +56,11 @@ export async function followOwnReceipts(
 
 /** How many messages are read at once in the search for the first one without a receipt. */
 const SEARCH_STEP = 100
+/**
+ * The search ends after this many steps without a receipt. It would otherwise read all of them again for each
+ * receipt, and anybody can log any number of events that do not count as unread, such as joining a call.
+ */
+const MAX_STEPS_WITHOUT_RECEIPT = 10
 
 /**
  * Returns the last message after the cursor that the user has confirmed, and before which nothing is unread.
@@ -77,7 +82,7 @@ async function lastConfirmed(
     !undecrypted
   let last: MessageView | undefined
   let from = cursor.lastReadTs
-  for (;;) {
+  for (let left = MAX_STEPS_WITHOUT_RECEIPT; left > 0; left--) {
     const rows = await db.messagesView
       .where('[chatId+pos]')
       .between([chatId, from], [chatId, Dexie.maxKey], false)
@@ -89,8 +94,10 @@ async function lastConfirmed(
       else if (countsAsUnread(row)) return last
     }
     if (rows.length < SEARCH_STEP) return last
+    if (isConfirmed.includes(true)) left = MAX_STEPS_WITHOUT_RECEIPT
     from = rowOrderKey(rows.at(-1)!)
   }
+  return last
 }
 
 /** Returns for each message whether the user has sent a receipt for it. */
