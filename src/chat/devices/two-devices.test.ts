@@ -709,6 +709,25 @@ it.each([1000, 8000])(
   },
 )
 
+it('counts what came late here as read once the receipts come that the user has sent elsewhere', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const { db, service } = phone.client
+  relay.client('phone').cut({ outMs: 10_000 })
+  await sleep(100)
+  const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]
+  await until(async () =>
+    expect(await laptop.client.db.messagesView.bulkGet(texts)).not.toContain(undefined),
+  )
+  relay.client('laptop').cut({ outMs: 60_000 })
+  await laptop.client.service.readReceiptService.sendSeen(texts, chat)
+  const { pos = 0 } = (await db.messagesView.get(await phone.client.say(chat, 'Hello?')))!
+  await service.state.readCursors.advanceCursor(chat, pos, READ_ON_SCREEN + pos)
+
+  const unread = async () => (await db.chats.get(chat))?.unreadCount
+  await until(async () => expect(await unread()).toBe(2))
+  await both(async () => expect(await unread()).toBe(0))
+})
+
 it('agrees on what is unread after a short look at a chat, which has sent receipts', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]

@@ -4,7 +4,7 @@ import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { MessageView } from '@/protocol/types'
-import type { ChatDatabase } from '@/storage/database'
+import { buildReadReceiptId, type ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { watchTable } from '@/storage/db/watch-table'
@@ -315,7 +315,12 @@ export class ReadCursorManager {
     chatId: string,
     late: readonly LateMessage[],
   ): Promise<boolean> {
-    if (!(await db.addLateMessages(chatId, did, late))) return false
+    // The user may have read them on another device, and sent receipts that were here first.
+    const receipts = await db.readReceiptsView.bulkGet(
+      late.map(({ id }) => buildReadReceiptId(id, did)),
+    )
+    const unread = late.filter((_, at) => !receipts[at])
+    if (!(await db.addLateMessages(chatId, did, unread))) return false
     await this.loadCursor(chatId)
     this.#recounts.soon(chatId)
     return true

@@ -41,8 +41,9 @@ export async function followOwnReceipts(
   const cursor = await readCursors.loadCursor(chatId)
   if (!cursor) return
   const last = await lastConfirmed(context, cursor)
-  if (origin === 'remote') {
-    if (last) await readCursors.advanceCursor(chatId, rowOrderKey(last), last.id, origin)
+  if (last && origin === 'remote') {
+    // That device also tells which messages are late there.
+    await readCursors.advanceCursor(chatId, rowOrderKey(last), last.id, origin)
     return
   }
   const late = cursor.late ?? []
@@ -51,7 +52,8 @@ export async function followOwnReceipts(
   if (!last && !lateRead.length) return
   // The cursor is past the late ones already, so it moves on by the least step.
   const key = last ? rowOrderKey(last) : cursor.lastReadTs + 1
-  await readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, origin, lateRead)
+  const messageId = origin === 'local' ? READ_ON_SCREEN + key : cursor.lastReadMsgId
+  await readCursors.advanceCursor(chatId, key, messageId, origin, lateRead)
 }
 
 /** How many messages are read at once in the search for the first one without a receipt. */
@@ -145,10 +147,9 @@ async function countLateMessages(
   const ids = earlier.flatMap(({ id, wallClockTime }) =>
     Number(wallClockTime) > heldSince ? id : [],
   )
-  const [messages, ownReceipts] = await Promise.all([
-    db.messagesView.bulkGet(ids),
-    db.readReceiptsView.bulkGet(ids.map((id) => buildReadReceiptId(id, cursor.avatarDid))),
-  ])
-  const unread = messages.flatMap((message, at) => (message && !ownReceipts[at] ? message : []))
-  await readCursors.handleLateMessages(chatId, unread)
+  const messages = await db.messagesView.bulkGet(ids)
+  await readCursors.handleLateMessages(
+    chatId,
+    messages.filter((message) => message !== undefined),
+  )
 }
