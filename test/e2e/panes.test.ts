@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { until } from '../support/until'
-import { setUpTwoUserChat, test } from './support/screens'
+import { setUpTwoUserChat, test, Visitor } from './support/screens'
 
 test('shows two chats side by side, each with its own draft, until a pane is closed', async ({
   visitor,
@@ -9,6 +9,10 @@ test('shows two chats side by side, each with its own draft, until a pane is clo
   const { page, see } = boris
   const [left, right, field] = [see('pane-0'), see('pane-1'), see('message-input')]
   await boris.createChat('Walk')
+  const otherTab = new Visitor('Boris', await boris.context.newPage(), boris.context)
+  await otherTab.page.goto(page.url())
+  await otherTab.choose('Tea')
+  await otherTab.choose('Walk')
   await page.locator('[data-testid^=chat-row-]', { hasText: 'Tea' }).click({ button: 'right' })
   await see('chat-ctx-open-beside').click()
   await boris.isIn('Tea')
@@ -21,6 +25,9 @@ test('shows two chats side by side, each with its own draft, until a pane is clo
   await right.getByText('Tea is ready').waitFor()
   await anna.message('Tea is ready').and(anna.page.locator('[data-status=read]')).waitFor()
   await boris.say('Note to self')
+  await otherTab.message('Note to self').waitFor()
+  expect(await otherTab.page.getByRole('button', { name: 'Close pane' }).count()).toBe(0)
+  await otherTab.page.close()
   await left.getByText('Note to self').waitFor()
 
   await page.reload()

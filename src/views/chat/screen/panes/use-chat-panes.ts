@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { computed, onMounted, onScopeDispose, watch } from 'vue'
+import { computed, onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { useSetting } from '@/account/use-setting'
 import { logError } from '@/base/errors'
@@ -33,12 +33,17 @@ export function useChatPanes(screen: MainScreenContext, deps: ChatPanesDeps) {
   const { isWide, isChatShown, focusComposer } = deps
   const router = useRouter()
   const avatars = useAvatarStore()
-  const splitView = useSetting('splitView')
+  const savedSplitView = useSetting('splitView')
+  /** Starts as it was last saved by any tab. After that, other tabs must not open chats in this one. */
+  const splitView = shallowRef(false)
 
   ChatPanes.configure({ count: 2, parkLeaving: true })
   const stopWaiting = watchOnce(
     () => avatars.localUser,
-    ({ id }) => ChatPanes.load(id, onJoinRoute.value ? undefined : routeChat.value),
+    ({ id }) => {
+      ChatPanes.load(id, onJoinRoute.value ? undefined : routeChat.value)
+      splitView.value = savedSplitView.value
+    },
   )
 
   const isSplit = computed(() => splitView.value && isWide() && store.currentChat !== null)
@@ -78,7 +83,8 @@ export function useChatPanes(screen: MainScreenContext, deps: ChatPanesDeps) {
   }
 
   async function setSplitView(isOn: boolean): Promise<void> {
-    if (splitView.value !== isOn) await changeSettings({ splitView: isOn })
+    splitView.value = isOn
+    if (savedSplitView.value !== isOn) await changeSettings({ splitView: isOn })
   }
 
   async function activate(index: number): Promise<void> {
