@@ -24,11 +24,14 @@ export async function completeCopies(
       (await transfers.open(copy.chatId)).announceComplete(copy.id)
 }
 
-/** Bounds the rows to read, because anybody can announce any number of files under one root hash. */
-const MAX_COPIES = 50
+/** Bounds the rows to read, because anybody can announce any number of large files under one root hash. */
+const MAX_COPIES = 10
 
 /** Completes a file that has just been announced, if it has arrived in another chat before. */
 export async function completeFromCopy(deps: Deps, file: FileMetadataRow): Promise<void> {
+  // This is cheaper than reading the rows of its copies, which hold long lists of chunks.
+  const [chunk] = file.chunks
+  if (!chunk || !(await deps.db.fileChunks.has(chunk))) return
   const copies = deps.db.fileMetadata.where({ hash: file.hash }).limit(MAX_COPIES)
   const isHeld = (copy: FileMetadataRow) =>
     !copy.isDeleted && copy.downloadStatus === 'complete' && hasSameBytes(copy, file)
