@@ -578,8 +578,8 @@ export interface FileMetadataRow {
   /** Why the last download stalled. */
   downloadStalled?: DownloadStallReason | undefined
   /**
-   * On a file that this device has sent: whether another device has fetched all of it since, or has
-   * given it back after it was removed here.
+   * On a file that this device has sent: whether another device has fetched all of it since, has given it
+   * back after it was removed here, or has confirmed that it has it.
    */
   isHeldElsewhere?: true
   /** When a download was last cancelled (ms). It only rises: other tabs then end theirs. */

@@ -48,6 +48,11 @@ export const useSpaceStore = defineStore('space', () => {
     }
   }
 
+  /** Looks for copies of the files that seem to exist only here, and measures again if there are any. */
+  async function findCopies(): Promise<void> {
+    await (await source()).findCopies?.(() => void load())
+  }
+
   /** Saves the budget, or null for no limit. Either way the user is not asked again. */
   async function setBudget(bytes: number | null): Promise<void> {
     await changeSettings({ spaceBudgetBytes: bytes ?? undefined, spaceBudgetAsked: true })
@@ -106,6 +111,7 @@ export const useSpaceStore = defineStore('space', () => {
       free((space) => space.reclaim(bytes, options)),
     dropOnlyHere: (chat: string) => free((space) => space.dropOnlyHere(chat)),
     onlyHereByChat,
+    findCopies,
     setBudget,
     postpone,
     adoptOldLimit,

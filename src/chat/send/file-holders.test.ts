@@ -50,6 +50,25 @@ test('a sent file exists only here until another member has fetched it', async (
   expect(await boris.service.space!.onlyHereByChat()).toEqual([])
 })
 
+test('a forwarded file is found with a member who had it before, although the original is deleted', async () => {
+  const { anna, boris, clara, chat } = await threeMembers()
+  const direct = await chatOf([anna, boris])
+  const id = await filesOf(clara).sendFile(chat, randomFile(1_000))
+  for (const each of [anna, boris]) {
+    await untilRow(each, id)
+    await filesOf(each).ensureFile(id, chat)
+  }
+  const copyId = await filesOf(anna).reannounceFile(id, chat, direct)
+  await untilRow(boris, copyId, { downloadStatus: 'complete' })
+  await filesOf(clara).sendFileDeleted(id, chat)
+  for (const each of [anna, boris]) await untilRow(each, id, { isDeleted: true })
+
+  const space = anna.service.space!
+  expect(await space.onlyHereByChat()).toMatchObject([{ chat: direct, count: 1 }])
+  await space.findCopies(() => {})
+  expect(await space.onlyHereByChat()).toEqual([])
+})
+
 test('a download waits for its sender only while that is a member', async () => {
   const { relay, anna, boris, clara, chat } = await threeMembers()
   const id = await filesOf(clara).sendFile(chat, randomFile(1_000))

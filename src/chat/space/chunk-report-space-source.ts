@@ -21,6 +21,7 @@ export const chunkReportSpaceSource = (space: ChatSpace): SpaceViewSource => ({
   },
 
   onlyHereByChat: () => space.onlyHereByChat(),
+  findCopies: (onFound) => space.findCopies(onFound),
   dropOnlyHere: (chat) => space.dropOnlyHere(chat),
 
   async reclaim(wanted, options) {

@@ -171,6 +171,27 @@ test('reports a file forwarded to a second group as held elsewhere, and keeps it
   expect(await space.reclaim(150)).toMatchObject({ bytes: 0, short: 150 })
 })
 
+test('counts a sent file as only here until another device says that it has it', async () => {
+  const asked: string[][] = []
+  const { space, db } = await spaceOf({
+    async heldElsewhere(files) {
+      asked.push([...files])
+      return new Set(files.filter((id) => id === 'held'))
+    },
+  })
+  await db.fileMetadata.clear()
+  await db.fileMetadata.bulkAdd([
+    fileRow({ id: 'held', chatId: 'direct', chunks: ['a'], senderDid: 'did:me' }),
+    fileRow({ id: 'last', chatId: 'direct', chunks: ['c'], senderDid: 'did:me' }),
+  ])
+  const onFound = vi.fn()
+  await space.findCopies(onFound)
+  await space.findCopies(onFound)
+  expect(onFound).toHaveBeenCalledOnce()
+  expect(asked).toEqual([['held', 'last'], ['last']])
+  expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 1 }])
+})
+
 test("frees a direct chat's file that another device has only when the user asks", async () => {
   const { space, db } = await spaceOf()
   await db.fileMetadata.bulkDelete(['f1', 'f2'])

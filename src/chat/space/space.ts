@@ -1,4 +1,5 @@
 import { VAULT_FILE } from '@/account/snapshot/vault-snapshot'
+import { groupBy } from '@/base/group-by'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { visitInSteps } from '@/base/steps'
 import {
@@ -255,6 +256,34 @@ export class ChatSpace {
     const shares = await sharesOf(facts, (row) => onlyHereChatOf(row, policy))
     const removable = new Set(rows.filter(isInOneChat).map((row) => onlyHereChatOf(row, policy)))
     return shares.map((share) => (removable.has(share.chat) ? share : { ...share, isShared: true }))
+  }
+
+  /**
+   * Asks the other devices about the files that `onlyHereByChat` counts, and records those that they have.
+   * Members who have a forwarded file from elsewhere never fetch it from this device, which therefore
+   * knows of no other copy once the original is deleted.
+   */
+  async findCopies(onFound: () => void): Promise<void> {
+    const { rows, policy, owners } = await this.facts()
+    const { fileMetadata } = this.deps.db
+    const onlyHere = rows.filter((row) => onlyHereChatOf(row, policy))
+    const files = await fileMetadata.bulkGet(filesWith(onlyHere, owners))
+    const unfetched = files.flatMap((file) =>
+      file && isAnnouncedHere(file) && !file.isHeldElsewhere ? file : [],
+    )
+    // Chat by chat, because a chat in which somebody is missing takes seconds.
+    const asking = [...groupBy(unfetched, ({ chatId }) => chatId).values()].map(async (inChat) => {
+      const held = await this.deps.heldElsewhere(inChat.map(({ id }) => id))
+      if (!held.size) return
+      await fileMetadata
+        .where(':id')
+        .anyOf([...held])
+        .modify({ isHeldElsewhere: true })
+      // A read that began before this change must not serve later callers.
+      this.#reading = undefined
+      onFound()
+    })
+    await Promise.all(asking)
   }
 
   /**

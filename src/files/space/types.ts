@@ -44,6 +44,11 @@ export interface Reclaimed {
 export interface SpaceViewSource {
   view(): Promise<SpaceView>
   onlyHereByChat(): Promise<ChatSpaceUsage[]>
+  /**
+   * Asks the other devices which of these files they have. Calls back whenever fewer count as only here.
+   * A shell and a node keep accounts of their own, and do not offer this.
+   */
+  findCopies?(onFound: () => void): Promise<void>
   reclaim(bytes: number, options?: ReclaimOptions): Promise<Reclaimed>
   /** Deletes a chat's files that may have no copy elsewhere, and returns the bytes freed. */
   dropOnlyHere(chat: string): Promise<number>
