@@ -1,10 +1,11 @@
 // Wires pictures, languages and folders to the messaging engine. Loaded with `engine-wiring.ts`.
 
+import { currentIdentity } from '@/account/current-user'
 import {
   adoptAnnouncedPictures,
   adoptAvatarImageFile,
 } from '@/account/identity/adopt-avatar-image-file'
-import { announceAvatarLanguage } from '@/account/identity/languages'
+import { announceAvatarLanguage, followLanguage } from '@/account/identity/languages'
 import { adoptAnnouncedNames } from '@/account/identity/profile-changes'
 import { accountPorts } from '@/account/ports'
 import { logError } from '@/base/errors'
@@ -34,6 +35,14 @@ export function wireIdentities(): void {
           announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds),
         )
     },
+  })
+
+  sharedChatService.state.eventStore.on('PARTICIPANT_INVITED', ({ payload }) => {
+    const { did, language } = currentIdentity() ?? {}
+    if (!did || payload.participantDid !== did || payload.language === language) return
+    followLanguage(db, did).catch(
+      logError('[Avatars] The language of another device was not adopted:'),
+    )
   })
 
   accountPorts.fill({

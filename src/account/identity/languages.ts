@@ -1,13 +1,20 @@
 import { isLanguageTag } from '@/protocol/codes'
+import type { ChatDatabase } from '@/storage/database'
 import type { AvatarRow, SeatRow } from '@/storage/schema'
-import { adoptAvatarLanguage, announceInChats, type ProfileDeps } from './profile-changes'
+import {
+  adoptAvatarLanguage,
+  announceInChats,
+  type ProfileDeps,
+  profileRounds,
+} from './profile-changes'
 
 interface LanguageChoice {
   language: string
   languageAt: Date
 }
 
-type LanguageSeat = Pick<SeatRow, 'chatId' | 'isActive' | 'language' | 'languageAt'>
+type LanguageSeat = Pick<SeatRow, 'chatId' | 'isActive' | 'language' | 'languageAt'> &
+  Partial<Pick<SeatRow, 'introducedAt'>>
 
 /** The later choice wins. Equal times are decided by the tag, so that all devices agree. */
 export function languageIsNewer(
@@ -17,6 +24,12 @@ export function languageIsNewer(
   const lead = Number(candidate.languageAt) - Number(current.languageAt ?? 0)
   return lead > 0 || (lead === 0 && candidate.language > (current.language ?? ''))
 }
+
+/** Whether a seat has this language, or a later one, which an update of the seat must not replace. */
+export const hasLanguageOf = (
+  choice: Partial<LanguageChoice>,
+  { language = '', languageAt = new Date(0) }: Pick<SeatRow, 'language' | 'languageAt'>,
+): boolean => language === choice.language || languageIsNewer({ language, languageAt }, choice)
 
 /**
  * Returns `adopt`, the newest language choice in the active seats if it is newer than the
@@ -28,14 +41,42 @@ export function seatLanguagePlan(
 ): { adopt: LanguageChoice | undefined; behind: string[] } {
   const active = seats.filter(({ isActive }) => isActive)
   let adopt: LanguageChoice | undefined
-  for (const { language, languageAt } of active) {
+  for (const { language, languageAt, introducedAt } of active) {
     if (!language || !languageAt) continue
+    // Whoever joins a chat repeats the language that their device knows, and chooses none.
+    if (Number(avatar.languageAt) && Number(languageAt) === Number(introducedAt)) continue
     const choice = { language, languageAt: new Date(languageAt) }
     if (languageIsNewer(choice, adopt ?? avatar)) adopt = choice
   }
-  const { language } = adopt ?? avatar
-  const behind = isLanguageTag(language) ? active.filter((seat) => seat.language !== language) : []
+  const current = adopt ?? avatar
+  const behind = isLanguageTag(current.language)
+    ? active.filter((seat) => !hasLanguageOf(current, seat))
+    : []
   return { adopt, behind: [...new Set(behind.map(({ chatId }) => chatId))] }
+}
+
+/** Adopts the language that another device has chosen for the identity. */
+export const followLanguage = (db: ChatDatabase, did: string): Promise<void> =>
+  // Wait until this device has announced its own choice: a seat may still show an earlier one, with a
+  // later time.
+  profileRounds.run(
+    'profile',
+    async () => {
+      const avatar = await db.avatars.where({ did }).first()
+      if (avatar) await adoptNewestLanguage(db, avatar)
+    },
+    db,
+  )
+
+/** Returns the identity with its newest language, and the chats that lack it. */
+async function adoptNewestLanguage(
+  db: ChatDatabase,
+  avatar: AvatarRow,
+): Promise<{ current: AvatarRow; behind: string[] }> {
+  const held = await db.chatIntroductions.where({ avatarDid: avatar.did }).toArray()
+  const { adopt, behind } = seatLanguagePlan(avatar, held)
+  if (adopt) await adoptAvatarLanguage(db, avatar.id, adopt.language, adopt.languageAt)
+  return { current: { ...avatar, ...adopt }, behind }
 }
 
 /** Adopts each identity's newest language, and announces it in those of the chats that lack it. */
@@ -48,13 +89,9 @@ export async function reissueLanguageJoins(
   const wanted = new Set(chatIds)
   for (const avatar of await db.avatars.toArray()) {
     if (!avatar.did) continue
-    const held = await db.chatIntroductions.where({ avatarDid: avatar.did }).toArray()
-    const { adopt, behind } = seatLanguagePlan(avatar, held)
-    if (adopt) await adoptAvatarLanguage(db, avatar.id, adopt.language, adopt.languageAt)
+    const { current, behind } = await adoptNewestLanguage(db, avatar)
     const due = behind.filter((chatId) => wanted.has(chatId))
-    const { unannounced } = await announceInChats(due, (chatId) =>
-      seats.update({ ...avatar, ...adopt }, chatId),
-    )
+    const { unannounced } = await announceInChats(due, (chatId) => seats.update(current, chatId))
     counts.sent += due.length - unannounced.length
     counts.failed += unannounced.length
   }

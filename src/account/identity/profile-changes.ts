@@ -65,7 +65,7 @@ export function languageChange(language: string): ProfileChanges {
 }
 
 /** One round at a time, so that a slow announcement cannot overtake and undo a later one. */
-const rounds = new KeyedQueue()
+export const profileRounds = new KeyedQueue()
 
 /** Announces the identity, as it is stored now, in every chat where it has a seat. */
 export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise<UnannouncedChats> {
@@ -77,7 +77,7 @@ export function announceProfile({ db, seats }: ProfileDeps, id: string): Promise
       await db.chats.update(chatId, { isProfileUnannounced: undefined })
     })
   }
-  return rounds.run('profile', announce, db)
+  return profileRounds.run('profile', announce, db)
 }
 
 /**

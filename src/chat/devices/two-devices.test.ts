@@ -10,6 +10,8 @@ import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
+import { followLanguage, reissueLanguageJoins } from '@/account/identity/languages'
+import { languageChange, updateAvatar } from '@/account/identity/profile-changes'
 import {
   type FolderRecord,
   type FolderSource,
@@ -362,6 +364,29 @@ async function rotateInTurn(devices: readonly AccountDevice[]): Promise<void> {
     await sleep(1000)
   }
 }
+
+it('keeps the language chosen on the phone, although the laptop then makes a chat with the old one', async () => {
+  const { phone, laptop, both, chat } = await twoDevicesAndBoris()
+  const { id, did } = phone.client.avatar
+  for (const { client } of [phone, laptop])
+    await client.db.avatars.update(id, { language: 'ru', languageAt: new Date(1) })
+  const languages = () =>
+    Promise.all(
+      [phone, laptop].map(async ({ client }) => (await client.db.avatars.get(id))?.language),
+    )
+
+  const { db, service } = phone.client
+  const deps = { db, seats: service.seatAnnouncer() }
+  await updateAvatar(deps, id, languageChange('es'))
+  const coffee = await laptop.client.create({ chatName: 'Coffee' })
+  await both(async () => {
+    expect(await db.seatsOf(coffee, did)).toMatchObject([{ language: 'ru' }])
+    expect(await laptop.client.db.seatsOf(chat, did)).toMatchObject([{ language: 'es' }])
+  })
+  expect(await reissueLanguageJoins(deps, [chat, coffee])).toEqual({ sent: 0, failed: 0 })
+  await followLanguage(laptop.client.db, did)
+  expect(await languages()).toEqual(['es', 'es'])
+})
 
 it('gives the laptop a hot key that the phone made while offline', async () => {
   const { relay, phone, laptop, both } = await twoDevices()

@@ -1,4 +1,4 @@
-import { languageIsNewer } from '@/account/identity/languages'
+import { hasLanguageOf } from '@/account/identity/languages'
 import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { KeyedQueue } from '@/base/keyed-queue'
@@ -286,11 +286,6 @@ export const showsProfileOf = async (
 
 // An update leaves out the language and the picture that the seat has already. If another device has
 // changed them meanwhile, ours are outdated, and the update would bring them back.
-
-const hasLanguageOf = (
-  avatar: OwnAvatar,
-  { language = '', languageAt = new Date(0) }: SeatRow,
-): boolean => language === avatar.language || languageIsNewer({ language, languageAt }, avatar)
 
 async function hasPictureOf(
   { db }: ChatContext,
