@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { localUser } from '@/account/current-user'
 import { errorMessageOf, logError } from '@/base/errors'
 import { once } from '@/client/contract/once'
@@ -39,6 +40,8 @@ export class ThemeSync {
         if (online && !wasOnline) this.keepPullingWhileThemeMissing(true)
         wasOnline = online
       }),
+      // Another device may choose a theme that was deleted here.
+      watch(recordedThemeKey, () => this.keepPullingWhileThemeMissing(true)),
       // The edited version of the current theme arrives before the choice of it.
       themeService.onChange(() => void this.#removeReplaced().catch(logError('[ThemeSync]'))),
     ]

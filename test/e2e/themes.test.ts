@@ -78,6 +78,17 @@ test('an own theme is edited, survives a reload and follows the account to anoth
   // The laptop has received each version as a file of its own.
   for (const device of [phone, laptop])
     await until(async () => expect(await themesOn(device)).toHaveLength(1))
+
+  // The phone chooses the theme again that the laptop has deleted.
+  const [onLaptop] = await themesOn(laptop)
+  await laptop.page.goto('/profile/look')
+  await laptop.see(`theme-remove-${onLaptop!.key}`).click()
+  await laptop.page.locator('[data-testid^=confirm-dialog-button-destructive]').click()
+  await until(async () => expect(await colourOf(phone)).not.toBe('#cc4411'))
+  const [onPhone] = await themesOn(phone)
+  await phone.page.goto('/profile/look')
+  await phone.see(`theme-option-${onPhone!.key}`).click()
+  for (const device of [phone, laptop]) await waitForColour(device, '#cc4411')
 })
 
 test("a theme in a message is applied on request, and a tab's first frame has its colours", async ({
