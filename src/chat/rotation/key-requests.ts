@@ -63,7 +63,10 @@ async function requestKey(context: ChatContext, chatId: string, pauseMs = 0): Pr
     if (keylessChats.has(chatId) || (await undecryptableRows(context, chatId)).length)
       askForChatKey(context, chatId, nextPauseMs)
   }
-  postponed.set(chatId, setTimeout(repeat, nextPauseMs))
+  const timer = setTimeout(() => {
+    repeat().catch(logError('[ChatService] The chat key was not requested again:'))
+  }, nextPauseMs)
+  postponed.set(chatId, timer)
 }
 
 function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
