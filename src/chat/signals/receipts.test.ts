@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { parseTransport } from '@/protocol/events/envelope'
+import type { CallFacts, MessageView } from '@/protocol/types'
 import { seatIdOf } from '@/storage/user/identities'
 import type { ChatClient } from '@test/support/chat/chat-client'
 import { SharedAccount } from '@test/support/fakes/account'
@@ -175,27 +176,45 @@ test('counts a message that came late as read once its receipt is sent', async (
   expect(state.readCursors.getCursor(chat)?.late).toMatchObject([{ id: second!.id }])
 })
 
-test('does not read a flood of call events again for each receipt', async () => {
-  const { service, db, avatar } = await Writer.named('anna')
-  const chatId = 'dev:tea:basic'
-  service.state.readCursors.init(db, service.identities)
-  await db.advanceReadCursor(chatId, avatar.did, 1, '')
-  const entry = {
-    chatId,
-    type: 'call_participation',
-    senderAvatarId: 'did:eve',
-    content: '',
-  } as const
-  await db.messagesView.bulkPut(
-    Array.from({ length: 2000 }, (_, at) => ({
-      ...entry,
-      id: `entry ${at}`,
-      ts: at + 2,
+describe("the search for the first message without the user's receipt", () => {
+  /** Creates a user who has not read these rows of Eve yet. */
+  async function readerOf(rows: readonly Pick<MessageView, 'id' | 'type' | 'call'>[]) {
+    const { service, db, avatar } = await Writer.named('anna')
+    const chatId = 'dev:tea:basic'
+    service.state.readCursors.init(db, service.identities)
+    await db.advanceReadCursor(chatId, avatar.did, 1, '')
+    const common = {
+      chatId,
+      senderAvatarId: 'did:eve',
+      content: '',
       createdAt: new Date(1),
-      status: 'sent' as const,
-    })),
-  )
-  const reads = vi.spyOn(db.readReceiptsView, 'bulkGet')
-  await followOwnReceipts(service, chatId)
-  expect(reads.mock.calls.flatMap(([ids]) => ids)).toHaveLength(1000)
+      status: 'sent',
+    } as const
+    await db.messagesView.bulkPut(rows.map((row, at) => ({ ...common, ...row, ts: at + 2 })))
+    return { service, db, chatId, did: avatar.did }
+  }
+
+  test('does not read a flood of call events again for each receipt', async () => {
+    const { service, db, chatId } = await readerOf(
+      Array.from({ length: 2000 }, (_, at) => ({ id: `entry ${at}`, type: 'call_participation' })),
+    )
+    const reads = vi.spyOn(db.readReceiptsView, 'bulkGet')
+    await followOwnReceipts(service, chatId)
+    expect(reads.mock.calls.flatMap(([ids]) => ids)).toHaveLength(1000)
+  })
+
+  test('passes attempts to restore a call, which are not shown', async () => {
+    // The cast is safe: only this field matters here.
+    const call = { isRedial: true } as CallFacts
+    const { service, chatId, did } = await readerOf([
+      { id: 'redial', type: 'call', call },
+      { id: 'seen', type: 'text' },
+    ])
+    const receipt = { eventId: 'receipt', chatId, senderDid: did, senderName: 'Anna' }
+    await service.readReceiptService.handleIncomingBatch([
+      { ...receipt, messageIds: ['seen'], readAt: new Date(1) },
+    ])
+    await followOwnReceipts(service, chatId)
+    expect(service.state.readCursors.position(chatId)).toBe(3)
+  })
 })

@@ -76,12 +76,17 @@ async function lastConfirmed(
   const { db, identities } = context
   const { chatId, avatarDid } = cursor
   const ownId = identities.all().find(({ did }) => did === avatarDid)?.id
-  const countsAsUnread = ({ type, senderAvatarId, isDeleted, undecrypted }: MessageView): boolean =>
-    (UNREAD_TYPES.has(type) || type === 'call') &&
-    ![avatarDid, ownId].includes(senderAvatarId) &&
-    !db.blockedPeople.has(senderAvatarId) &&
-    !isDeleted &&
-    !undecrypted
+  const countsAsUnread = (row: MessageView): boolean => {
+    const { type, senderAvatarId, isDeleted, undecrypted, call } = row
+    return (
+      (UNREAD_TYPES.has(type) || type === 'call') &&
+      !call?.isRedial &&
+      ![avatarDid, ownId].includes(senderAvatarId) &&
+      !db.blockedPeople.has(senderAvatarId) &&
+      !isDeleted &&
+      !undecrypted
+    )
+  }
   let last: MessageView | undefined
   let from = cursor.lastReadTs
   for (let left = MAX_STEPS_WITHOUT_RECEIPT; left > 0; left--) {
