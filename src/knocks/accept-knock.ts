@@ -24,6 +24,7 @@ import { waitForJoin } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
 import { asksToComeBack } from './inbox/answers-elsewhere'
 import { answerPendingKnock } from './inbox/knock-rows'
+import { knockedIdentity } from './inbox/knocked-identity'
 
 export const OWN_SEAT_WAIT_MS = 15_000
 
@@ -80,13 +81,12 @@ async function offerChatAgain(
   return knockDirectInWindow(context, { to, chat, name, ...(card && { card }) }, avatar)
 }
 
-/** The identity that was knocked at, which need not be the current one. */
+/** Returns the identity with which to answer a knock. */
 export async function addresseeOf(
   { db, ports }: ChatContext,
-  { recipientHotPublicKey: key }: KnockRecord,
+  knock: KnockRecord,
 ): Promise<OwnIdentity> {
-  const owner = key && (await db.hotKeys.filter(({ publicKey }) => publicKey === key).first())
-  const identity = (owner && (await db.avatars.get(owner.avatarId))) || ports.identity.current()
+  const identity = (await knockedIdentity(db, knock)) ?? ports.identity.current()
   if (!identity?.did) throw new Error('No identity is chosen to accept the knock with')
   return identity
 }

@@ -2,6 +2,7 @@ import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
 import { offeredChat } from './knock-subjects'
+import { knockedIdentity } from './knocked-identity'
 
 /** Notes whom an identity has asked to let it back into a direct chat, if it is outside. */
 export async function noteReturnRequest(
@@ -23,9 +24,7 @@ export async function isRequestedReturn(
   const request = chatId && (await db.chats.get(chatId))?.returnRequest
   if (!request || request.to !== knock.senderDid) return false
   // Another identity that came instead would reveal that it belongs to the same user.
-  const { recipientHotPublicKey: key } = knock
-  const owner = await db.hotKeys.filter(({ publicKey }) => publicKey === key).first()
-  const identity = owner && (await db.avatars.get(owner.avatarId))
+  const identity = await knockedIdentity(db, knock)
   return identity !== undefined && (await goneSince(db, chatId, identity.did)) === request.leftAt
 }
 
