@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import type { ChatContext } from '@/chat/chat-context'
 import type { KnocksPort } from '@/chat/ports'
 import type { KnockRecord } from '@/storage/schema'
@@ -9,7 +10,8 @@ import { knockSubjectKey } from './inbox/knock-subjects'
 export const createKnocksPort = (context: ChatContext, inbox: KnockInbox): KnocksPort => ({
   async take(transport) {
     const knock = await inbox.accept(transport)
-    if (knock?.status === 'accepted') void enterRequestedChat(context, knock)
+    if (knock?.status === 'accepted')
+      enterRequestedChat(context, knock).catch(logError('[knocks] The user was not asked:'))
     return knock
   },
   configure: (rules) => void inbox.configure(rules),
