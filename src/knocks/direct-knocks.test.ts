@@ -174,15 +174,20 @@ it('brings a removed peer back who asks for it, once the other person agrees', a
   }
 })
 
-it('asks to come back until the other person is there to hear it', async () => {
-  useVirtualTime()
-  const { anna, boris, chat } = await directChat()
-  await remove(anna, boris, chat)
-  vi.spyOn(anna.service.ports.knocks!, 'take').mockResolvedValueOnce(null)
-  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
-  await acceptNext(anna, chat)
-  await untilJoined(chat, [anna, boris])
-})
+it.each([false, true])(
+  'asks to come back until the other person is there to hear it (invited again before: %s)',
+  async (isInvited) => {
+    useVirtualTime()
+    const { anna, boris, chat } = await directChat()
+    await remove(anna, boris, chat)
+    if (isInvited) await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
+    for (const { service } of [anna, boris])
+      vi.spyOn(service.ports.knocks!, 'take').mockResolvedValueOnce(null)
+    await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+    await acceptNext(anna, chat)
+    await untilJoined(chat, [anna, boris])
+  },
+)
 
 it('asks the user after all, and only once, if they cannot be brought back as they have requested', async () => {
   const { anna, boris, chat, params } = await directChat()

@@ -49,7 +49,8 @@ export async function cardOfSeat(seat: SeatRow | undefined): Promise<PeerCard | 
 
 /** Whether the peer has joined the chat. A seat that somebody announced for them does not count. */
 export async function peerJoined(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
-  return Boolean((await db.getIntroductionByAvatarId(chatId, did, did))?.didProofSignature)
+  const seat = await db.getIntroductionByAvatarId(chatId, did, did)
+  return Boolean(seat?.didProofSignature) && !seat?.awaitedSince
 }
 
 /**
@@ -63,7 +64,8 @@ export async function awaitedJoin(
   peerDid: string,
 ): Promise<string | undefined> {
   if (!(await peerJoined(db, chatId, peerDid))) return peerDid
-  return (await db.getIntroductionByDid(chatId, ownDid))?.isActive === false ? ownDid : undefined
+  const { isActive, awaitedSince } = (await db.getIntroductionByDid(chatId, ownDid)) ?? {}
+  return isActive === false || awaitedSince ? ownDid : undefined
 }
 
 /** Waits for somebody to join the chat, and returns whether they have. */

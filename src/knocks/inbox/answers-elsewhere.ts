@@ -36,7 +36,9 @@ export async function answersElsewhere(
 export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
   const chatId = offeredChat(knock)
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
-  if (!seat || seat.isActive || (await db.chats.get(chatId))?.type !== 'direct') return false
+  // A new invite reopens the seat before the sender has joined again.
+  if (!seat || (seat.isActive && !seat.awaitedSince)) return false
+  if ((await db.chats.get(chatId))?.type !== 'direct') return false
   const dids = (await db.avatars.toArray()).map(({ did }) => did)
   return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)
 }
