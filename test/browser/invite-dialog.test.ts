@@ -5,10 +5,13 @@ import '@/styles/buttons.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import decodeQR from 'qr/decode.js'
 import { type App, createApp, h, reactive } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { setCurrentIdentity } from '@/account/current-user'
 import type { ContractClient } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { db } from '@/storage/database'
+import type { AvatarRow, ContactRow } from '@/storage/schema'
 import { chatStorePorts } from '@/stores/chat/ports'
 import InviteModal from '@/views/invites/InviteModal.vue'
 import { until } from '../support/until'
@@ -112,6 +115,19 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await userEvent.keyboard('{Enter}')
   await expect.element(link).toHaveValue(linkTo('tea'))
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
+})
+
+it('keeps a contact chosen while another device changes the contacts', async () => {
+  const boris = { id: 'boris', localUserId: 'anna', avatarDid: BORIS, coldPublicKey: 'key' }
+  await db.contacts.put({ ...boris, lastKnownName: 'Boris' } as ContactRow)
+  setCurrentIdentity({ id: 'anna', did: 'did:kiv:anna' } as AvatarRow)
+  onTestFinished(() => setCurrentIdentity(null))
+  Object.assign(dialog, tea, { isOpen: true, inviteMode: 'closed' })
+  const contact = page.getByTestId('contacts-list').getByRole('button')
+  await contact.click()
+  await db.contacts.update('boris', { nickname: 'Borya' })
+  await expect.element(contact).toHaveTextContent('Borya')
+  await expect.element(contact).toHaveAttribute('aria-pressed', 'true')
 })
 
 it('hides the link for one person while another is chosen', async () => {
