@@ -88,7 +88,7 @@ function ignoreCaller(
 ): void {
   state.entered.add(cid)
   const isShown = state.observed.get(chatId)?.from === from
-  if (isShown && state.forget(chatId, 'caller blocked', cid)) state.notify()
+  if (isShown && state.forget(chatId, 'caller ignored', cid)) state.notify()
 }
 
 const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {

@@ -11,7 +11,10 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
   return isLinkVoid(row) || isClosed
 }
 
-/** Whether they never will, even if the chat is opened again, because the link's author has left. Reactive. */
+/**
+ * Whether the members would let nobody in by that link even if the chat were opened again, because the link's
+ * author has left. Reactive.
+ */
 export function isLinkVoid({ id, inviterDid, createdBy }: ChatRow): boolean {
   const { membershipCache } = chatState()
   membershipCache.versionOf(id)
