@@ -188,8 +188,9 @@ export async function deliverDirectInvite({
     const inviteUrl = hasLink && (await issueDirectInvite(chatId, targetDid, targetName))
     return { chatId, ...(await sendDirectKnock(knock)), ...(inviteUrl && { inviteUrl }) }
   })
-  // The link carries no note, so the person reads it in the chat.
-  if (outcome.inviteUrl && isInvitedByLink(chatId)) await sendNote(chatId, note)
+  // The link carries no note, so the person reads it in the chat. The link is needed even if that fails.
+  if (outcome.inviteUrl && isInvitedByLink(chatId))
+    await sendNote(chatId, note).catch(logError('[DirectChatInvite] The note was not sent:'))
   return outcome
 }
 
