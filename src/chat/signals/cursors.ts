@@ -4,11 +4,12 @@ import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { MessageView } from '@/protocol/types'
-import { buildReadReceiptId, type ChatDatabase } from '@/storage/database'
+import type { ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { watchTable } from '@/storage/db/watch-table'
 import { isReadOnScreen, notReadHere } from '@/storage/messages/read-cursors'
+import { haveReceipts } from '@/storage/messages/receipts'
 import type { LateMessage, ReadCursorRow } from '@/storage/schema'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 import { KeyedQueue } from '@/base/keyed-queue'
@@ -316,10 +317,9 @@ export class ReadCursorManager {
     late: readonly LateMessage[],
   ): Promise<boolean> {
     // The user may have read them on another device, and sent receipts that were here first.
-    const receipts = await db.readReceiptsView.bulkGet(
-      late.map(({ id }) => buildReadReceiptId(id, did)),
-    )
-    const unread = late.filter((_, at) => !receipts[at])
+    const lateIds = late.map(({ id }) => id)
+    const isRead = await haveReceipts(db, did, lateIds)
+    const unread = late.filter((_, at) => !isRead[at])
     if (!(await db.addLateMessages(chatId, did, unread))) return false
     await this.loadCursor(chatId)
     this.#recounts.soon(chatId)

@@ -1,6 +1,7 @@
 import { buildReadReceiptEnvelope } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import { buildReadReceiptId, type ChatDatabase } from '@/storage/database'
+import { haveReceipts } from '@/storage/messages/receipts'
 import { ChatPromiseRefusal, type PromiseVerdict } from '../membership/chat-promises'
 import type { ReadReceiptCache } from './caches'
 
@@ -113,9 +114,8 @@ export class ReadReceiptService {
    */
   async #unconfirmed(messageIds: readonly string[], did: string): Promise<string[]> {
     if (!messageIds.length) return []
-    const receiptIds = messageIds.map((id) => buildReadReceiptId(id, did))
-    const stored = await this.db.readReceiptsView.bulkGet(receiptIds)
-    return messageIds.filter((_, at) => !stored[at])
+    const isConfirmed = await haveReceipts(this.db, did, messageIds)
+    return messageIds.filter((_, at) => !isConfirmed[at])
   }
 
   async #send(

@@ -1,11 +1,12 @@
 import { Dexie } from 'dexie'
 import type { MessageView } from '@/protocol/types'
-import { buildReadReceiptId } from '@/storage/database'
 import { rowOrderKey } from '@/storage/db/row-rules'
 import { isReadOnScreen, READ_ON_SCREEN } from '@/storage/messages/read-cursors'
+import { haveReceipts } from '@/storage/messages/receipts'
+import { canBeUnread } from '@/storage/messages/unread'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
-import { type ReadCursor, type ReadOrigin, UNREAD_TYPES } from './cursors'
+import type { ReadCursor, ReadOrigin } from './cursors'
 import type { IncomingReceipt } from './receipts'
 
 /** Updates what counts as unread in a chat after a part of its history has been applied. */
@@ -47,7 +48,7 @@ export async function followOwnReceipts(
     return
   }
   const late = cursor.late ?? []
-  const isLateRead = await areConfirmed(context, cursor, late)
+  const isLateRead = await haveReceipts(context.db, cursor.avatarDid, idsOf(late))
   const lateRead = late.flatMap(({ id }, at) => (isLateRead[at] ? id : []))
   if (!last && !lateRead.length) return
   // The cursor is past the late ones already, so it moves on by the least step.
@@ -75,18 +76,13 @@ async function lastConfirmed(
 ): Promise<MessageView | undefined> {
   const { db, identities } = context
   const { chatId, avatarDid } = cursor
-  const ownId = identities.all().find(({ did }) => did === avatarDid)?.id
-  const countsAsUnread = (row: MessageView): boolean => {
-    const { type, senderAvatarId, isDeleted, undecrypted, call } = row
-    return (
-      (UNREAD_TYPES.has(type) || type === 'call') &&
-      !call?.isRedial &&
-      ![avatarDid, ownId].includes(senderAvatarId) &&
-      !db.blockedPeople.has(senderAvatarId) &&
-      !isDeleted &&
-      !undecrypted
-    )
+  const reader = {
+    avatarDid,
+    ownAvatarId: identities.all().find(({ did }) => did === avatarDid)?.id,
   }
+  // The user cannot see what is still encrypted, and so sends no receipt for it.
+  const needsReceipt = (row: MessageView): boolean =>
+    canBeUnread(row, reader) && !row.undecrypted && !db.blockedPeople.has(row.senderAvatarId)
   let last: MessageView | undefined
   let from = cursor.lastReadTs
   for (let left = MAX_STEPS_WITHOUT_RECEIPT; left > 0; left--) {
@@ -95,10 +91,10 @@ async function lastConfirmed(
       .between([chatId, from], [chatId, Dexie.maxKey], false)
       .limit(SEARCH_STEP)
       .toArray()
-    const isConfirmed = await areConfirmed(context, cursor, rows)
+    const isConfirmed = await haveReceipts(db, avatarDid, idsOf(rows))
     for (const [at, row] of rows.entries()) {
       if (isConfirmed[at]) last = row
-      else if (countsAsUnread(row)) return last
+      else if (needsReceipt(row)) return last
     }
     if (rows.length < SEARCH_STEP) return last
     if (isConfirmed.includes(true)) left = MAX_STEPS_WITHOUT_RECEIPT
@@ -107,15 +103,7 @@ async function lastConfirmed(
   return last
 }
 
-/** Returns for each message whether the user has sent a receipt for it. */
-async function areConfirmed(
-  { db }: Pick<ChatContext, 'db'>,
-  { avatarDid }: ReadCursor,
-  messages: readonly { id: string }[],
-): Promise<boolean[]> {
-  const ids = messages.map(({ id }) => buildReadReceiptId(id, avatarDid))
-  return (await db.readReceiptsView.bulkGet(ids)).map(Boolean)
-}
+const idsOf = (messages: readonly { id: string }[]): string[] => messages.map(({ id }) => id)
 
 /**
  * Counts messages as unread that arrive only now, although the user has read later ones. Their sender was

@@ -14,6 +14,16 @@ export interface ReadReceiptItem {
 export const buildReadReceiptId = (messageId: string, senderDid: string): string =>
   `${messageId}:${senderDid}`
 
+/** Returns for each message whether the member has confirmed it with a receipt. */
+export async function haveReceipts(
+  db: Pick<ChatTables, 'readReceiptsView'>,
+  senderDid: string,
+  messageIds: readonly string[],
+): Promise<boolean[]> {
+  const ids = messageIds.map((id) => buildReadReceiptId(id, senderDid))
+  return (await db.readReceiptsView.bulkGet(ids)).map(Boolean)
+}
+
 export const getReceiptsForChat = (db: ChatTables, chatId: string): Promise<ReadReceiptRow[]> =>
   db.readReceiptsView.where({ chatId }).toArray()
 

@@ -9,11 +9,14 @@ import type { ChatTables } from '../db/tables'
 import { watchTable } from '../db/watch-table'
 import type { LateMessage } from '../schema'
 
-interface Reader {
-  chatId: string
+interface ReaderIds {
   avatarDid: string
   /** The sender id on messages that the reader wrote on this device. */
   ownAvatarId: string | undefined
+}
+
+interface Reader extends ReaderIds {
+  chatId: string
   /** Whether the reader has left the chat. Later messages may not be encrypted for them. */
   hasLeft: boolean
 }
@@ -148,6 +151,18 @@ const isLateEnd = ({ call, ts }: MessageView): boolean =>
   // Both times are by the sender's clock. Nobody gives up at the very moment at which the ringing expires.
   ts / 1000 - call.startedAt > (call.durationSec ?? 0) * 1000 + 2 * RING_EXPIRY_MS
 
+const isSentBy = (
+  { senderAvatarId }: MessageView,
+  { avatarDid, ownAvatarId }: ReaderIds,
+): boolean => senderAvatarId === avatarDid || senderAvatarId === ownAvatarId
+
+/** Whether the message or event of a call counts as unread if the reader has not seen it. */
+export const canBeUnread = (message: MessageView, reader: ReaderIds): boolean =>
+  (OWN_MESSAGE_TYPES.has(message.type) || message.type === 'call') &&
+  !message.isDeleted &&
+  !message.call?.isRedial &&
+  !isSentBy(message, reader)
+
 /** One reader's unread messages and calls in one chat. */
 class Unread {
   /** The messages after the read cursor, by id. */
@@ -190,16 +205,15 @@ class Unread {
   take(id: string, row: MessageView | undefined): void {
     this.messages.delete(id)
     this.calls.delete(id)
-    if (row?.chatId !== this.reader.chatId || row.isDeleted) return
+    if (row?.chatId !== this.reader.chatId) return
     if (row.undecrypted && this.reader.hasLeft) return
-    if (row.call?.isRedial && !this.isOurs(row)) return
-    if (row.type === 'call' || row.type === 'call_participation') this.calls.set(id, row)
-    else if (
-      OWN_MESSAGE_TYPES.has(row.type) &&
-      !this.isOurs(row) &&
-      (rowOrderKey(row) > this.mark || this.late.has(id))
-    )
-      this.messages.set(id, { pos: rowOrderKey(row), sender: row.senderAvatarId })
+    const counts = canBeUnread(row, this.reader)
+    const pos = rowOrderKey(row)
+    // A call's other events tell whether the reader took part in it.
+    if (row.type === 'call_participation' || (row.type === 'call' && (counts || this.isOurs(row))))
+      this.calls.set(id, row)
+    else if (counts && (pos > this.mark || this.late.has(id)))
+      this.messages.set(id, { pos, sender: row.senderAvatarId })
   }
 
   /**
@@ -275,8 +289,7 @@ class Unread {
     )
   }
 
-  private isOurs({ senderAvatarId }: MessageView): boolean {
-    const { avatarDid, ownAvatarId } = this.reader
-    return senderAvatarId === avatarDid || senderAvatarId === ownAvatarId
+  private isOurs(row: MessageView): boolean {
+    return isSentBy(row, this.reader)
   }
 }
