@@ -63,7 +63,7 @@ describe('useMessageSearch', () => {
     expect([search.hits[0]?.messageId, search.loading]).toEqual(['new', false])
   })
 
-  it('searches again as messages arrive, until something is found', async () => {
+  it('searches again as messages arrive, less often once something is found', async () => {
     start()
     const arrive = async () => {
       Dexie.on.storagemutated.fire({ 'idb://ChatDB/messageSearch/': new RangeSet() })
@@ -79,9 +79,12 @@ describe('useMessageSearch', () => {
     await reply(1, 'found')
     await arrive()
     expect(requests).toHaveLength(2)
+    await arrive()
+    await pause(1000)
+    expect(requests).toHaveLength(3)
   })
 
-  it('searches again when a message that it found has changed, and not for others', async () => {
+  it('searches again when a message that it found has changed, and not at once for others', async () => {
     start()
     await pause()
     await reply(0, 'found')

@@ -32,6 +32,8 @@ const NO_RESULT: Omit<SearchResult, 'query'> = {
 
 /** How often a search runs again, at most, while messages arrive or change. */
 const SEARCH_AGAIN_MS = 1000
+/** The same once something was found, because few of the messages that arrive concern the search then. */
+const UPDATE_HITS_MS = 3000
 
 let nextSurface = 1
 
@@ -51,13 +53,18 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
   const isActive = computed(() => toValue(enabled) && trimmed.value.length >= MIN_QUERY_LENGTH)
   const scope = computed(() => [toValue(chatId), ...(toValue(chatIds) ?? [])].join('\0'))
 
-  async function refresh(): Promise<void> {
-    const own = ++generation
+  const refresh = (): Promise<void> => {
     isRunning.value = isActive.value
     failed.value = false
+    return update(NO_RESULT)
+  }
+
+  /** Searches without saying so. If that fails, shows `fallback`. */
+  async function update(fallback = result.value): Promise<void> {
+    const own = ++generation
     const found = isActive.value ? await search() : NO_RESULT
     if (own !== generation) return
-    result.value = found ?? NO_RESULT
+    result.value = found ?? fallback
     failed.value = !found
     isRunning.value = stale.value = false
   }
@@ -81,7 +88,9 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     generation++
     stale.value = isActive.value
   })
-  const searchAgain = useThrottleFn(() => isActive.value && refresh(), SEARCH_AGAIN_MS, true)
+  const searchAgain = useThrottleFn(() => isActive.value && update(), SEARCH_AGAIN_MS, true)
+  const updateHits = useTimeoutFn(searchAgain, UPDATE_HITS_MS, { immediate: false })
+  const updateHitsSoon = () => updateHits.isPending.value || updateHits.start()
   const isShown = (id: string): boolean =>
     result.value.hits.some(({ messageId }) => messageId === id)
   // What was not found may be in the history that is still arriving, and a message that was found
@@ -89,12 +98,13 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
   onScopeDispose(
     watchTable('messageSearch', (ids) => {
       if (!result.value.hits.length || ids?.some(isShown)) void searchAgain()
+      else updateHitsSoon()
     }),
   )
   // If a local node has the index, the page sees only by its chat list that messages have arrived,
   // which is a moment before they are indexed.
   const later = useTimeoutFn(
-    () => void (result.value.hits.length || searchAgain()),
+    () => void (result.value.hits.length ? updateHitsSoon() : searchAgain()),
     SEARCH_AGAIN_MS,
     { immediate: false },
   )
