@@ -43,7 +43,7 @@ export function seatLanguagePlan(
   let adopt: LanguageChoice | undefined
   for (const { language, languageAt, introducedAt } of active) {
     if (!language || !languageAt) continue
-    // Whoever joins a chat repeats the language that their device knows, and chooses none.
+    // The first join of a chat carries the language stored on that device, so it is not a new choice.
     if (Number(avatar.languageAt) && Number(languageAt) === Number(introducedAt)) continue
     const choice = { language, languageAt: new Date(languageAt) }
     if (languageIsNewer(choice, adopt ?? avatar)) adopt = choice
