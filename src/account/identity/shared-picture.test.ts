@@ -5,6 +5,7 @@ import { setOwnIdentities } from '../current-user'
 import { accountPorts } from '../ports'
 import { SharedPicture } from './shared-picture'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 
 function setUp() {
   const records = new AccountRecords()
@@ -94,4 +95,17 @@ it('publishes a picture at the next start if the page was closed before it could
   await until(() => expect(store).toHaveBeenCalled())
   const body = { t: { y: 'account', i: 'anna' }, s: { v: 'new file' } }
   expect(store.mock.calls).toMatchObject([[{}, 'avatar:image', body, { setAt: 7000 }]])
+})
+
+it('publishes a picture later if that fails at first, dated by when it was chosen', async () => {
+  useVirtualTime()
+  const { store, picture, switchTo } = setUp()
+  const announce = vi.fn(async () => 'file').mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  accountPorts.fill({ announceAvatarImageFile: announce })
+  switchTo('anna')
+  const chosenAt = Date.now() * 1000
+  picture.choose('base64')
+  await until(() => expect(store).toHaveBeenCalledOnce())
+  const setAt: unknown = expect.closeTo(chosenAt, -6) // within half a second
+  expect(store.mock.calls).toMatchObject([[{}, 'avatar:image', {}, { setAt }]])
 })

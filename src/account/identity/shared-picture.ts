@@ -1,4 +1,4 @@
-import { logError } from '@/base/errors'
+import { errorMessageOf, logError } from '@/base/errors'
 import { SharedRuns } from '@/base/shared-runs'
 import {
   accountRecords,
@@ -8,17 +8,19 @@ import {
 import type { StorageTarget } from '@/collections/personal/record-store'
 import { fieldsOf } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import { ownIdentities } from '../current-user'
 import { accountPorts } from '../ports'
 
 const PICTURE_KEY = 'avatar:image'
+const RETRY_MS = 10_000
 
 interface ChosenPicture {
   /** Base64, or an empty string if the picture was removed. */
   image: string
   /** Undefined if there was no storage chat yet: then it is the current identity. */
   owner: string | undefined
-  /** When it was chosen (µs), if the page has been closed since. */
+  /** When it was chosen (µs), if it could not be published then. */
   setAt?: number
 }
 
@@ -50,7 +52,12 @@ export class SharedPicture implements SharedThing {
   }
 
   publish(): void {
-    this.#publishing.run('').catch(logError('[AccountRecords] Picture not published:'))
+    this.#publishing.run('').catch((error: unknown) => {
+      console.warn('[AccountRecords] Picture not published yet:', errorMessageOf(error))
+      // The next attempt must not replace a picture that another device chooses meanwhile.
+      if (this.#unpublished) this.#unpublished.setAt ??= accountTimeNow()
+      setTimeout(() => this.publish(), RETRY_MS)
+    })
   }
 
   /** Does not wait for the picture's download. */
