@@ -28,6 +28,12 @@ test('settings reach other members and tabs, survive a failed write, and Back re
   await anna.message('Hello').getByText('Boris Lee').waitFor()
 
   const otherTab = await boris.context.newPage()
+  if (!boris.node) {
+    // The button can be pressed before the services that it needs have started.
+    await otherTab.goto('/profile/service')
+    await otherTab.getByTestId('rematerialize-button').click()
+    await otherTab.getByText('Chats rebuilt').waitFor()
+  }
   await otherTab.goto('/profile/privacy')
   await boris.see('settings-next').click()
   await boris.see('presence-mode-hidden-row').click()

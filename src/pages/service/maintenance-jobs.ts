@@ -14,6 +14,7 @@ const JOBS = {
     return t('profile.migration.run_done')
   },
   async rematerialize() {
+    await sharedChatService.whenServicesUp() // After a reload, the page is shown before they are.
     const rebuilt = await rematerializeAllChats(sharedChatService)
     const events = rebuilt.reduce((sum, chat) => sum + chat.events, 0)
     return t('profile.migration.rematerialize_done', { chats: rebuilt.length, events })
