@@ -16,6 +16,7 @@ import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
 import type { SeatRow } from '@/storage/schema'
+import { goneSince } from '@/storage/user/identities'
 import {
   answerFromDb,
   KnockBeaconTimeout,
@@ -64,8 +65,8 @@ export async function awaitedJoin(
   peerDid: string,
 ): Promise<string | undefined> {
   if (!(await peerJoined(db, chatId, peerDid))) return peerDid
-  const { isActive, awaitedSince } = (await db.getIntroductionByDid(chatId, ownDid)) ?? {}
-  return isActive === false || awaitedSince ? ownDid : undefined
+  const own = await db.getIntroductionByDid(chatId, ownDid)
+  return own && goneSince(own) ? ownDid : undefined
 }
 
 /** Waits for somebody to join the chat, and returns whether they have. */

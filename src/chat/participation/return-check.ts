@@ -1,6 +1,7 @@
 import { omitNullish } from '@/base/values'
 import { participationOf } from '@/sync/participation'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { goneSince } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import { holdsChatKeys } from '../send/encryption-mode'
 import { anySeatOf } from '../membership/any-seat-of'
@@ -18,10 +19,8 @@ export async function returnCheck(
   const chat = await db.chats.get(chatId)
   if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
   const seat = await anySeatOf(context, chatId, did)
-  const leftByChoice = seat?.leftReason === 'left' ? seat.leftAt : undefined
-  // An invite opens the seat again before the identity has joined.
-  const leftAt = seat?.isActive ? seat.awaitedSince : leftByChoice
-  if (!leftAt) return 'not-left'
+  const leftAt = seat && goneSince(seat)
+  if (!leftAt || seat.leftReason === 'removed') return 'not-left'
   if (Number(chat?.keyEpochAt) > leftAt.getTime()) return 'key-rotated'
   if (chat?.encryptionMode !== 'none' && !(await holdsChatKeys(context, chatId))) return 'no-key'
 

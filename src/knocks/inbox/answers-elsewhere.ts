@@ -3,7 +3,7 @@ import { CHATS_COLLECTION, chatRecordKey, isDeclinedChatRecord } from '@/chat/de
 import { valueId } from '@/collections/rules/records'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
-import { hasJoined } from '@/storage/user/identities'
+import { goneSince, hasJoined } from '@/storage/user/identities'
 import { KNOCK_ANSWERED_TTL_MS } from './knock-rows'
 import { offeredChat } from './knock-subjects'
 
@@ -36,8 +36,7 @@ export async function answersElsewhere(
 export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
   const chatId = offeredChat(knock)
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
-  // A new invite reopens the seat before the sender has joined again.
-  if (!seat || (seat.isActive && !seat.awaitedSince)) return false
+  if (!seat || !goneSince(seat)) return false
   if ((await db.chats.get(chatId))?.type !== 'direct') return false
   const dids = (await db.avatars.toArray()).map(({ did }) => did)
   return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)

@@ -1,6 +1,7 @@
 import { DIRECT_REFUSED_KIND, DIRECT_REQUEST_KIND } from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
+import { goneSince } from '@/storage/user/identities'
 import { knockSubjectKey, offeredChat } from './knock-subjects'
 import { isRequestedReturn } from './return-request'
 
@@ -39,8 +40,7 @@ async function areBothIn(db: ChatDatabase, chatId: string, peerDid: string): Pro
   const own = await db.avatars.toArray()
   for (const did of [peerDid, ...own.map((avatar) => avatar.did)]) {
     const seat = await db.getIntroductionByDid(chatId, did)
-    // The offer itself invites us again.
-    if (seat?.isActive === false || seat?.awaitedSince) return false
+    if (seat && goneSince(seat)) return false
   }
   return true
 }

@@ -1,6 +1,6 @@
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
-import { hasJoined } from '@/storage/user/identities'
+import { goneSince } from '@/storage/user/identities'
 import { offeredChat } from './knock-subjects'
 import { knockedIdentity } from './knocked-identity'
 
@@ -11,7 +11,7 @@ export async function noteReturnRequest(
   ownDid: string,
   to: string,
 ): Promise<void> {
-  const leftAt = await goneSince(db, chatId, ownDid)
+  const leftAt = await exitOf(db, chatId, ownDid)
   if (leftAt) await db.chats.update(chatId, { returnRequest: { to, leftAt } })
 }
 
@@ -25,16 +25,11 @@ export async function isRequestedReturn(
   if (!request || request.to !== knock.senderDid) return false
   // Another identity that came instead would reveal that it belongs to the same user.
   const identity = await knockedIdentity(db, knock)
-  return identity !== undefined && (await goneSince(db, chatId, identity.did)) === request.leftAt
+  return identity !== undefined && (await exitOf(db, chatId, identity.did)) === request.leftAt
 }
 
 /** Returns when the identity left the chat or was removed from it (ms), or undefined if it is in it. */
-async function goneSince(
-  db: ChatDatabase,
-  chatId: string,
-  did: string,
-): Promise<number | undefined> {
+async function exitOf(db: ChatDatabase, chatId: string, did: string): Promise<number | undefined> {
   const seat = await db.getIntroductionByDid(chatId, did)
-  // A new invite reopens the seat before the identity has joined again.
-  return seat && !hasJoined(seat) ? (seat.awaitedSince ?? seat.leftAt)?.getTime() : undefined
+  return seat && goneSince(seat)?.getTime()
 }

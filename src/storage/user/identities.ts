@@ -148,6 +148,17 @@ export async function getIntroductionByDid(
 export const hasJoined = ({ isActive, hotPublicKey, awaitedSince }: SeatRow): boolean =>
   isActive && Boolean(hotPublicKey) && !awaitedSince
 
+/**
+ * Returns when a former member left or was removed, or undefined if they are in the chat. A new invite
+ * reopens their seat before they have joined again.
+ */
+export const goneSince = ({
+  isActive,
+  awaitedSince,
+  leftAt,
+}: Pick<SeatRow, 'isActive' | 'awaitedSince' | 'leftAt'>): Date | undefined =>
+  isActive ? awaitedSince : leftAt
+
 /** Returns the member's active seat, but only if they have joined. */
 export const getJoinedIntroduction = async (
   db: ChatTables,

@@ -1,5 +1,6 @@
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
+import { goneSince } from '@/storage/user/identities'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { ensureIntroduced } from './introduction'
@@ -13,13 +14,11 @@ export async function returnByNewerLink(context: ChatContext, chat: ChatRow): Pr
   if (!link || chatIsLeft(chat)) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))
-  // A new invite reopens the seat before the user has joined again.
-  if (!seat || (seat.isActive && !seat.awaitedSince)) return
+  const leftAt = seat && goneSince(seat)
+  if (!leftAt) return
   // A link serves one return. If the members refuse it, trying again would not help.
   await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
   const { inviteToken, inviterDid, at } = link
-  const { isActive, awaitedSince, leftReason, leftAt } = seat
-  const goneSince = isActive ? awaitedSince : leftReason === 'removed' && leftAt
-  if (goneSince && at > Number(goneSince))
+  if (seat.leftReason !== 'left' && at > leftAt.getTime())
     await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
 }
