@@ -192,7 +192,8 @@ it('repeats a key request that was refused because its sender had not joined yet
   await until(() => expect(ingest).toHaveBeenCalledWith(envelope, 'quarantine'))
 })
 
-it('asks again for the key while the user waits to be let in, even if nobody writes', async () => {
+/** Boris asks for a key that he lacks, but Anna does not count him as a member. */
+async function askWhileOutside() {
   useVirtualTime()
   await rotate()
   await anna.seat(chat, boris, { isActive: false })
@@ -200,6 +201,11 @@ it('asks again for the key while the user waits to be let in, even if nobody wri
   const { keylessChats } = boris.service.state
   keylessChats.set(chat, 1)
   askForChatKey(boris.service, chat)
+  return keylessChats
+}
+
+it('asks again for the key while the user waits to be let in, even if nobody writes', async () => {
+  const keylessChats = await askWhileOutside()
   await sleep(1000)
   await anna.seat(chat, boris, { mailboxPublicKey: 'mailbox' })
   anna.service.permissions.clearCache()
@@ -208,13 +214,7 @@ it('asks again for the key while the user waits to be let in, even if nobody wri
 })
 
 it('asks again soon when a member is heard, even after asking in vain for long', async () => {
-  useVirtualTime()
-  await rotate()
-  await anna.seat(chat, boris, { isActive: false })
-  anna.service.permissions.clearCache()
-  const { keylessChats } = boris.service.state
-  keylessChats.set(chat, 1)
-  askForChatKey(boris.service, chat)
+  const keylessChats = await askWhileOutside()
   await sleep(3600_000)
   await chatKeyAsk(boris.service)!.ask(chat)
   await anna.seat(chat, boris, { mailboxPublicKey: 'mailbox' })
