@@ -61,6 +61,26 @@ async function twoDevicesAndBoris(creation?: Parameters<ChatClient['create']>[0]
   return { ...devices, boris, chat }
 }
 
+it('names the same inviter on the device on which the user comes back to a chat', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await boris.admit(phone.client, chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+  await phone.client.service.leaveChat(chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(1))
+  expect(await laptop.client.service.returnToChat(chat)).toBeUndefined()
+
+  const invitersOn = async ({ db, service }: ChatClient) =>
+    (await service.state.membershipPeriods.getPeriods(chat, db))
+      .filter((period) => period.did === phone.client.did)
+      .map(({ inviterDid }) => inviterDid)
+  await both(async () => {
+    for (const client of [boris, phone.client, laptop.client])
+      expect(await invitersOn(client)).toEqual([boris.did, boris.did])
+  })
+})
+
 it('syncs chats, pins, read marks, reading positions, used stickers, folders, settings and pools', async () => {
   let seen: [FolderRecord[], FolderSource] | undefined
   const { relay, phone, laptop, both } = await twoDevices({

@@ -9,6 +9,7 @@ import {
   ColdKeyUnavailableError,
 } from '@/keys/identity/key-access'
 import type { AvatarRow, SeatRow } from '@/keys/rows'
+import { parseInviteToken } from '@/protocol/contact/invites'
 import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
@@ -242,6 +243,8 @@ async function buildJoinMessage(
   const hasPicture = updated && (await hasPictureOf(context, avatar, updated))
   const hasLanguage = updated && hasLanguageOf(avatar, updated)
 
+  // The members find the inviter in the token. Our row may name none if another device opened the link.
+  const invitedBy = inviteToken && parseInviteToken(inviteToken)?.i
   const type = 'avatar_introduction'
   const introduction: TechnicalData = omitNullish({
     type,
@@ -252,7 +255,7 @@ async function buildJoinMessage(
     hotPublicKey,
     coldPublicKeyHash: keys.avatarKeys.getColdPublicKeyHash(id) ?? '',
     timestamp: new Date().toISOString(),
-    inviterDid,
+    inviterDid: invitedBy ?? inviterDid,
     ...(!hasPicture && (await pictureFields(context, avatar, chatId, Boolean(seat)))),
     avatarLanguage: hasLanguage ? undefined : avatar.language,
     mutedUntil: mutedUntil ?? seat?.mutedUntil ?? 0,
