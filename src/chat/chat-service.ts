@@ -63,7 +63,6 @@ import { signAgain } from './send/sign-again'
 import { sendStickerMessage } from './send/sticker'
 import { trySendMessage } from './send/try-send-message'
 import { seatAnnouncer } from './send/seat/seat-announcer'
-import { resolveDirectChatTitles } from './send/direct-chat-titles'
 import { ReactionService } from './signals/reactions'
 import { ReadReceiptService } from './signals/receipts'
 import * as verdicts from './signals/promise-verdicts'
@@ -333,7 +332,6 @@ export class ChatService implements ChatContext {
   // ── Chats and their members ──
   readonly createChatWithGenesis = this.#method(creation.createChatWithGenesis)
   readonly ensureChatExists = this.#method(creation.ensureChatExists)
-  readonly resolveDirectChatTitles = this.#method(resolveDirectChatTitles)
   readonly sendIntroductionMessage = this.#method(introduction.sendIntroductionMessage)
   readonly ensureIntroduced = this.#method(introduction.ensureIntroduced)
   readonly seatAnnouncer = this.#method(seatAnnouncer)

@@ -35,9 +35,9 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
     seat('other', 'nobody', 'Gone', false),
     seat('left', 'dima', 'Dima', false),
   ])
-  const ids = ['mine', 'theirs', 'nicknamed', 'not joined', 'unknown', 'left']
+  const chats = await db.chats.toArray()
   const nicknames = new Map([['gleb', 'Uncle']])
-  expect(await resolveDirectChatTitles(service, ids, 'anna', nicknames)).toEqual(
+  expect(await resolveDirectChatTitles(service, chats, 'anna', nicknames)).toEqual(
     new Map([
       ['mine', 'Boris'],
       ['theirs', 'Vera'],

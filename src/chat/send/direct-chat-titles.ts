@@ -2,6 +2,7 @@ import { groupBy } from '@/base/group-by'
 import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
 import type { ChatRow, SeatRow } from '@/storage/schema'
+import { seatsInAllChats, seatsInChats } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 
 /**
@@ -10,19 +11,16 @@ import type { ChatContext } from '../chat-context'
  */
 export async function resolveDirectChatTitles(
   { db }: Pick<ChatContext, 'db'>,
-  chatIds: readonly string[],
+  chats: readonly ChatRow[],
   ownDid: string | undefined,
-  nicknames: ReadonlyMap<string, string> = new Map(),
+  nicknames: ReadonlyMap<string, string>,
 ): Promise<Map<string, string>> {
-  if (!chatIds.length) return new Map()
-  const [seats, chats] = await Promise.all([
-    db.chatIntroductions.where('chatId').anyOf(chatIds).toArray(),
-    db.chats.bulkGet([...chatIds]),
-  ])
+  const ids = chats.map(({ id }) => id)
+  const seats = await seatsInChats(db, ids)
   const isOther = ({ avatarDid }: SeatRow) => avatarDid !== ownDid
   const others = groupBy(seats.filter(isOther), ({ chatId }) => chatId)
   const peers = chats.flatMap((chat) => {
-    if (!chat || isForeignDirectChat(chat, ownDid)) return []
+    if (isForeignDirectChat(chat, ownDid)) return []
     const expected = peerDidOf(chat, ownDid)
     const everybody = others.get(chat.id) ?? []
     const members = everybody.filter(({ isActive }) => isActive)
@@ -51,12 +49,12 @@ export async function resolveDirectChatTitles(
 }
 
 async function namesInAnyChat(
-  { chatIntroductions }: Pick<ChatDatabase, 'chatIntroductions'>,
+  db: Pick<ChatDatabase, 'chatIntroductions'>,
   dids: readonly string[],
 ): Promise<Map<string, string>> {
   const names = new Map<string, string>()
   if (!dids.length) return names
-  for (const seat of await chatIntroductions.where('avatarDid').anyOf(dids).toArray()) {
+  for (const seat of await seatsInAllChats(db, dids)) {
     const name = seat.isActive && !names.has(seat.avatarDid) && nameInSeat(seat)
     if (name) names.set(seat.avatarDid, name)
   }

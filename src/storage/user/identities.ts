@@ -116,18 +116,28 @@ export async function seatsOf(db: ChatTables, chatId: string, did: string): Prom
   return near.filter((seat) => seat.avatarDid === did && seat.chatId === chatId)
 }
 
-/**
- * Returns the seats that any of these DIDs has in any chat. `anyOf` would read them one by one, and an
- * identity has hundreds.
- */
-export async function seatsInAllChats(
-  { chatIntroductions }: Pick<ChatTables, 'chatIntroductions'>,
-  dids: readonly string[],
+type Seats = Pick<ChatTables, 'chatIntroductions'>
+
+/** Returns the seats that any of these DIDs has in any chat. */
+export const seatsInAllChats = (db: Seats, dids: readonly string[]): Promise<SeatRow[]> =>
+  seatsBy('avatarDid', db, dids)
+
+/** Returns the seats that anybody has in any of these chats. */
+export const seatsInChats = (db: Seats, chatIds: readonly string[]): Promise<SeatRow[]> =>
+  seatsBy('chatId', db, chatIds)
+
+/** Requests each value's seats at once. `anyOf` would fetch hundreds of seats one after another. */
+async function seatsBy(
+  index: 'avatarDid' | 'chatId',
+  { chatIntroductions }: Seats,
+  values: readonly string[],
 ): Promise<SeatRow[]> {
-  const held = [...new Set(dids)].map((did) =>
-    chatIntroductions.where('avatarDid').equals(did).toArray(),
+  const seats = await chatIntroductions.db.transaction('r', chatIntroductions, () =>
+    Promise.all(
+      [...new Set(values)].map((value) => chatIntroductions.where(index).equals(value).toArray()),
+    ),
   )
-  return (await Promise.all(held)).flat()
+  return seats.flat()
 }
 
 /** Returns the DID's active seat in the chat, or else its newest closed one. */

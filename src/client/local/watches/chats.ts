@@ -128,8 +128,7 @@ class ChatList {
 
   async #readTitles(direct: readonly ChatRecord[]): Promise<void> {
     for (const [ownDid, records] of groupBy(direct, this.#ownDidOf)) {
-      const ids = records.map(({ id }) => id)
-      const titles = await resolveDirectChatTitles(this.source, ids, ownDid, this.#nicknames)
+      const titles = await resolveDirectChatTitles(this.source, records, ownDid, this.#nicknames)
       for (const record of records)
         this.#titles.set(record.id, {
           peer: peerDidOf(record, ownDid),
