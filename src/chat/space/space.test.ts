@@ -171,6 +171,18 @@ test('reports a file forwarded to a second group as held elsewhere, and keeps it
   expect(await space.reclaim(150)).toMatchObject({ bytes: 0, short: 150 })
 })
 
+test('does not promise to free a file that was forwarded to a group without other members', async () => {
+  const membersOf = (chat: string) => (chat === 'album' ? 1 : 9)
+  const { space, db } = await spaceOf({ membersOf })
+  await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
+  await db.fileMetadata.update('f1', { senderDid: 'did:boris', eventId: 'e' })
+  await db.fileMetadata.add(
+    fileRow({ id: 'forward', chatId: 'album', chunks: ['a', 'b'], senderDid: 'did:me' }),
+  )
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'album', bytes: 150 }])
+})
+
 test('counts a sent file as only here until another device says that it has it', async () => {
   const asked: string[][] = []
   const { space, db } = await spaceOf({

@@ -332,9 +332,13 @@ export class ChatSpace {
       // The others never fetch a file that they already have from an earlier message of the chat.
       const isElsewhereIn = (chat: string) =>
         users.some((user) => user.chat === chat && user.isElsewhere)
-      const isUnfetched = users.some(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
-      const chats = [...new Set(users.map(({ chat }) => chat))]
-      const isElsewhere = users.some((user) => user.isElsewhere)
+      const unfetched = users.filter(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
+      const isUnfetched = unfetched.length > 0
+      // In a chat without other members, nobody could send a forwarded file back.
+      const alone = unfetched.filter(({ chat }) => this.deps.membersOf(chat) === 1)
+      // These chats come first, because reports name the first one.
+      const chats = [...new Set([...alone, ...users].map(({ chat }) => chat))]
+      const isElsewhere = !alone.length && users.some((user) => user.isElsewhere)
       rows.push({ ...chunk, chats, isUnfetched, isElsewhere })
     })
     return { readAt, rows, policy: (chat) => policies.get(chat), owners }
