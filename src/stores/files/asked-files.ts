@@ -5,6 +5,9 @@ import { shallowReactive } from 'vue'
 /** A download that gets going within this time never shows that it is searching. */
 const WAIT_MS = 400
 
+/** Begins the key of the note that names the files which "Download all" has still to fetch. */
+export const DOWNLOAD_ALL_PREFIX = 'kiv-download-all:'
+
 /** A file that waits for its turn has no timer yet. */
 const timers = shallowReactive(new Map<string, ReturnType<typeof setTimeout> | undefined>())
 const waited = shallowReactive(new Set<string>())

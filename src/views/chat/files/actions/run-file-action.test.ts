@@ -1,10 +1,12 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { DownloadStalledError } from '@/files/transfer/errors'
-import { isFileAsked } from '@/stores/files/asked-files'
+import { DOWNLOAD_ALL_PREFIX, isFileAsked } from '@/stores/files/asked-files'
 import { showToast } from '@/shell/dialogs/toast'
 import { failureText, toast } from './file-toasts'
 import { openListedFile } from './open-listed-file'
+import { resumeDownloadAll } from './request-file-action'
 import { runFileAction } from './run-file-action'
 
 vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), toast: vi.fn() }))
@@ -55,6 +57,29 @@ test('"Download all" fetches two files at once, while the others count as asked 
   for (const end of downloads.values()) end()
   await isDone
   expect(fileIds.some(isFileAsked)).toBe(false)
+})
+
+test('goes on with "Download all" after its page was closed', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const fileIds = ['far a', 'far b', 'far c', 'far d']
+  const isDone = runFileAction({ action: 'download-all', chatId: 'tea', fileIds })
+  await vi.waitFor(() => expect(downloads.has('far b')).toBe(true))
+  downloads.get('far a')!()
+  await vi.waitFor(() => expect(downloads.has('far c')).toBe(true))
+  const note = localStorage.getItem(localStorage.key(0)!)!
+  for (const id of fileIds.slice(1)) {
+    await vi.waitFor(() => expect(downloads.has(id)).toBe(true))
+    downloads.get(id)!()
+  }
+  await isDone
+  expect(localStorage).toHaveLength(0)
+
+  downloads.clear()
+  localStorage.setItem(`${DOWNLOAD_ALL_PREFIX}closed`, note)
+  resumeDownloadAll()
+  await vi.waitFor(() => expect([...downloads.keys()]).toEqual(['far b', 'far c']))
+  for (const end of downloads.values()) end()
 })
 
 test('a second press on "Save all" saves no file again', async () => {

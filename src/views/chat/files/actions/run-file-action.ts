@@ -1,10 +1,17 @@
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { SingleFlight } from '@/base/single-flight'
 import { sleep } from '@/base/sleep'
+import { randomUuid } from '@/base/uuid'
 import { DOWNLOADS_AT_ONCE } from '@/files/service/download-lanes'
 import { translate } from '@/locales'
+import { keepPageNote } from '@/platform/tabs/page-notes'
 import { useChatStore } from '@/stores/chat'
-import { clearFileAsked, markFileQueued } from '@/stores/files/asked-files'
+import {
+  clearFileAsked,
+  DOWNLOAD_ALL_PREFIX,
+  isFileAsked,
+  markFileQueued,
+} from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
 import type { FileAction, FileRequest } from '../../../messages/component-types'
 import { attachPart, deleteFile, editInfo } from './change-file'
@@ -59,12 +66,16 @@ const runOnce = (action: string, run: () => Promise<void>): Promise<unknown> =>
 async function downloadAll(fileIds: readonly string[], chatId: string): Promise<void> {
   // This also shows the pictures that have arrived by themselves and are still drawn as cards.
   for (const fileId of fileIds) markFileQueued(fileId)
+  // The next page goes on with the files that still wait for their turn if this one is closed.
+  const changeNote = keepPageNote(DOWNLOAD_ALL_PREFIX + randomUuid(), { chatId, fileIds })
   const turns = new ConcurrencyLimiter(DOWNLOADS_AT_ONCE)
   const fetchOne = async (fileId: string) => {
     await runOnFile(fileId, chatId, [fetchForUser, 'chat_view.download_failed'])
     clearFileAsked(fileId)
+    changeNote({ chatId, fileIds: fileIds.filter(isFileAsked) })
   }
   await Promise.all(fileIds.map((fileId) => turns.run(() => fetchOne(fileId))))
+  changeNote()
 }
 
 async function runOnFile(
