@@ -99,6 +99,18 @@ test('an edit is signed by the identity that made the pack, and a failed one cha
   await untilPack(anna, packChatId, 'Dogs', 1)
 })
 
+test("an edit keeps what the user's other device has changed since it was begun", async () => {
+  const { anna } = await twoMembers()
+  const { packChatId, pack } = await createPack(anna, 'Cats', 2)
+  const keepStickerIds = pack.stickers.map(({ id }) => id)
+  const elsewhere = { packChatId, keepStickerIds, name: 'Dogs', newStickers: [picture()] }
+  await packsOf(anna).updatePack(elsewhere)
+
+  const edit = { packChatId, name: 'Cats', newStickers: [picture()], edited: pack }
+  await packsOf(anna).updatePack({ ...edit, keepStickerIds: keepStickerIds.slice(1) })
+  await untilPack(anna, packChatId, 'Dogs', 3)
+})
+
 test('an edit that a closed page has only begun is finished by the next one', async () => {
   const { anna, boris, chat } = await twoMembers()
   const { packChatId, pack } = await createPack(anna, 'Cats', 2)

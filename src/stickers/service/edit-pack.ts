@@ -82,7 +82,7 @@ async function publishNewPack(
 /** Changes a pack's name and stickers. A failure leaves the pack as it was. */
 export async function updatePack(
   deps: StickerPackDeps,
-  { packChatId, name, keepStickerIds, newStickers, onProgress }: PackEdit,
+  { packChatId, name: editedName, keepStickerIds, newStickers, edited, onProgress }: PackEdit,
 ): Promise<InstalledPack> {
   const pack = await getPack(deps, packChatId)
   if (!pack) throw new Error('Pack not found')
@@ -90,8 +90,10 @@ export async function updatePack(
   if (!did) throw new Error('набор наклеек: своя личность ещё не прочитана — правка не сохранена')
   if (did !== pack.creatorDid) throw new Error('Only the pack creator can edit')
 
+  const name = editedName === edited?.name ? pack.name : editedName
   const byId = new Map(pack.stickers.map((sticker) => [sticker.id, sticker]))
-  const kept = keepStickerIds.flatMap((id) => byId.get(id) ?? [])
+  const unseen = edited ? stickersMissingIn(edited, pack) : []
+  const kept = [...keepStickerIds.flatMap((id) => byId.get(id) ?? []), ...unseen]
   const total = kept.length + newStickers.length
   if (total > MAX_PACK_STICKERS) throw new Error(`Too many stickers: ${total}/${MAX_PACK_STICKERS}`)
   const added = await uploadStickers(deps, packChatId, newStickers, kept.length, (done) =>
@@ -113,6 +115,11 @@ export async function updatePack(
   await deps.db.stickerPacks.update(packChatId, changes)
   console.log(`[StickerPackService] Pack "${name}" updated: ${total} stickers`)
   return { ...pack, ...changes }
+}
+
+function stickersMissingIn(earlier: InstalledPack, pack: InstalledPack): StickerDefinition[] {
+  const known = new Set(earlier.stickers.map(({ fileId }) => fileId))
+  return pack.stickers.filter(({ fileId }) => !known.has(fileId))
 }
 
 async function publishEdit(

@@ -32,6 +32,8 @@ export interface PackEdit {
   name: string
   keepStickerIds: readonly string[]
   newStickers: readonly SqueezedSticker[]
+  /** The pack that the user has edited. What another device has changed since then is kept. */
+  edited?: InstalledPack
   onProgress?: PackProgress | undefined
 }
 
