@@ -9,6 +9,7 @@ import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { useStoredChatTitles } from './use-stored-chat-titles'
 
 /** Returns the actions that free or limit disk space. `onChanged` is called after each of them. */
 export function useSpaceActions(onChanged: () => void) {
@@ -17,8 +18,9 @@ export function useSpaceActions(onChanged: () => void) {
   const { t } = useInterfaceLanguage()
   const { formatBytes } = useByteFormatter()
 
+  const titleOf = useStoredChatTitles()
   const chatName = (chat: string) =>
-    shortLabel(store.rowOf(chat)?.title || t('space.breakdown.unknown_chat'), NAME_MAX_CHARS)
+    shortLabel(titleOf(chat) || t('space.breakdown.unknown_chat'), NAME_MAX_CHARS)
 
   async function attempt(failureKey: string, action: () => Promise<unknown>): Promise<void> {
     try {
