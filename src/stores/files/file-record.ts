@@ -5,7 +5,7 @@ import type { FileMetadataRow } from '@/storage/schema'
 export interface FileRecord extends FileMetadataRow {
   /** The members who have answered that they hold the file. */
   holders?: readonly FileHolder[] | undefined
-  /** Set if the file is too old or too large to be downloaded automatically. */
+  /** Set by a local node if it finds the file too old or too large to download it by itself. */
   autoSkip?: FileEntry['autoSkip']
   /** Set while the thumbnail is still on its way from a local node. */
   isThumbComing?: true

@@ -1,6 +1,4 @@
-import { effectScope, type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
-import { localUser } from '@/account/current-user'
-import { autoDownloadContextOf, autoDownloadSkipReason } from '@/files/auto/auto-download-decision'
+import { type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
 import type { StopWatch } from '@/client/contract/types'
 import { filePorts } from '@/files/ports'
 import { db } from '@/storage/database'
@@ -17,14 +15,7 @@ const records = new FileRecords({
   readRows: (ids) => nodeFiles()?.records(ids) ?? db.fileMetadata.bulkGet(ids),
   watchRows(listener) {
     const node = nodeFiles()
-    if (node) return node.onRowsChanged(() => listener())
-    // The scope is detached, because the watch outlives the component that caused it.
-    const scope = effectScope(true)
-    scope.run(() => {
-      onScopeDispose(watchTable('fileMetadata', listener))
-      watch(settings, () => listener())
-    })
-    return () => scope.stop()
+    return node ? node.onRowsChanged(() => listener()) : watchTable('fileMetadata', listener)
   },
   toRecord,
 })
@@ -68,8 +59,6 @@ function holdChatRows(node: NodeFiles, chatIds: MaybeRefOrGetter<readonly string
   onScopeDispose(() => hold(new Set()))
 }
 
-const settings = () => localUser()?.settings ?? null
-
 function toRecord(row: FileMetadataRow): FileRecord {
   // A node's rows come with what this page would have to look up.
   if (row.downloadStatus === 'complete' || nodeFiles()) return row
@@ -78,7 +67,6 @@ function toRecord(row: FileMetadataRow): FileRecord {
     ...row,
     holders: files?.holdersOf(row.chatId, row.id),
     downloadStalled: row.downloadStalled ?? files?.liveStallOf(row.chatId, row.id),
-    autoSkip: autoDownloadSkipReason(row, autoDownloadContextOf(settings())),
     ...files?.unrecordedEndOf(row.id),
   }
 }
