@@ -14,16 +14,19 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
+import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import type { FileRecord } from '@/stores/files/file-record'
 import { provideMembershipPeriods } from '@/views/messages/calls/membership-periods'
 import FileNotes from '@/views/messages/files/FileNotes.vue'
+import FileSlots from '@/views/messages/files/FileSlots.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
 import { messageReader } from '@/views/messages/reader/message-reader'
 import LongMessageReaderModal from '@/views/messages/reader/LongMessageReaderModal.vue'
 import type { FakeContract } from '../support/fakes/contract'
 import { fakeStores } from '../support/fakes/stores'
+import { fileRow } from '../support/files/file-row'
 
 const row = (id: string, content: string, more: Partial<MessageRow> = {}): MessageRow => ({
   id,
@@ -462,4 +465,21 @@ it('does not say that nobody has a file while this device is offline', async () 
   dispatchEvent(new Event('online'))
   await nextTick()
   expect(root.textContent).toBe('')
+})
+
+it('counts no deleted file among those that can be downloaded or saved together', async () => {
+  const file = { chatId: 'tea', senderDid: 'boris', name: 'a.txt', mime: 'text/plain' }
+  await db.fileMetadata.bulkPut([
+    fileRow({ ...file, id: 'here', downloadStatus: 'complete' }),
+    fileRow({ ...file, id: 'away' }),
+    fileRow({ ...file, id: 'gone', isDeleted: true }),
+  ])
+  onTestFinished(() => db.fileMetadata.clear())
+  const files = row('files', '', { fileRefs: ['here', 'away', 'gone'] })
+  const slots = createApp(() => h(FileSlots, { message: files, isOwn: false, showDeleted: true }))
+  slots.use(IonicVue, { mode: 'ios' }).use(getActivePinia()!)
+  slots.mount(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => slots.unmount())
+  await expect.element(page.getByTestId('save-all')).toHaveTextContent('Save all (2)')
+  await expect.element(page.getByTestId('download-all')).toHaveTextContent('Download all (1)')
 })
