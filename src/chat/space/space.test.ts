@@ -183,6 +183,22 @@ test('does not promise to free a file that was forwarded to a group without othe
   expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'album', bytes: 150 }])
 })
 
+test('neither promises to free what others have in a chat that the user has left, nor calls it only here', async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
+  await db.fileMetadata.update('f1', { senderDid: 'did:boris', eventId: 'e' })
+  await db.chats.update('group', { participation: { state: 'departed', since: 1 } })
+  expect(await space.onlyHereByChat()).toEqual([])
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+
+  // The photo was also sent to a chat whose members can send it again.
+  const inAlbum = { id: 'again', chatId: 'album', senderDid: 'did:boris', eventId: 'e' }
+  await db.fileMetadata.add(fileRow({ ...inAlbum, chunks: ['a'] }))
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(100)
+  await db.chats.update('album', { retention: undefined })
+  expect(await space.freeUp(100)).toMatchObject({ chunks: ['a'], short: 0 })
+})
+
 test('counts a sent file as only here until another device says that it has it', async () => {
   const asked: string[][] = []
   const { space, db } = await spaceOf({

@@ -30,6 +30,7 @@ import {
   pickEvictionCandidates,
   type ChatPolicyLookup,
 } from '@/files/space/eviction'
+import { chatIsLeft } from '@/storage/log/events'
 import { isPublicChannel } from '../membership/is-public-channel'
 
 export interface ChatSpaceDeps {
@@ -62,6 +63,8 @@ interface ChunkOwner {
   isOwn: boolean
   /** Whether another device has announced or fetched the file, and can be counted on to keep it. */
   isElsewhere: boolean
+  /** Whether the user has left the chat. Its members do not tell what they hold any more, nor send it. */
+  isLeft: boolean
 }
 
 export interface SpaceReport {
@@ -143,9 +146,12 @@ export class ChatSpace {
     for (let portion = bytes; missing > 0; portion *= PORTION_GROWTH) {
       const { picked } = this.#pick(portion, unasked, policy, upTo)
       if (!picked.length) break
-      const held = await this.deps.heldElsewhere(filesWith(picked, owners))
+      const usersOf = ({ hash }: { hash: string }) =>
+        (owners.get(hash) ?? []).filter(({ isLeft }) => !isLeft)
+      const files = new Set(picked.flatMap(usersOf).map(({ file }) => file))
+      const held = await this.deps.heldElsewhere([...files])
       for (const chunk of picked) {
-        if (missing <= 0 || !owners.get(chunk.hash)?.every(({ file }) => held.has(file))) continue
+        if (missing <= 0 || !usersOf(chunk).every(({ file }) => held.has(file))) continue
         spare.push(chunk)
         missing -= chunk.size
       }
@@ -233,7 +239,8 @@ export class ChatSpace {
     }
     const chunks = { bytes: 0, count: 0 }
     await visitInSteps(rows, (row) => {
-      for (const total of [chunks, byClass[shownClassOf(row, policy)]]) {
+      const shown = shownClassOf(row, policy)
+      for (const total of [chunks, ...(shown === undefined ? [] : [byClass[shown]])]) {
         total.bytes += row.size
         total.count++
       }
@@ -308,6 +315,7 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
+    const leftChats = new Set(chats.filter(chatIsLeft).map(({ id }) => id))
     const latestSnapshot = latestReceivedSnapshot(files)
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
@@ -318,7 +326,8 @@ export class ChatSpace {
       const isSuperseded = row.name === VAULT_FILE && eventId && row !== latestSnapshot
       const isKept = !publicChats.has(chat) && !isSuperseded
       const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
-      const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere }
+      const isLeft = leftChats.has(chat)
+      const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere, isLeft }
       for (const hash of hashes) {
         const known = owners.get(hash)
         if (known) known.push(owner)
@@ -328,7 +337,10 @@ export class ChatSpace {
     const policies = new Map(chats.map((chat) => [chat.id, this.#policyOf(chat)]))
     const rows: ChunkInChats[] = []
     await visitInSteps(chunks, (chunk) => {
-      const users = owners.get(chunk.hash) ?? []
+      const everywhere = owners.get(chunk.hash) ?? []
+      const current = everywhere.filter(({ isLeft }) => !isLeft)
+      const isLeft = everywhere.length > 0 && !current.length
+      const users = isLeft ? everywhere : current
       // The others never fetch a file that they already have from an earlier message of the chat.
       const isElsewhereIn = (chat: string) =>
         users.some((user) => user.chat === chat && user.isElsewhere)
@@ -339,7 +351,7 @@ export class ChatSpace {
       // These chats come first, because reports name the first one.
       const chats = [...new Set([...alone, ...users].map(({ chat }) => chat))]
       const isElsewhere = !alone.length && users.some((user) => user.isElsewhere)
-      rows.push({ ...chunk, chats, isUnfetched, isElsewhere })
+      rows.push({ ...chunk, chats, isUnfetched, isElsewhere, isLeft })
     })
     return { readAt, rows, policy: (chat) => policies.get(chat), owners }
   }
@@ -394,16 +406,18 @@ const sizeOf = (chunks: readonly { size: number }[]): number =>
 /**
  * Returns the class under which a chunk is reported. One that another device has can come back like a
  * group's, although making room keeps it: there may be only one such device, or the file was forwarded
- * to a group that only this device can supply.
+ * to a group that only this device can supply. Returns undefined for what is neither only here nor can be
+ * had again, because the user has left the chat.
  */
-function shownClassOf(row: ChunkInChats, policy: ChatPolicyLookup): ChatClass {
+function shownClassOf(row: ChunkInChats, policy: ChatPolicyLookup): ChatClass | undefined {
+  if (row.isLeft && row.isElsewhere) return undefined
   const known = chunkSpaceClass(row, policy)
   return known === CHAT_CLASS_DIRECT && row.isElsewhere ? CHAT_CLASS_GROUP : known
 }
 
-/** Returns the first chat that uses a chunk, unless other members can supply the chunk again. */
+/** Returns the first chat that uses a chunk, unless another device has the chunk. */
 const onlyHereChatOf = (row: ChunkInChats, policy: ChatPolicyLookup): string | undefined =>
-  shownClassOf(row, policy) === CHAT_CLASS_GROUP ? undefined : row.chats[0]
+  [CHAT_CLASS_GROUP, undefined].includes(shownClassOf(row, policy)) ? undefined : row.chats[0]
 
 const isInOneChat = ({ chats }: ChunkInChats): boolean => chats.length === 1
 

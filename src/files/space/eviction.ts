@@ -20,6 +20,8 @@ export interface ChunkInChats extends ChunkFact {
   isUnfetched?: boolean
   /** Whether another device has announced or fetched a file with this chunk, in any of the chats. */
   isElsewhere?: boolean
+  /** Whether the user has left all of the chats. */
+  isLeft?: boolean
 }
 
 export interface ChatPolicy {
