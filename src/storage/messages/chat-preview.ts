@@ -26,6 +26,8 @@ export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
   'chat_metadata',
   'access_change',
   'chat_key_rotation',
+  // A call is shown by its start, and again by its end.
+  'call_participation',
 ])
 
 const EXIT_TYPES: ReadonlySet<string> = new Set(['leave', 'participant_removed'])
@@ -206,7 +208,7 @@ async function extractLastMessage(
 ): Promise<LastMessagePreview> {
   const { type, content, format, fileRefs = [], stickerMeta, technicalData, undecrypted } = row
   const by = author ? { author } : {}
-  if (type === 'call' || type === 'call_participation')
+  if (type === 'call')
     return { kind: 'call', ...(row.call && { call: await callOf(db, row, row.call) }) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
   if (type === 'participant_removed') {

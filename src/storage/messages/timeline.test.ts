@@ -501,14 +501,15 @@ describe('the chat preview', () => {
     expect(rows.map(({ id }) => id)).toEqual(['offer', 'end', 'other end', 'm'])
   })
 
-  test('ignores an attempt to restore a call until somebody has answered it', async () => {
+  test('ignores an attempt to restore a call, and who comes and goes, until the call has ended', async () => {
     await db.chats.put(chat(CHAT))
     const redial = { type: 'call', call: { ...call, ...parts, isRedial: true } } as const
     await persistMessages(db, [{ message: message('text', 1) }])
     await persistMessages(db, [{ message: message('redial', 2, redial) }])
-    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('text')
     await persistMessages(db, [{ message: message('answer', 3, entry) }])
-    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('answer')
+    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('text')
+    await persistMessages(db, [{ message: message('end', 4, ended) }])
+    expect((await db.chats.get(CHAT))?.lastMessageId).toBe('end')
   })
 
   test.each<[string, Partial<MessageView>, object | undefined]>([
