@@ -134,6 +134,9 @@ export function applyEnd(
   return write({ ...call, startedAt: known, durationSec, participants, endedTs })
 }
 
+/** How long a slow device may take to log the end of a call. */
+const LOGGING_MS = 5000
+
 /**
  * Returns when a call ended, at the latest, given the time (ms) at which a member logs that. They may do so
  * much later: they wait for somebody who has dropped out, or had closed the app.
@@ -144,7 +147,8 @@ export function callEndedBy(
 ): number {
   // Lengths are rounded. A call that connected nobody has none, however long it rang.
   const longest = durationSec ? (durationSec + 1) * 1000 : 2 * RING_EXPIRY_MS
-  return Math.min(loggedAt, startedAt + longest)
+  const endedBy = startedAt + longest
+  return loggedAt - endedBy > LOGGING_MS ? endedBy : loggedAt
 }
 
 export function callState(call: CallRecord, now: number): CallState {

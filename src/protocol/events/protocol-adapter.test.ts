@@ -159,6 +159,7 @@ test('converts call offer, exit, end and reject events to call data', () => {
 
 test.each<[string, dur: number, loggedAt: number, offset: number, place: number | undefined]>([
   ['at once', 20, 20.4, 0, undefined],
+  ['at once, by a slow device', 45, 49, 0, undefined],
   ['late', 20, 88, 0, 21],
   ['late, by a clock that is an hour ahead', 20, 88, 3600, 21 - 3600],
   ['after two people could not reach each other', 0, 60, 0, undefined],

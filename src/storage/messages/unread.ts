@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { CALL_ABANDONED_AFTER_MS, RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, callEndedBy, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
 import { getReadCursor, readCursorId } from './read-cursors'
@@ -147,9 +147,8 @@ const countsOf = new WeakMap<ChatTables, UnreadCounts>()
  * the app. A reader who has seen the call would otherwise find it unread again.
  */
 const isLateEnd = ({ call, ts }: MessageView): boolean =>
-  call?.endedTs !== undefined &&
-  // Both times are by the sender's clock. Nobody gives up at the very moment at which the ringing expires.
-  ts / 1000 - call.startedAt > (call.durationSec ?? 0) * 1000 + 2 * RING_EXPIRY_MS
+  // Both times are by the sender's clock.
+  call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
 
 const isSentBy = (
   { senderAvatarId }: MessageView,
