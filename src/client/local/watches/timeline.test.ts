@@ -281,6 +281,30 @@ test('gives the events of a call that are outside the window, but no older calls
   await beyondOf({ limit: 9 }, undefined)
 })
 
+test('reads call events outside the window again only once there are more of them', async () => {
+  const call = { type: 'call', call: { cid: 'c' } } as never
+  const save = async (second: number) => {
+    const { id, createdAt } = message(second)
+    await db.messagesView.put(message(second, call))
+    await db.rawEvents.put(event(id, 0, { streamType: 'calls', wallClockTime: createdAt }))
+  }
+  await save(1)
+  await save(4)
+  const reading = vi.spyOn(db.messagesView, 'bulkGet')
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 1 })
+  const beyond = (ids: string[], content: string) =>
+    expectSoon((value) => {
+      expect(value?.callsBeyond?.map(({ id }) => id).sort()).toEqual(ids)
+      expect(value?.messages[0]?.content).toBe(content)
+    })
+  await beyond(['m1'], message(4).content)
+  await db.messagesView.update('m4', { content: 'changed' })
+  await beyond(['m1'], 'changed')
+  expect(reading).toHaveBeenCalledTimes(1)
+  await save(2)
+  await beyond(['m1', 'm2'], 'changed')
+})
+
 test('limits reactions and receipts to the messages in the window', async () => {
   await db.messagesView.bulkPut(Array.from({ length: 6 }, (_, at) => message(at + 1)))
   const about = (messageId: string, senderDid = BORIS) => ({

@@ -14,15 +14,18 @@ import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../co
 import type { WindowSource } from '../deps'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
-import { callsBeyondWindow, rowsInWindow, windowReadPause } from './window-rows'
+import { callsBeyondReader, rowsInWindow, windowReadPause } from './window-rows'
 
 export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
   const source = requireSource(timeline, 'timeline')
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
   const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
-  const readGenesis = genesisReader(source.db, chat)
-  const read = () => timelineViewOf(source, params, readGenesis)
+  const readers = {
+    genesis: genesisReader(source.db, chat),
+    callsBeyond: callsBeyondReader(source.db, chat),
+  }
+  const read = () => timelineViewOf(source, params, readers)
   const follow = () =>
     watchQuery('timeline', read, deliver, { ...windowReadPause(source, chat), onHurry })
   let stop = follow()
@@ -49,13 +52,13 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 async function timelineViewOf(
   { db, stays }: WindowSource,
   params: ViewParams['timeline'],
-  readGenesis: GenesisReader,
+  readers: { genesis: GenesisReader; callsBeyond: ReturnType<typeof callsBeyondReader> },
 ): Promise<TimelineValue> {
   const { chat, win } = params
   const window = await rowsInWindow(db, params)
   const { messages, hasOlder, hasNewer } = window
-  const callsBeyond = await callsBeyondWindow(db, chat, window)
-  const genesis = await readGenesis(messages)
+  const callsBeyond = await readers.callsBeyond(window)
+  const genesis = await readers.genesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
   const unaccepted = await unacceptedJoins(db, messages)
   const accepted = messages.filter(({ id }) => !unaccepted.has(id))

@@ -48,27 +48,32 @@ export async function idsInWindow(db: ChatDatabase, window: SizedWindow): Promis
 const CALLS_BEYOND_MAX = 500
 
 /**
- * Returns the call events outside the window that can tell something of the calls in it: those from up to a
- * day before and after them.
+ * Returns a function that gives the call events outside a window that can tell something of the calls in it:
+ * those from up to a day before and after them. They are read again only if the window contains other call
+ * events than before, or if the chat has more of them.
  */
-export async function callsBeyondWindow(
-  db: ChatDatabase,
-  chat: string,
-  { messages, hasOlder, hasNewer }: WindowRows,
-): Promise<MessageView[]> {
-  const times = messages.filter(({ call }) => call).map((row) => sentAtOf(row).getTime())
-  if (!times.length || !(hasOlder || hasNewer)) return []
-  const since = new Date(Math.min(...times) - CALL_ABANDONED_AFTER_MS)
-  const until = new Date(Math.max(...times) + CALL_ABANDONED_AFTER_MS)
-  const ids = await db.rawEvents
-    .where('[chatId+streamType+wallClockTime]')
-    .between([chat, 'calls', since], [chat, 'calls', until])
-    .reverse()
-    .limit(CALLS_BEYOND_MAX)
-    .primaryKeys()
-  const inWindow = new Set(messages.map(({ id }) => id))
-  const rows = await db.messagesView.bulkGet(ids.filter((id) => !inWindow.has(id)))
-  return rows.filter((row) => row !== undefined)
+export function callsBeyondReader(db: ChatDatabase, chat: string) {
+  let known: { key: string; rows: MessageView[] } | undefined
+  return async ({ messages, hasOlder, hasNewer }: WindowRows): Promise<MessageView[]> => {
+    const calls = messages.filter(({ call }) => call)
+    if (!calls.length || !(hasOlder || hasNewer)) return []
+    const times = calls.map((row) => sentAtOf(row).getTime())
+    const since = new Date(Math.min(...times) - CALL_ABANDONED_AFTER_MS)
+    const until = new Date(Math.max(...times) + CALL_ABANDONED_AFTER_MS)
+    const events = db.rawEvents
+      .where('[chatId+streamType+wallClockTime]')
+      .between([chat, 'calls', since], [chat, 'calls', until])
+    const inWindow = new Set(calls.map(({ id }) => id))
+    const key = [await events.count(), ...inWindow].join(' ')
+    if (known?.key === key) return known.rows
+    const ids = await events.reverse().limit(CALLS_BEYOND_MAX).primaryKeys()
+    const found = await db.messagesView.bulkGet(ids.filter((id) => !inWindow.has(id)))
+    const rows = found.filter((row) => row !== undefined)
+    // An event that is not applied or readable yet has to be read again.
+    const isComplete = found.every((row) => row && !row.undecrypted)
+    known = isComplete ? { key, rows } : undefined
+    return rows
+  }
 }
 
 async function rowsAtAnchor(
