@@ -42,13 +42,16 @@ function follow(facts: Partial<CallRecord> = {}) {
   return { contract, call, now, isSilentAfter }
 }
 
-test('tells whether anybody is heard in a call, but not while we are offline', async () => {
+test('tells whether anybody is heard in a call, but not before we have been online', async () => {
   const { contract, call, now, isSilentAfter } = follow()
   expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
   contract.push('connection', () => ({ online: true, relays: [] }))
   expect(await isSilentAfter({ phase: 'idle' })).toBe(true)
   expect(await isSilentAfter({ phase: 'ringing_in', cid: 'ours' })).toBe(false)
   expect(await isSilentAfter({ phase: 'active', cid: 'next' })).toBe(true)
+  // Without a connection, nobody tells that the call has ended.
+  contract.push('connection', () => ({ online: false, relays: [] }))
+  expect(await isSilentAfter({ phase: 'idle' })).toBe(true)
   // Others go on with a call that the user has declined.
   expect(await isSilentAfter({ phase: 'idle', cid: 'ours' })).toBe(false)
   // A new call has a card before its first heartbeat comes.

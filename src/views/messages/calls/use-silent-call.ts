@@ -7,7 +7,7 @@ import { useChatStore } from '@/stores/chat'
 
 /**
  * Whether this device has been online for long enough to have received a heartbeat of each running
- * call.
+ * call. Without a connection, a call may be over that was running when it was lost.
  */
 const useHasListened = createGlobalState(() => {
   const store = useChatStore()
@@ -15,7 +15,6 @@ const useHasListened = createGlobalState(() => {
   watch(
     () => store.isConnected,
     (isConnected, _, onCleanup) => {
-      hasListened.value = false
       if (!isConnected) return
       const timer = setTimeout(() => (hasListened.value = true), PARTICIPANT_EXPIRY_MS)
       onCleanup(() => clearTimeout(timer))
