@@ -216,11 +216,13 @@ describe('a call of two', () => {
   })
 
   it.each([
-    ['ends an unanswered call', false, ['idle', 'idle']],
-    ['leaves an answered call to the others', true, ['active', 'active']],
-  ])('%s when the caller closes the page', async (_, isAnswered, phases) => {
+    ['ends an unanswered call', false, 0, ['idle', 'idle']],
+    ['ends a call that is not logged yet', false, 3000, ['idle', 'idle']],
+    ['leaves an answered call to the others', true, 0, ['active', 'active']],
+  ])('%s when the caller closes the page', async (_, isAnswered, publishMs, phases) => {
+    anna!.publishMs = publishMs
     if (isAnswered) await call()
-    else await anna!.service.startCall('chat')
+    else void anna!.service.startCall('chat')
     await room.pass(100)
     anna!.service.leavePage()
     await room.pass(100)

@@ -175,6 +175,8 @@ async function offerCall(
     state.announce()
     startHeartbeat(state, session)
     state.notify()
+    // The others' phones ring already, so the user may close the page before the offer is logged.
+    prepareLastEnd(state, session).catch(logError('[CallService] End not prepared:'))
     await session.offering
   } catch (error) {
     if (state.session !== session) return undefined
@@ -187,7 +189,6 @@ async function offerCall(
   // Members who are in another call do not ring for the offer, only for a heartbeat.
   sendHeartbeat(state, session)
   logEntry(state, session)
-  prepareLastEnd(state, session).catch(logError('[CallService] End not prepared:'))
   return cid
 }
 
