@@ -3,11 +3,12 @@ import { STORAGE_CHAT_NAME } from '@/account/storage-chat-name'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { currentLocale, translate } from '@/locales'
 import { isGenesisChatId } from '@/protocol/events/genesis'
-import { updateBadgeCount } from '@/platform/native/badge'
+import { setAppBadge } from '@/platform/native/badge'
 import { closeChatNotifications } from '@/platform/notifications'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat, packNameOf } from '@/stickers/pack-chats'
 import { useContacts } from '../contacts'
+import { needsAttention } from '../folders/folder-rules'
 import { withNicknames } from './contact-nicknames'
 import { isMemberOf } from './open-chat-row'
 import { watchView } from './watch-view'
@@ -35,6 +36,15 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   let delivered: readonly ChatRow[] | undefined
   watch([nicknames, currentLocale], () => delivered && takeList(delivered))
 
+  // The list no longer shows the chats that were left, so nobody would find what the badge counts.
+  const countForBadge = () =>
+    allChats.value.filter((row) => !row.leftAt && needsAttention(row)).length
+  watch(
+    () => (isSeen.value ? countForBadge() : undefined),
+    (count = 0) => void setAppBadge(count),
+    { flush: 'sync' },
+  )
+
   const takeList = (plainRows: readonly ChatRow[]): void => {
     delivered = plainRows
     const rows = withNicknames(plainRows, nicknames.value).map(withLocalName)
@@ -44,8 +54,6 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
       writeLocalStorage(CHATS_SEEN_KEY, rows.length ? '1' : undefined)
     isSeen.value = true
     settle()
-    // The list no longer shows the chats that were left, so nobody would find what the badge counts.
-    void updateBadgeCount(rows.filter(({ leftAt }) => !leftAt))
     // Read here or on another device, or deleted by their authors.
     const settled = before.filter(({ id, unreadCount }) => unreadCount && !rowOf(id)?.unreadCount)
     if (settled.length) void closeChatNotifications(new Set(settled.map(({ id }) => id)))

@@ -13,6 +13,7 @@ import { loadLocale } from '@/locales'
 import { db } from '@/storage/database'
 import { newChatRow } from '@/storage/new-chat-row'
 import { ComposerDrafts } from '../drafts'
+import { MUTE_CLOCK_MS, startMuteClock } from '../mute-clock'
 
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
 const [TEA = '', WORK = ''] = CHATS
@@ -84,13 +85,18 @@ describe('chat list', () => {
     expect(titles()).toEqual(['Mine', 'work'])
   })
 
-  it("counts unread chats on the app's icon, but not those that were left", () => {
+  it("counts unread chats on the app's icon, but not those that were left, or are muted", () => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+    startMuteClock()
     const setBadge = vi.fn<(count: number) => void>()
     vi.stubGlobal('dock', { setBadge })
     onTestFinished(() => void vi.unstubAllGlobals())
     const left = chatRow(WORK, { unreadCount: 2, leftAt: new Date() })
-    openStore([chatRow(TEA, { unreadCount: 3 }), left])
+    const muted = chatRow('muted', { unreadCount: 1, mutedUntil: Date.now() + MUTE_CLOCK_MS })
+    openStore([chatRow(TEA, { unreadCount: 3 }), left, muted])
     expect(setBadge.mock.calls).toEqual([[1]])
+    vi.advanceTimersByTime(MUTE_CLOCK_MS)
+    expect(setBadge.mock.calls).toEqual([[1], [2]])
   })
 
   it('names the chat of a sticker pack like the pack', () => {
