@@ -236,6 +236,26 @@ it("tells by the relay's clock when a message was edited", async () => {
   await expect.element(page.getByTestId('message-details')).toHaveTextContent('15:00:00')
 })
 
+it('names the kind of files that a message carries in its details', async () => {
+  const files = { voice: 'audio/webm', song: 'audio/mpeg', photo: 'image/png', clip: 'video/mp4' }
+  const info = [{ t: 'rec', v: { kind: 'voice' } }]
+  await db.fileMetadata.bulkPut(
+    Object.entries(files).map(([id, mime]) =>
+      fileRow({ id, chatId: 'tea', senderDid: 'boris', mime, ...(id === 'voice' && { info }) }),
+    ),
+  )
+  onTestFinished(() => db.fileMetadata.clear())
+  const kinds = { 'voice message': ['voice'], audio: ['song'], album: ['photo', 'clip'] }
+  await show(...Object.entries(kinds).map(([id, fileRefs]) => row(id, 'Listen', { fileRefs })))
+  for (const kind of Object.keys(kinds)) {
+    await message(kind).getByTestId('msg-time').click()
+    await expect
+      .element(page.getByTestId('message-details'))
+      .toHaveTextContent(`Type${kind}Message ID`)
+    await userEvent.keyboard('{Escape}')
+  }
+})
+
 it("blurs a blocked person's message, and hides its words in a reply and their name in a forward", async () => {
   contract.push('blocked', { blocked: [{ did: 'boris', ts: 1 }] })
   contract.push('timeline', ({ chat }) => ({
