@@ -9,6 +9,8 @@ import { announceAvatarLanguage, followLanguage } from '@/account/identity/langu
 import { adoptAnnouncedNames } from '@/account/identity/profile-changes'
 import { accountPorts } from '@/account/ports'
 import { logError } from '@/base/errors'
+import { SharedRuns } from '@/base/shared-runs'
+import { waitWithin } from '@/base/wait-within'
 import { chatPorts } from '@/chat/ports'
 import { pictureFiles } from '@/chat/rosters/picture-files'
 import { avatarPictures } from '@/chat/rosters/pictures'
@@ -17,17 +19,24 @@ import { sharedChatService } from '@/chat/shared-chat-service'
 import { db } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 
+/** The event that names a picture often arrives before the file's announcement. */
+const PICTURE_WAIT_MS = 20_000
+
 export function wireIdentities(): void {
   avatarPictures().files = pictureFiles(sharedChatService)
+
+  const picturesAdopted = new SharedRuns(() =>
+    adoptAnnouncedPictures({ db, readPicture: readAnnouncedPicture }),
+  )
+  const adoptPictures = () =>
+    void picturesAdopted.run('').catch(logError('[Avatars] Announced pictures not adopted:'))
 
   chatPorts.fill({
     refreshOwnJoins(chatIds) {
       sharedChatService
         .reissueJoinProof(chatIds, { skipSound: true })
         .catch(logError('[ChatStore] Audit of older chats:'))
-      adoptAnnouncedPictures({ db, readPicture }).catch(
-        logError('[Avatars] Announced pictures not adopted:'),
-      )
+      adoptPictures()
       // A join repeats the name, so an old one has to be replaced first.
       void adoptAnnouncedNames(db)
         .catch(logError('[Avatars] Announced names not adopted:'))
@@ -38,8 +47,13 @@ export function wireIdentities(): void {
   })
 
   sharedChatService.state.eventStore.on('PARTICIPANT_INVITED', ({ payload }) => {
-    const { did, language } = currentIdentity() ?? {}
-    if (!did || payload.participantDid !== did || payload.language === language) return
+    const { did, language, name, nameAt, imageStamp } = currentIdentity() ?? {}
+    if (!did || payload.participantDid !== did) return
+    // The chats' history may show a newer name and picture than the account file that was imported.
+    if (!nameAt && payload.participantName !== name)
+      adoptAnnouncedNames(db).catch(logError('[Avatars] Announced names not adopted:'))
+    if (!imageStamp) adoptPictures()
+    if (payload.language === language) return
     followLanguage(db, did).catch(
       logError('[Avatars] The language of another device was not adopted:'),
     )
@@ -60,3 +74,10 @@ export function wireIdentities(): void {
 /** Does not wait for a file that is unknown: that would hold up the records that follow it. */
 const readPicture = async (chatId: string, fileId: string) =>
   (await db.fileMetadata.get(fileId)) && avatarPictures().avatarPictureBytes(chatId, fileId)
+
+const readAnnouncedPicture = (chatId: string, fileId: string) =>
+  waitWithin(
+    avatarPictures().avatarPictureBytes(chatId, fileId),
+    PICTURE_WAIT_MS,
+    'An announced picture',
+  )

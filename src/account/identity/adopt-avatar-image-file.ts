@@ -27,19 +27,21 @@ export async function adoptAvatarImageFile(
 }
 
 /**
- * Gives identities that have no picture the one that they last announced, which an older account file
- * lacks. A picture that another device of the account published replaces it.
+ * Gives identities the picture that they last announced, unless this device knows when theirs was chosen.
+ * An older account file lacks that picture, or brings back an earlier one. A picture that another device
+ * of the account published replaces it.
  */
 export async function adoptAnnouncedPictures({ db, readPicture }: AdoptionDeps): Promise<void> {
-  for (const { id, did, image, imageStamp } of await db.avatars.toArray()) {
-    if (image || imageStamp || !did) continue
+  for (const { id, did, imageStamp } of await db.avatars.toArray()) {
+    if (imageStamp || !did) continue
     const seats = await db.chatIntroductions.where({ avatarDid: did }).toArray()
     const [latest] = seats
       .filter(({ pictureAt }) => pictureAt)
       .sort((one, other) => Number(other.pictureAt) - Number(one.pictureAt))
     if (!latest) continue
-    const { chatId, avatarImage, avatarImageFile } = latest
-    const picture = avatarImage || (avatarImageFile && (await readPicture(chatId, avatarImageFile)))
-    if (picture) await adoptAvatarImage(db, id, picture, 0)
+    const { chatId, avatarImage = '', avatarImageFile } = latest
+    // An identity whose picture was removed has announced neither.
+    const picture = avatarImageFile ? await readPicture(chatId, avatarImageFile) : avatarImage
+    if (picture !== undefined) await adoptAvatarImage(db, id, picture, 0)
   }
 }

@@ -154,7 +154,7 @@ it('replaces the old name from an account file by the one announced since, but n
   expect(await nameAfter({ name: 'Ann', nameAt: 1 })).toBe('Ann')
 })
 
-it('gives an identity from an account file without its picture the one announced since', async () => {
+it('gives an identity from an account file the picture announced since, unless it chose one', async () => {
   const { anna, chat } = await twoMembers()
   const { db, avatar } = anna
   await updateAvatar(depsOf(anna), avatar.id, { image: PICTURE })
@@ -170,7 +170,12 @@ it('gives an identity from an account file without its picture the one announced
     return (await db.avatars.get(avatar.id))?.image
   }
   expect(await imageAfter({ image: '', imageStamp: 0 })).toBe(PICTURE)
-  expect(await imageAfter({ image: '', imageStamp: 1 })).toBe('')
+  expect(await imageAfter({ image: 'older', imageStamp: 0 })).toBe(PICTURE)
+
+  await updateAvatar(depsOf(anna), avatar.id, { image: '' })
+  await until(() => expect(memberAt(anna, chat, anna)?.avatarImageFile).toBeUndefined())
+  expect(await imageAfter({ image: 'older', imageStamp: 0 })).toBe('')
+  expect(await imageAfter({ image: 'chosen', imageStamp: 1 })).toBe('chosen')
 })
 
 it('leaves a chat in the name of an identity that is not the current one', async () => {
