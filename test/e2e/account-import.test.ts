@@ -48,5 +48,12 @@ test('an account file restores the account in all tabs, and a bad one says what 
   for (const { page } of [anna, otherTab])
     for (const title of ['Allotment', 'Seeds'])
       await page.locator('[data-testid^=chat-row-]').filter({ hasText: title }).waitFor()
+
+  if (!anna.node) {
+    await otherTab.page.goto('/profile/security')
+    await importFile(otherTab, FILE, ANNAS_FILE_PASSWORD)
+    // The chats are here already, so none is restored.
+    await otherTab.page.getByText(/^Account imported!\s*$/).waitFor()
+  }
   expect([...anna.complaints, ...otherTab.complaints]).toEqual([])
 })

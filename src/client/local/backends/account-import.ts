@@ -57,18 +57,17 @@ export async function importAccountLocally(
     const { keyStore, chatKeys, avatarKeys } = keys
     const restoreRecords = collections.intake.restore
     const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite, restoreRecords }
+    const known = new Set(await db.chats.toCollection().primaryKeys())
     const committed = await importAccount(deps, file, localUser()?.id ?? 'default')
     const { importedAvatars, primary, errors } = committed
     await restoreLostKeys(keys, db, file)
     await loadAvatars()
     if (importedAvatars[0]) await switchToAvatar(importedAvatars[0].id)
 
-    const known = new Set(await db.chats.toCollection().primaryKeys())
     errors.push(...(await catchUp(backend, file, primary)))
     errors.forEach((error) => console.warn('[AccountImport]', error))
-    const restored = new Set(file.chats.map(({ chatId }) => chatId))
     const arrived = await db.chats
-      .filter(({ id, isSystem }) => !isSystem && (restored.has(id) || !known.has(id)))
+      .filter(({ id, isSystem }) => !isSystem && !known.has(id))
       .primaryKeys()
     // Count only what the chat list shows: no sticker packs, and no chats that the user has left.
     const facts = await Promise.all(arrived.map((id) => readPackChat(backend.chats, id)))
