@@ -46,6 +46,7 @@ test('tells whether anybody is heard in a call, but not before we have been onli
   const { contract, call, now, isSilentAfter } = follow()
   expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
   contract.push('connection', () => ({ online: true, relays: [] }))
+  expect(await isSilentAfter({ phase: 'idle' }, 9000)).toBe(true)
   expect(await isSilentAfter({ phase: 'idle' })).toBe(true)
   expect(await isSilentAfter({ phase: 'ringing_in', cid: 'ours' })).toBe(false)
   expect(await isSilentAfter({ phase: 'active', cid: 'next' })).toBe(true)

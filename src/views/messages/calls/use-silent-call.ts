@@ -1,6 +1,6 @@
 import { createGlobalState, refDebounced } from '@vueuse/core'
 import { computed, type Ref, shallowRef, watch } from 'vue'
-import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS } from '@/calls/service/call-timing'
+import { EMPTY_CALL_MS } from '@/calls/service/call-timing'
 import { type CallRecord, didOfSpot, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
@@ -16,7 +16,7 @@ const useHasListened = createGlobalState(() => {
     () => store.isConnected,
     (isConnected, _, onCleanup) => {
       if (!isConnected) return
-      const timer = setTimeout(() => (hasListened.value = true), PARTICIPANT_EXPIRY_MS)
+      const timer = setTimeout(() => (hasListened.value = true), EMPTY_CALL_MS)
       onCleanup(() => clearTimeout(timer))
     },
     { immediate: true },
@@ -54,7 +54,7 @@ export function useSilentCall(
   }
   const isSilent = computed(() => {
     const call = getCall()
-    if (call.durationSec !== undefined || !hasListened.value) return false
+    if (call.durationSec !== undefined) return false
     // The card of a new call can appear before its first heartbeat. And when the others leave a
     // call that the user has declined, no notification says so.
     return now.value.getTime() - call.startedAt >= RING_EXPIRY_MS && isUnheard()
@@ -68,6 +68,8 @@ export function useSilentCall(
   const wasSilent = refDebounced(isSilent, EMPTY_CALL_MS)
   const wasDeserted = refDebounced(isDeserted, END_DELAY_MS)
   return computed(
-    () => (isSilent.value && wasSilent.value) || (isDeserted.value && wasDeserted.value),
+    () =>
+      (hasListened.value && isSilent.value && wasSilent.value) ||
+      (isDeserted.value && wasDeserted.value),
   )
 }
