@@ -309,6 +309,7 @@ describe('a call of two', () => {
   it('is over at once for somebody who has just reloaded the page when the other hangs up', async () => {
     await call()
     room.cut(boris!)
+    boris!.isTabClosed = true
     const reloaded = room.device('boris', 'boris-phone')
     reloaded.service.queryCall('chat')
     await room.pass(1000)
@@ -1077,12 +1078,21 @@ describe('several tabs and devices', () => {
     },
   )
 
-  it('moves a call to a new tab that has heard only of the others in it', async () => {
+  it('shows at once in a new tab that the user is in the call', async () => {
     await call()
     const tab = room.device('boris', 'boris-phone')
     tab.service.queryCall('chat')
+    expect(tab.phase).toBe('elsewhere')
+  })
+
+  it('moves a call to a new tab that has heard only of the others in it', async () => {
+    await call()
+    const tab = room.device('boris', 'boris-phone')
+    boris!.isTabClosed = true
+    tab.service.queryCall('chat')
     await room.pass(600)
     expect(tab.phase).toBe('ringing_in')
+    boris!.isTabClosed = false
     await tab.service.acceptCall('chat')
     await room.pass(1000)
     expect([boris!.phase, tab.hears, anna!.hears]).toEqual(['elsewhere', ['anna'], ['boris']])

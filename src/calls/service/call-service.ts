@@ -153,6 +153,8 @@ export class PageCallService implements CallService {
     const askedAt = this.#queriedAt.get(chatId) ?? -Infinity
     if (this.#state.session || now - askedAt < QUERY_THROTTLE_MS) return
     this.#queriedAt.set(chatId, now)
+    // Otherwise, the others' answers would invite the user into a call that they are in.
+    this.deps.tabs.announce({ kind: 'query', chatId })
     this.deps.sendEnvelope(
       buildCallQueryEnvelope(this.deps.getDidIn(chatId), this.deps.getDeviceId()),
       chatId,

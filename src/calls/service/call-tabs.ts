@@ -17,6 +17,8 @@ export type CallTabMessage =
       takeover?: true
       kept?: KeptChoices
     }
+  /** The sender wants to know at once whether another tab is in a call in this chat. */
+  | { kind: 'query'; chatId: string }
   /** The sender has left the call. */
   | { kind: 'idle'; chatId: string; cid: string }
   /** The user has declined the call. */

@@ -13,7 +13,7 @@ import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './enteri
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
 import { followLeftCall } from './left-call'
-import { admit, preloadMesh, reconcile, sendHeartbeat } from './participants'
+import { admit, preloadMesh, reconcile, sendHeartbeat, tellTabs } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallMedia, ObservedCall } from './types'
@@ -508,6 +508,11 @@ async function leaveIfAllDeclined(state: CallState, session: CallSession): Promi
 export function handleTabMessage(state: CallState, message: CallTabMessage): void {
   if (message.kind === 'synced')
     return handleCallEvent(state, message.chatId, message.event, message.arrival)
+  if (message.kind === 'query') {
+    const { session, current } = state
+    if (session?.chatId === message.chatId && current.stage !== 'entering') tellTabs(state, session)
+    return
+  }
   const { chatId, cid } = message
   if (message.kind === 'declined') return declineWith(state, chatId, cid)
   if (message.kind !== 'taken') {

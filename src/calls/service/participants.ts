@@ -107,7 +107,13 @@ export function sendHeartbeat(state: CallState, session: CallSession): void {
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
   const heartbeat = buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv })
   deps.sendEnvelope(addressCallEvent(heartbeat, session.addressees), chatId)
-  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept: session.choices })
+  tellTabs(state, session)
+}
+
+/** Tells the other tabs of this browser that we are in the call. */
+export function tellTabs({ deps }: CallState, session: CallSession): void {
+  const { chatId, cid, startedAt, choices: kept } = session
+  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept })
 }
 
 // ── Who takes part ──
