@@ -1085,6 +1085,14 @@ describe('several tabs and devices', () => {
     expect(tab.phase).toBe('elsewhere')
   })
 
+  it('does not ring when the user joins their own call from another device', async () => {
+    await call()
+    const tablet = room.device('boris', 'boris-tablet')
+    await room.pass(6000)
+    await tablet.service.acceptCall('chat')
+    expect(tablet.phase).toBe('active')
+  })
+
   it('moves a call to a new tab that has heard only of the others in it', async () => {
     await call()
     const tab = room.device('boris', 'boris-phone')

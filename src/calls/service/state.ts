@@ -130,7 +130,8 @@ export class CallState {
       const { answer, enteredAt: since, others } = session
       if (answer && current.stage === 'entering')
         return { phase: 'answering', call: answer.call, since, waitingFor: 'mesh' }
-      return { phase: others.length ? 'active' : 'ringing_out', session }
+      // Whoever joins a call does not ring, also before the others in it are heard.
+      return { phase: answer || others.length ? 'active' : 'ringing_out', session }
     }
     const call = this.#observed.get(chatId)
     if (call) return { phase: call.own ? 'elsewhere' : 'ringing_in', call }
