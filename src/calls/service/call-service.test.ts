@@ -113,7 +113,9 @@ describe('a call of two', () => {
     anna!.publishMs = 300
     void anna!.service.startCall('chat')
     await room.pass(400)
-    expect(boris!.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', live: true })
+    const { startedAt } = anna!.service.viewFor('chat')
+    const rings = { phase: 'ringing_in', live: true, startedAt }
+    expect(boris!.service.viewFor('chat')).toMatchObject(rings)
   })
 
   it('logs a summary if both hang up at the same moment', async () => {

@@ -160,7 +160,12 @@ function onHeartbeat(
       hasCallerLeft: false,
       callerSeen: now,
     }
-    const call = state.updateObserved(known, { live: true, ...(isNamedNow && caller) })
+    const call = state.updateObserved(known, {
+      live: true,
+      ...(isNamedNow && caller),
+      // The offer may have taken long to arrive, and does not tell when the call began.
+      ...(!known.live && known.from === from && { at }),
+    })
     state.notify()
     if (!known.live) confirm(state, call)
     return
