@@ -1080,6 +1080,16 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it('ends the call in a tab without a connection if another tab hears that the others hang up', async () => {
+    await call()
+    room.device('boris', 'boris-phone')
+    room.cut(boris!)
+    await room.pass(12_000)
+    await anna!.service.leaveCall()
+    await room.pass(10_000)
+    expect([boris!.phase, allOff()]).toEqual(['idle', true])
+  })
+
   it('shows at once in a new tab that the user is in the call', async () => {
     await call()
     const tab = room.device('boris', 'boris-phone')

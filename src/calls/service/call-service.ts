@@ -143,8 +143,11 @@ export class PageCallService implements CallService {
     const read = readCallEvent(event)
     if (!read) return console.warn('[CallService] Malformed call event:', event.T)
     handleCallEvent(this.#state, chatId, read, arrival)
-    if (arrival.arrival === 'history')
-      this.deps.tabs.announce({ kind: 'synced', chatId, event: read, arrival })
+    // A tab without a connection misses that somebody hangs up, and no history brings it what is stored already.
+    if (arrival.arrival === 'history' || read.kind === 'exit' || read.kind === 'end') {
+      const late = { ...arrival, arrival: 'history' } as const
+      this.deps.tabs.announce({ kind: 'synced', chatId, event: read, arrival: late })
+    }
   }
 
   /** Asks a chat's members whether a call is running. */

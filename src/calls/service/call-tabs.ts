@@ -23,7 +23,7 @@ export type CallTabMessage =
   | { kind: 'idle'; chatId: string; cid: string }
   /** The user has declined the call. */
   | { kind: 'declined'; chatId: string; cid: string }
-  /** An event came with the history, which brings each one to a single tab. */
+  /** An event that some of the tabs may have missed. The history brings each one to a single tab. */
   | { kind: 'synced'; chatId: string; event: IncomingCallEvent; arrival: CallEventArrival }
 
 export type CallTabs = TabChannel<CallTabMessage>
