@@ -967,6 +967,22 @@ describe('a call that is cut off', () => {
     },
   )
 
+  it('is redialled without filling the log: only the offer and the end are kept until somebody answers', async () => {
+    await call()
+    room.closePage(boris!)
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    room.sent.length = 0
+    await room.pass(300_000)
+    const logged = () => room.types(anna).filter((type) => /CO|CN|CX|CE/.test(type))
+    expect(new Set(logged())).toEqual(new Set(['CO', 'CE']))
+    const tablet = room.device('boris', 'boris-tablet')
+    while (tablet.phase !== 'ringing_in') await room.pass(1000)
+    await tablet.service.acceptCall('chat')
+    await room.pass(100)
+    await anna!.service.leaveCall()
+    expect(logged().slice(-3)).toEqual(['CE', 'CN', 'CX'])
+  })
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

@@ -3,7 +3,6 @@ import { randomUuid } from '@/base/uuid'
 import {
   addressCallEvent,
   buildCallDeclineEnvelope,
-  buildCallEnterEnvelope,
   buildCallOfferEnvelope,
 } from '@/protocol/events/builders'
 import type { LocalStreamHandle } from '../audio/types'
@@ -11,6 +10,7 @@ import { cancelAttempt, close, leave } from './leaving'
 import {
   addParticipant,
   type ConnectionParts,
+  logEntry,
   openMesh,
   reconcile,
   sendHeartbeat,
@@ -188,7 +188,9 @@ async function offerCall(
   if (state.session !== session) return undefined
   // Members who are in another call do not ring for the offer, only for a heartbeat.
   sendHeartbeat(state, session)
-  logEntry(state, session)
+  // An attempt to restore a call is repeated for minutes. Until somebody answers, only its offer and its end
+  // are logged.
+  if (!session.restores) logEntry(state, session)
   return cid
 }
 
@@ -289,13 +291,6 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   addParticipant(state, session, { did, device }, { muted: isMuted, listenOnly })
   state.notify()
   return session
-}
-
-function logEntry({ deps }: CallState, session: CallSession): void {
-  const { chatId, cid, did, device, addressees } = session
-  deps
-    .sendCallEvent(addressCallEvent(buildCallEnterEnvelope(did, cid, device), addressees), chatId)
-    .catch(logError('[CallService] Entry not sent:'))
 }
 
 /** Runs while the microphone is being opened. A failure counts only once the parts are needed. */

@@ -71,7 +71,8 @@ export async function leave(
   // Otherwise, nobody knows of us yet.
   if (stage === 'entering') return
   const seconds = hadTalk(session, stage) ? secondsBetween(startedAt, now) : 0
-  await announceExit(state, session, { seconds, reason, others })
+  const isUnansweredRedial = session.isInitiator && session.restores && stage === 'waiting'
+  await announceExit(state, session, { seconds, reason, others, hasEntered: !isUnansweredRedial })
 }
 
 /** Lets the user join the call again at once, before the next heartbeat in it. */
@@ -98,7 +99,12 @@ const hadTalk = ({ everyone, answer }: CallSession, stage: CurrentCall['stage'])
 async function announceExit(
   state: CallState,
   { chatId, cid, did, device, startedAt, everyone, offering, addressees }: CallSession,
-  { seconds, reason, others }: { seconds: number; reason: LeaveReason; others: readonly string[] },
+  {
+    seconds,
+    reason,
+    others,
+    hasEntered,
+  }: { seconds: number; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
   const { deps } = state
   const publish = (event: ProtocolEvent) =>
@@ -109,7 +115,8 @@ async function announceExit(
   deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
   // The end must not overtake the offer.
   await offering?.catch(() => {})
-  const exit = reason === 'deserted' || publish(buildCallExitEnvelope(did, cid, device))
+  const exit =
+    hasEntered && reason !== 'deserted' && publish(buildCallExitEnvelope(did, cid, device))
   if (reason === 'full') return
   const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
   if (others.length) {

@@ -2,6 +2,7 @@ import { logError } from '@/base/errors'
 import {
   addressCallEvent,
   buildCallDeclineEnvelope,
+  buildCallEnterEnvelope,
   buildCallJoinEnvelope,
   buildCallSignalEnvelope,
 } from '@/protocol/events/builders'
@@ -196,8 +197,17 @@ function refuseNewcomer({ deps, current }: CallState, session: CallSession): voi
 
 /** Called at every sign of another participant. It completes a redial. */
 function welcomeCompany(state: CallState): void {
-  if (!state.greet()) return
-  if (state.interrupted?.chatId === state.session?.chatId) finishInterruptedCall(state)
+  const { session } = state
+  if (!session || !state.greet()) return
+  if (state.interrupted?.chatId === session.chatId) finishInterruptedCall(state)
+  if (session.isInitiator && session.restores) logEntry(state, session)
+}
+
+export function logEntry({ deps }: CallState, session: CallSession): void {
+  const { chatId, cid, did, device, addressees } = session
+  deps
+    .sendCallEvent(addressCallEvent(buildCallEnterEnvelope(did, cid, device), addressees), chatId)
+    .catch(logError('[CallService] Entry not sent:'))
 }
 
 function noteReturn({ departed, on }: CallState, chatId: string, spot: string): void {
