@@ -9,6 +9,8 @@ import { fakeKnocks, fakeSync, type TestPorts, testPorts } from '@test/support/f
 import type { ChatContext } from '../chat-context'
 import { chatPorts } from '../ports'
 import { decodeTransport, checkDuplicate } from './decode'
+import { QUARANTINE_PER_SENDER_LIMIT } from './quarantine'
+import { resyncDropped } from './resync-dropped'
 
 const neighbours = vi.hoisted(() => ({
   mode: undefined as string | undefined,
@@ -109,6 +111,22 @@ it.each<[FrameClass | undefined, 'held' | 'asked']>([
   expect({ held, asked }).toEqual(
     what === 'held' ? { held: [transport.id], asked: [] } : { held: [], asked: [CHAT] },
   )
+})
+
+it('leaves most of a flood that it cannot decrypt to a later sync, but keeps new chat keys', async () => {
+  decryptBatch.mockResolvedValue([{ error: 'no key', epochKeyUnknown: true }])
+  const metadata = { T: '', S: '' }
+  const reason = 'epoch-key'
+  for (let count = 0; count <= QUARANTINE_PER_SENDER_LIMIT; count++)
+    await context.quarantine.hold({ transport: sealed(), metadata, content: null, reason })
+  const rotation = sealed({ pm: 'sealed' })
+  await Promise.all([sealed(), rotation, sealed({ c: 'dev:tea:2' })].map(decode))
+  expect(neighbours.held).toEqual([rotation.id, expect.any(String)])
+
+  const requestSync = vi.fn(async () => {})
+  context.sync = fakeSync({ requestSync })
+  resyncDropped(context, CHAT)
+  expect(requestSync).toHaveBeenCalledWith(CHAT)
 })
 
 it('releases a quarantined typing event once it decrypts, but keeps a message for verification', async () => {

@@ -193,11 +193,24 @@ async function isGuest({ db, membership }: ChatContext, chatId: string): Promise
   return true
 }
 
+/**
+ * Whether to drop an envelope instead of quarantining it. Members who share files send hundreds of envelopes
+ * a minute, and a removed person can open none of them. Storing each would hold up that person's other chats.
+ */
+const isOneOfTooMany = (
+  { quarantine }: Pick<ChatContext, 'quarantine'>,
+  transport: TransportEnvelope,
+): boolean =>
+  quarantine.isCrowded(transport.c) &&
+  !quarantine.has(transport.id) &&
+  !carriesPreviousKeys(transport)
+
 async function waitForKey(context: ChatContext, transport: TransportEnvelope): Promise<undefined> {
   const { id, c: chatId } = transport
   const kind = frameClass(transport)
   if (!kind) {
-    await holdUntilEpochKey(context, transport)
+    const isDropped = isOneOfTooMany(context, transport)
+    await (isDropped ? leaveToSync : holdUntilEpochKey)(context, transport)
     return
   }
   // Sync frames and file chunks will be requested again, so they are not quarantined.
@@ -219,7 +232,13 @@ async function waitForKey(context: ChatContext, transport: TransportEnvelope): P
     // The members tell us which keys we have missed, or that we were removed, when we request history.
     context.sync?.noteUnreadable(chatId)
   }
+  await leaveToSync(context, transport)
+}
+
+/** Drops an envelope that no known key opens. A sync will fetch it once the key has come. */
+async function leaveToSync(context: ChatContext, transport: TransportEnvelope): Promise<void> {
+  const { c: chatId } = transport
   noteDropped(context, chatId)
-  // The key may have arrived since the frame failed to open.
+  // The key may have arrived since the envelope failed to open.
   if (await context.keys.envelopes.opensMetadata(transport, chatId)) resyncDropped(context, chatId)
 }

@@ -17,6 +17,7 @@ export const QUARANTINE_TOTAL_LIMIT = 1000
  * a group of about a thousand.
  */
 export const QUARANTINE_MAX_CHARS = 256 * 1024
+const CROWDED_MS = 1000
 
 export interface HeldEnvelope {
   transport: TransportEnvelope
@@ -34,6 +35,8 @@ export interface HeldEnvelope {
 export class Quarantine {
   /** Chat id by envelope id. Kept in memory, because it is checked for every incoming envelope. */
   readonly #chats = new Map<string, string>()
+  /** By chat, when one of its envelopes last took the place of another (ms). */
+  readonly #crowdedAt = new Map<string, number>()
 
   /**
    * @param onCrowdedOut called with the ids of the chats that have lost an envelope, because it was too
@@ -66,8 +69,14 @@ export class Quarantine {
     })
     this.#chats.set(row.id, row.chatId)
     this.#noteRejected(evicted, 'overflow')
-    if (evicted.length) this.onCrowdedOut?.(new Set(evicted.map(({ chatId }) => chatId)))
+    if (!evicted.length) return
+    this.#crowdedAt.set(row.chatId, now.getTime())
+    this.onCrowdedOut?.(new Set(evicted.map(({ chatId }) => chatId)))
   }
+
+  /** Whether one of the chat's envelopes has just taken the place of another. */
+  isCrowded = (chatId: string): boolean =>
+    Math.abs(Date.now() - (this.#crowdedAt.get(chatId) ?? 0)) < CROWDED_MS
 
   /**
    * Returns a chat's quarantined envelopes, oldest first, and increments their attempt counters.
