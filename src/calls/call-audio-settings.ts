@@ -1,4 +1,4 @@
-import { readLocalStorageJson } from '@/platform/local-storage'
+import { onStoredElsewhere, readLocalStorageJson } from '@/platform/local-storage'
 
 const STORAGE_KEY = 'kiv.callAudio'
 
@@ -27,6 +27,10 @@ export const CALL_AUDIO_DEFAULTS: Readonly<CallAudioSettings> = {
 
 export const loadCallAudioSettings = (): CallAudioSettings =>
   mergeCallAudioSettings(CALL_AUDIO_DEFAULTS, readLocalStorageJson(STORAGE_KEY))
+
+/** Calls back with the settings that another tab has stored. */
+export const onCallAudioSettings = (callback: (settings: CallAudioSettings) => void): void =>
+  onStoredElsewhere(STORAGE_KEY, () => callback(loadCallAudioSettings()))
 
 /** Not `writeLocalStorage`, because a failure is worth a line in the log. */
 export function saveCallAudioSettings(settings: Readonly<CallAudioSettings>): void {

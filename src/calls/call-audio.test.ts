@@ -33,6 +33,17 @@ test('stores and announces only a real change', async () => {
   expect(JSON.parse(stored.get('kiv.callAudio')!)).toMatchObject({ inputGain: 2 })
 })
 
+test('follows what another tab chooses, without storing it again', async () => {
+  const tab = new EventTarget()
+  vi.stubGlobal('addEventListener', tab.addEventListener.bind(tab))
+  const audio = await loadCallAudio()
+  const settings = '{"outputDeviceId":"headset"}'
+  stored.set('kiv.callAudio', settings)
+  tab.dispatchEvent(Object.assign(new Event('storage'), { key: 'kiv.callAudio' }))
+  expect(audio.state().outputDeviceId).toBe('headset')
+  expect(stored.get('kiv.callAudio')).toBe(settings)
+})
+
 test('falls back to the system device while the chosen one is unplugged', async () => {
   const headset = { kind: 'audiooutput', deviceId: 'headset', label: 'Headset' }
   let devices: object[] = []

@@ -4,6 +4,7 @@ import {
   type CallAudioSettings,
   loadCallAudioSettings,
   mergeCallAudioSettings,
+  onCallAudioSettings,
   saveCallAudioSettings,
   SYSTEM_DEVICE,
 } from './call-audio-settings'
@@ -38,12 +39,7 @@ export const CallAudio = {
   state: (): Readonly<CallAudioState> => state,
 
   update(patch: Partial<CallAudioSettings>): void {
-    const next = mergeCallAudioSettings(state, patch)
-    const fields = Object.keys(next) as (keyof CallAudioSettings)[]
-    if (fields.every((field) => next[field] === state[field])) return
-    Object.assign(state, next)
-    saveCallAudioSettings(state)
-    listeners.emit(state)
+    if (adopt(patch)) saveCallAudioSettings(state)
   },
 
   effectiveInput: () => effectiveDevice(state.inputDeviceId, state.inputs),
@@ -90,6 +86,19 @@ export const CallAudio = {
     setDevices([])
     Object.assign(state, loadCallAudioSettings())
   },
+}
+
+// Follows the other tabs. Storing their settings again could undo a later change.
+onCallAudioSettings(adopt)
+
+/** Returns whether anything has changed. */
+function adopt(patch: Partial<CallAudioSettings>): boolean {
+  const next = mergeCallAudioSettings(state, patch)
+  const fields = Object.keys(next) as (keyof CallAudioSettings)[]
+  if (fields.every((field) => next[field] === state[field])) return false
+  Object.assign(state, next)
+  listeners.emit(state)
+  return true
 }
 
 const effectiveDevices = (): string =>

@@ -17,6 +17,13 @@ export function writeLocalStorage(key: string, text: string | undefined): void {
   } catch {}
 }
 
+/** Calls back when another tab has changed the key, or has cleared the storage. */
+export function onStoredElsewhere(key: string, callback: () => void): void {
+  globalThis.addEventListener?.('storage', (event) => {
+    if (event.key === key || event.key === null) callback()
+  })
+}
+
 /**
  * Returns the stored JSON value, or null if it is missing or malformed. The caller must validate
  * it.

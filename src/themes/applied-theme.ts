@@ -1,5 +1,9 @@
 import { isRecord } from '@/protocol/encoding'
-import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import {
+  onStoredElsewhere,
+  readLocalStorageJson,
+  writeLocalStorage,
+} from '@/platform/local-storage'
 import { setKeyboardStyle } from '@/platform/window/prepare-window'
 import type { ThemeBase } from './theme-file'
 import type { ThemeVariables } from './theme-variables'
@@ -62,8 +66,5 @@ export const writeThemeSnapshot = (snapshot: ThemeSnapshot | undefined): void =>
   writeLocalStorage(THEME_STORAGE_KEY, snapshot && JSON.stringify(snapshot))
 
 /** Calls back when another tab has applied a theme, or has gone back to the default one. */
-export function onThemeSnapshot(callback: () => void): void {
-  addEventListener('storage', ({ key }) => {
-    if (key === THEME_STORAGE_KEY || key === null) callback()
-  })
-}
+export const onThemeSnapshot = (callback: () => void): void =>
+  onStoredElsewhere(THEME_STORAGE_KEY, callback)
