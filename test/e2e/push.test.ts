@@ -2,6 +2,7 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { PushService } from '@dev/push/push-service'
 import { type PushAddress, sendPush } from '@dev/push/send-push'
+import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
 import { readTable } from './support/people'
 import { PHONE, testInWholeBrowser as test } from './support/screens'
@@ -43,6 +44,34 @@ test('a push shows a notification, whose tap opens the chat that the phone’s l
     expect.objectContaining({ title: 'New reaction', tag }),
   )
   expect(await browser.tap(tag)).toContain(`/?chatId=${encodeURIComponent(c)}`)
+  service.stop()
+})
+
+test('the settings call notifications blocked only while the browser blocks them', async ({
+  visitor,
+}) => {
+  const service = await PushService.start()
+  const anna = await visitor('Anna', PHONE)
+  const browser = await service.connect(anna.context)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.see('pool-welcome').waitFor()
+  await anna.page.goto('/profile/notifications')
+
+  // The user closes the question without an answer.
+  browser.decision = 'default'
+  await anna.see('push-toggle').click()
+  await until(() => expect(browser.questions).toBe(1))
+  await anna.see('push-settings-card').locator('ion-spinner').waitFor({ state: 'hidden' })
+  await sleep(500)
+  expect(await anna.page.getByText('Notifications are blocked').count()).toBe(0)
+
+  browser.decision = 'denied'
+  await anna.see('push-toggle').click()
+  await anna.see('push-denied').waitFor()
+  await browser.setPermission('granted')
+  await anna.focus(true)
+  await anna.see('push-denied').waitFor({ state: 'hidden' })
   service.stop()
 })
 

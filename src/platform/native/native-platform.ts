@@ -49,9 +49,10 @@ export class NativePlatform {
     return this.#isActive
   }
 
-  /** The phone's notifications. Elsewhere undefined, and the browser's are used. */
+  /** The phone's notifications. Undefined if the shell lacks them, and elsewhere: then the browser's are used. */
   get notifications(): NativeNotifications | undefined {
-    return this.hasNativeNotifications ? phoneNotifications : undefined
+    const isThere = this.hasNativeNotifications && shellPlugin('LocalNotifications')
+    return isThere ? phoneNotifications : undefined
   }
 
   async initialize(): Promise<void> {
