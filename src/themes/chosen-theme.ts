@@ -8,13 +8,17 @@ import { themeService } from './theme-service'
 // The account's setting "themeKey" names the theme that the user has chosen. A theme is recorded
 // there only once the account's other devices can get it, so until then the page's theme differs.
 
-/** Holds the last recorded key that this device has applied, written or overruled. */
+/**
+ * Holds the last recorded key that this device has applied, written or overruled. While a new one is being
+ * recorded it holds both, because the page may be left before that is done.
+ */
 const SETTLED_KEY = 'kiv.theme.settled'
 
-const settle = (key: string): void => writeLocalStorage(SETTLED_KEY, key)
+const settle = (...keys: string[]): void => writeLocalStorage(SETTLED_KEY, keys.join('\n'))
 /** A settled key was answered by the theme in the snapshot, so without one it has to be applied. */
 const isSettled = (key: string): boolean =>
-  readLocalStorage(SETTLED_KEY) === key && readThemeSnapshot() !== undefined
+  Boolean(readLocalStorage(SETTLED_KEY)?.split('\n').includes(key)) &&
+  readThemeSnapshot() !== undefined
 
 /** Returns the theme key of the account's settings, or "" if none is recorded. */
 export function recordedThemeKey(): string {
@@ -39,8 +43,9 @@ export async function recordThemeChoice(): Promise<void> {
     const key = await themeService.sharedKeyOf(id)
     // After a newer choice, that one records itself.
     if (!key || id !== themeService.currentId() || key === recordedThemeKey()) return
-    settle(key)
+    settle(recordedThemeKey(), key)
     await recordAppliedSettings({ themeKey: key })
+    settle(key)
     // Another tab may have recorded its choice earlier, but made it later.
     if (id !== themeService.currentId()) await recordThemeChoice()
   } catch (error) {
@@ -53,8 +58,7 @@ export async function recordThemeChoice(): Promise<void> {
  * file.
  */
 export async function applyChosenTheme(key: string): Promise<boolean> {
-  if (isSettled(key)) return true
-  const isApplied = await themeService.applyById(key)
+  const isApplied = isSettled(key) || (await themeService.applyById(key))
   if (isApplied) settle(key)
   // A theme that was made on another device arrives under the key of its file, never this one.
   return isApplied || key.startsWith('mine:')
