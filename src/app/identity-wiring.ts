@@ -75,9 +75,10 @@ export function wireIdentities(): void {
 const readPicture = async (chatId: string, fileId: string) =>
   (await db.fileMetadata.get(fileId)) && avatarPictures().avatarPictureBytes(chatId, fileId)
 
+/** Returns undefined if nobody who has the file is online. The next connection tries again. */
 const readAnnouncedPicture = (chatId: string, fileId: string) =>
   waitWithin(
     avatarPictures().avatarPictureBytes(chatId, fileId),
     PICTURE_WAIT_MS,
     'An announced picture',
-  )
+  ).catch(() => undefined)
