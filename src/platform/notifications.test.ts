@@ -4,7 +4,7 @@ import { until } from '@test/support/until'
 import type { LocalNotificationsPlugin } from './native/bridge'
 import { nativePlatform } from './native/native-platform'
 import {
-  closeCallNotification,
+  closeMessageNotifications,
   closeChatNotifications,
   setPushOff,
   showMessageNotification,
@@ -39,24 +39,27 @@ it('leaves a notification to the push worker in a browser that refuses them to p
       expect.objectContaining({ body: 'Hello', data: { chatId: 'tea' } }),
     ),
   )
-  await closeCallNotification('another')
+  await closeMessageNotifications(['another'])
   await closeChatNotifications(new Set(['work']))
   expect(close).not.toHaveBeenCalled()
-  await closeCallNotification('call')
+  await closeMessageNotifications(['call'])
   expect(close).toHaveBeenCalledOnce()
   await closeChatNotifications(new Set(['tea']))
   expect(close).toHaveBeenCalledTimes(2)
   vi.unstubAllGlobals()
 })
 
-it('shows nothing while notifications are turned off on this device', async () => {
+it('shows and closes notifications of its own, but shows none while they are turned off', async () => {
   const shown = vi.fn<(title: string) => void>()
+  const closed = vi.fn<(tag: string) => void>()
   class Shown {
     static permission = 'granted'
-    constructor(title: string) {
+    readonly tag: string
+    constructor(title: string, { tag }: { tag: string }) {
+      this.tag = tag
       shown(title)
     }
-    close() {}
+    close = () => closed(this.tag)
   }
   vi.stubGlobal('localStorage', new MemoryStorage())
   vi.stubGlobal('Notification', Shown)
@@ -64,9 +67,14 @@ it('shows nothing while notifications are turned off on this device', async () =
   for (const isOff of [true, false]) {
     setPushOff(isOff)
     const chatName = isOff ? 'Off' : 'On'
-    await showMessageNotification({ chatName, senderName: '', preview: 'Hello', chatId: 'tea' })
+    const notice = { chatName, senderName: '', preview: 'Hello', chatId: 'tea', messageId: 'hello' }
+    await showMessageNotification(notice)
   }
   expect(shown.mock.calls).toEqual([['On']])
+  await closeMessageNotifications(['another'])
+  expect(closed).not.toHaveBeenCalled()
+  await closeMessageNotifications(['hello'])
+  expect(closed.mock.calls).toEqual([['kiv-hello']])
   vi.unstubAllGlobals()
 })
 

@@ -106,7 +106,7 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
   if (!shouldNotify()) return
   show(title, {
     body: preview,
-    tag: messageId ? `kiv-${messageId}` : `kiv-chat-${chatId}`,
+    tag: messageId ? tagOf(messageId) : `kiv-chat-${chatId}`,
     withSound,
     open: () => navigateToChat(chatId),
     chatId,
@@ -114,16 +114,22 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
   })
 }
 
-/** Removes the notification of a call that no longer rings. */
-export const closeCallNotification = (callId: string): Promise<void> =>
-  closeNotifications(({ tag }) => tag === `kiv-${callId}`)
+/** Removes the notifications of deleted messages, or of calls that no longer ring. */
+export const closeMessageNotifications = (messageIds: readonly string[]): Promise<void> =>
+  closeNotifications(({ tag }) => messageIds.some((id) => tag === tagOf(id)))
+
+const tagOf = (messageId: string): string => `kiv-${messageId}`
 
 /** Removes the notifications of chats in which nothing is unread any more. */
 export const closeChatNotifications = (chatIds: ReadonlySet<string>): Promise<void> =>
   closeNotifications(({ data }) => chatIds.has(data?.chatId))
 
+/** What this page shows by itself. The browser lists only what the push worker shows. */
+const shownHere = new Set<Notification>()
+
 /** Those that the push worker has shown stay on a phone until they are closed. */
 async function closeNotifications(isOver: (shown: Notification) => boolean): Promise<void> {
+  for (const notification of shownHere) if (isOver(notification)) notification.close()
   // Missing in some shells, which have notifications of their own.
   const workers: ServiceWorkerContainer | undefined = globalThis.navigator?.serviceWorker
   try {
@@ -205,6 +211,8 @@ function show(title: string, shown: Shown): void {
   }
   const notification = createNotification(title, options)
   if (!notification) return void showByWorker(title, options, chatId)
+  shownHere.add(notification)
+  notification.onclose = () => shownHere.delete(notification)
   notification.onclick = async () => {
     if (!(await showWindow())) window.focus()
     open()

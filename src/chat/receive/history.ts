@@ -17,6 +17,7 @@ import {
 import { placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
+import { closeNoticesOfDeleted } from '../signals/notices'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
 import { updateUnreadAfterHistory } from '../signals/unread-after-history'
@@ -483,8 +484,10 @@ async function writeSide(
 ): Promise<string[]> {
   const { db, readReceiptService } = context
   const lines = await selectTimelineMessages(context, chatId, side)
-  const write = (some: typeof lines) =>
-    withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' }))
+  const write = async (some: typeof lines) =>
+    closeNoticesOfDeleted(
+      await withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' })),
+    )
   const lost = await writeAll(lines, write)
   const lostReactions = await writeAll(side.reactions, (some) => db.persistReactions(some))
   await readReceiptService.handleIncomingBatch(side.receiptItems)

@@ -2,6 +2,7 @@ import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { isMuteActive } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import {
+  closeMessageNotifications,
   mayShowNotifications,
   noticeAllowedForChat,
   noticeSoundAllowed,
@@ -72,10 +73,21 @@ export async function showNotificationForMessage(
       ports.screens.text(key, values),
     ),
   }
+  const isDeleted = async () => (await db.getMessageView(message.id))?.isDeleted
+  if (await isDeleted()) return
   if (!isAway) return ports.showNotice?.(notice)
-  if (await ports.otherTabs?.offerNotice(notice, OWN_MESSAGE_TYPES.has(message.type))) return
+  const { otherTabs } = ports
+  if (await otherTabs?.offerNotice(notice, OWN_MESSAGE_TYPES.has(message.type))) return
+  // The other tabs have a second to answer.
+  if (await isDeleted()) return
   const withSound = noticeSoundAllowed(settings)
   await showMessageNotification({ ...notice, messageId: notice.key, withSound })
+}
+
+/** Removes the notifications of those messages that are deleted. */
+export function closeNoticesOfDeleted(messages: readonly MessageView[]): void {
+  const deleted = messages.filter(({ isDeleted }) => isDeleted)
+  if (deleted.length) void closeMessageNotifications(deleted.map(messageNotificationKey))
 }
 
 /** Whether to show an in-app toast for the message while the app has focus. */

@@ -10,7 +10,7 @@ import type { MembershipPeriod } from '../../rosters/periods'
 import { placeRefusedJoins } from '../../rosters/place-joins'
 import { MembershipProcessor } from '../../membership/processor'
 import { seatTimeOf } from '../../membership/seats'
-import { showNotificationForMessage } from '../../signals/notices'
+import { closeNoticesOfDeleted, showNotificationForMessage } from '../../signals/notices'
 import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
 import { resyncDropped } from '../resync-dropped'
@@ -111,6 +111,7 @@ async function save(
   options?: PersistOptions,
 ): Promise<MessageView[]> {
   const rows = await withStorageFullWarning(() => db.persistMessages(entries, options))
+  closeNoticesOfDeleted(rows)
   // If a message reuses the id of one in another chat, that chat's row is returned. Drop it.
   return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
 }

@@ -20,7 +20,10 @@ vi.mock(import('../../membership/assembly'), async (original) => ({
   ...(await original()),
   ensureChatAssembled: async () => {},
 }))
-vi.mock('../../signals/notices', () => ({ showNotificationForMessage: vi.fn(async () => {}) }))
+vi.mock(import('../../signals/notices'), async (original) => ({
+  ...(await original()),
+  showNotificationForMessage: vi.fn(async () => {}),
+}))
 
 let anna: Writer
 let boris: Writer

@@ -1,7 +1,7 @@
 import { onWatcherCleanup, type Ref, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
 import type { CallView } from '@/calls/service/types'
-import { closeCallNotification } from '@/platform/notifications'
+import { closeMessageNotifications } from '@/platform/notifications'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
@@ -62,7 +62,8 @@ export function watchCallNotifications(): void {
     () => calls().overview().incoming.filter(isAnnounced),
     (announced, before) => {
       for (const { cid } of before)
-        if (cid && !announced.some((call) => call.cid === cid)) void closeCallNotification(cid)
+        if (cid && !announced.some((call) => call.cid === cid))
+          void closeMessageNotifications([cid])
     },
   )
 }

@@ -1,0 +1,49 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { bootstrapGuest, createChat, deliver, join } from '@test/support/chat/guest'
+import { Writer } from '@test/support/chat/writer'
+import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
+import { showNotificationForMessage } from './notices'
+
+it('takes back the notification of a deleted message, and shows none that comes later', async () => {
+  const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
+  const chat = await createChat(anna)
+  const token = await bootstrapGuest(anna, boris, chat)
+  await boris.service.materializeBacklog(chat)
+  await join(boris, chat, token)
+  await boris.service.materializeBacklog(chat)
+  const { state, db, identities } = boris.service
+  state.readCursors.init(db, identities)
+
+  // A phone's browser leaves notifications to the push worker, and keeps them.
+  class Refused {
+    static permission = 'granted'
+    constructor() {
+      throw new TypeError('Illegal constructor')
+    }
+  }
+  const onScreen = new Map<string, object>()
+  const registration = {
+    async showNotification(_: string, { tag, body }: { tag: string; body: string }) {
+      onScreen.set(body, { tag, close: () => onScreen.delete(body) })
+    },
+    getNotifications: async () => [...onScreen.values()],
+  }
+  vi.stubGlobal('Notification', Refused)
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } })
+  vi.stubGlobal('document', { visibilityState: 'hidden', hasFocus: () => false })
+  onTestFinished(() => void vi.unstubAllGlobals())
+
+  await anna.service.sendMessage('Tea?', chat)
+  const id = await anna.service.sendMessage('Oops', chat)
+  await deliver(boris, anna)
+  await until(() => expect([...onScreen.keys()]).toEqual(['Tea?', 'Oops']))
+  const message = (await db.getMessageView(id))!
+  await anna.service.deleteMessage(id)
+  await deliver(boris, anna)
+  await until(() => expect([...onScreen.keys()]).toEqual(['Tea?']))
+
+  await showNotificationForMessage(boris.service, message, 'live')
+  await sleep(0)
+  expect([...onScreen.keys()]).toEqual(['Tea?'])
+})
