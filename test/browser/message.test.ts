@@ -13,6 +13,7 @@ import { createMemoryHistory, createRouter } from 'vue-router'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
+import { setCurrentNode } from '@/client/node/current-node'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
@@ -330,6 +331,24 @@ it('fetches and shows a replied-to message that is not in the loaded list, until
   old = { ...old, isDeleted: true }
   Dexie.on.storagemutated.fire({ 'idb://ChatDB/messagesView/': new RangeSet().addKey('old') })
   await expect.element(message('yes')).toHaveTextContent('Deleted message')
+})
+
+it('follows a replied-to message that lies in a local node', async () => {
+  const link = { onReopen: () => () => {}, close() {}, checkLink: async () => 'alive' as const }
+  setCurrentNode({ ...contract.client, ...link }, null)
+  onTestFinished(() => setCurrentNode(null, null))
+  const tell = (content: string) =>
+    contract.push('timeline', ({ chat }) => ({
+      chatId: chat,
+      messages: [row('followed', content)],
+      hasOlder: false,
+      hasNewer: false,
+    }))
+  tell('Tea at five')
+  await show(row('yes', 'Yes', { replyToId: 'followed' }))
+  await expect.element(message('yes')).toHaveTextContent('Tea at five')
+  tell('Tea at six')
+  await expect.element(message('yes')).toHaveTextContent('Tea at six')
 })
 
 it('renders only the start of a very long text until it is expanded', async () => {

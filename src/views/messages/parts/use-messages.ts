@@ -1,9 +1,12 @@
 import { onScopeDispose, shallowReactive, watch } from 'vue'
 import { RecentMap } from '@/base/recent-map'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { StopWatch } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import { watchTable } from '@/storage/db/watch-table'
 import { useChatStore } from '@/stores/chat'
 import { loadedMessage } from '@/stores/chat/loaded-messages'
+import { watchView } from '@/stores/chat/watch-view'
 import { messageById } from './reply-text'
 
 /** Returns null for a message that does not exist, and undefined while it is not known. */
@@ -30,28 +33,46 @@ export function useMessages(
   const find: FindMessage = (id) => loadedMessage(chatId, id) ?? fetched.get(id)
 
   async function fetch(id: string): Promise<void> {
-    const key = `${chatId} ${id}`
-    const known = recent.get(key)
-    if (known !== undefined && !fetched.has(id)) fetched.set(id, known)
     const fetching = messageById(facade, chatId, id)
     fetches.set(id, fetching)
-    const found = (await fetching) ?? null
-    if (fetches.get(id) !== fetching) return
-    recent.set(key, found)
+    const found = await fetching
+    if (fetches.get(id) === fetching) take(id, found)
+  }
+
+  function take(id: string, found: MessageRow | null = null): void {
+    recent.set(`${chatId} ${id}`, found)
     fetched.set(id, found)
+  }
+
+  const stops: StopWatch[] = []
+  /** A local node's messages change without any write to this page's database. */
+  function follow(id: string): void {
+    const place = { chat: chatId, limit: 1, around: id }
+    const stop = watchView(facade, 'timeline', place, ({ messages }) =>
+      take(
+        id,
+        messages.find((row) => row.id === id),
+      ),
+    )
+    stops.push(stop)
   }
 
   watch(
     () => nextMissing(find),
     (id) => {
-      if (id !== undefined) void fetch(id)
+      if (id === undefined) return
+      const known = recent.get(`${chatId} ${id}`)
+      if (known !== undefined) fetched.set(id, known)
+      if (nodeFacade()) follow(id)
+      else void fetch(id)
     },
     { immediate: true },
   )
-  onScopeDispose(
+  stops.push(
     watchTable('messagesView', (changed = [...fetches.keys()]) => {
       for (const id of changed) if (fetches.has(id)) void fetch(id)
     }),
   )
+  onScopeDispose(() => stops.forEach((stop) => stop()))
   return find
 }
