@@ -307,8 +307,9 @@ async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean>
 async function hasReturned(db: ChatTables, exit: MessageView): Promise<boolean> {
   const { chatId, senderAvatarId, technicalData } = exit
   const seats = await seatsOf(db, chatId, technicalData?.participantDid || senderAvatarId)
-  // Seats are dated by the relays' clock.
-  return seats.some(({ isActive, introducedAt }) => isActive && introducedAt > sentAtOf(exit))
+  // Seats are dated by the relays' clock. One that has closed again tells of a return too: the line of the
+  // later exit is stored a little after that.
+  return seats.some(({ introducedAt }) => introducedAt > sentAtOf(exit))
 }
 
 /**

@@ -416,6 +416,13 @@ describe('the chat preview', () => {
     await arrive(message('exit2', 3604, leave), { ...back, isActive: false })
     await arrive(message('invite', 5, { type: 'invite' }), { introducedAt: new Date(START + 5000) })
     expect(shown).toEqual(['m', 'exit', 'm', 'exit2', 'm'])
+
+    // The seat closes before the line of the removal is stored.
+    await db.chatIntroductions.put(
+      seat(BORIS, { introducedAt: new Date(START + 5000), isActive: false }),
+    )
+    await refreshChatPreview(db, CHAT)
+    expect((await preview())[0]).toBe('m')
   })
 
   test('is left unchanged with skipChatUpdate', async () => {
