@@ -4,7 +4,7 @@ import { sleep } from '@/base/sleep'
 import { foldMembershipPeriods, readMembershipEvents } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
-import type { RawEventRow } from '@/storage/schema'
+import type { AvatarRow, RawEventRow } from '@/storage/schema'
 import { seatIdOf } from '@/storage/user/identities'
 import { setMissingHistory } from '@/sync/missing-history'
 import type { TimelineValue, ViewName, ViewParams, ViewValues } from '../../contract/types'
@@ -198,19 +198,22 @@ test('trusts the time of a message if only the uncorrected clock of the creator 
 
 test('marks the own join as unaccepted until its event has been applied', async () => {
   const join = { type: 'avatar_introduction', senderAvatarId: 'avatar-anna' } as const
-  await db.messagesView.bulkPut([message(1, join), message(2, join)])
+  await db.avatars.put({ id: 'avatar-anna', did: 'did:anna' } as AvatarRow)
+  const fromLog = { ...join, senderAvatarId: 'did:anna' }
+  await db.messagesView.bulkPut([message(1, join), message(2, join), message(3, fromLog)])
   await db.rawEvents.bulkPut([
     { id: 'm1', chatId: CHAT, materialized: true },
     { id: 'm2', chatId: CHAT, materialized: false },
+    { id: 'm3', chatId: CHAT, materialized: false },
   ] as RawEventRow[])
   const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
   const areUnaccepted = (...expected: (true | undefined)[]) =>
     expectSoon((value) =>
       expect(value?.messages.map(({ unaccepted }) => unaccepted)).toEqual(expected),
     )
-  await areUnaccepted(undefined, true)
+  await areUnaccepted(undefined, true, true)
   await db.rawEvents.update('m2', { materialized: true })
-  await areUnaccepted(undefined, undefined)
+  await areUnaccepted(undefined, undefined, true)
 })
 
 test('marks the joins of people who are in the chat already', async () => {

@@ -142,12 +142,18 @@ function timelineRow(
 
 const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
 
-/** Our own joins are stored as soon as they are sent, but the members may never accept them. */
+/**
+ * Our own joins are stored as soon as they are sent, but the members may never accept them. Those that were
+ * accepted at first, or sent by another device of the user, name our DID as their sender.
+ */
 async function unacceptedJoins(
   db: ChatDatabase,
   messages: readonly MessageView[],
 ): Promise<ReadonlySet<string>> {
-  const joins = messages.filter((row) => row.type === 'avatar_introduction' && isOwn(row))
+  const ownDids = new Set(Array.from((await db.localAvatars()).values(), ({ did }) => did))
+  const joins = messages.filter(
+    (row) => isJoinMessage(row) && (isOwn(row) || ownDids.has(row.senderAvatarId)),
+  )
   const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
   return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
 }
