@@ -1096,6 +1096,22 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it.each([
+    ['joins the others', false, 'active'],
+    ['leaves it to the others if the user hangs up again at once', true, 'ringing_in'],
+  ])('%s if the caller hangs up as the user answers', async (_, isLeaving, phase) => {
+    const [clara, dora] = [room.device('clara'), room.device('dora')]
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    await Promise.all([dora.service.acceptCall('chat'), anna!.service.leaveCall()])
+    await room.pass(30)
+    if (isLeaving) await dora.service.leaveCall()
+    await room.pass(15_000)
+    expect([boris!, clara, dora].map((each) => each.phase)).toEqual(['active', 'active', phase])
+    expect(room.types()).not.toContain('CE')
+  })
+
   it('ends the call in a tab without a connection if another tab hears that the others hang up', async () => {
     await call()
     room.device('boris', 'boris-phone')

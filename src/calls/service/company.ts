@@ -1,5 +1,6 @@
 import { deviceOfSpot, didOfSpot, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS } from './call-timing'
+import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
 
@@ -35,13 +36,33 @@ export async function isDeserted(
   chatId: string,
   { cid, from: leaver }: { cid: string; from: string },
 ): Promise<boolean> {
-  const known = state.company.get(chatId)
-  const hasListened = known?.cid === cid && Date.now() - known.since > EMPTY_CALL_MS
-  if (!hasListened) {
+  if (!hasListened(state, chatId, cid)) {
     const peers = await state.deps.getChatPeers(chatId)
     if (peers.length !== 1 || peers[0] !== leaver) return false
   }
   return !heardInCall(state, chatId, cid)
+}
+
+/**
+ * Whether others may be in the call that we have just entered, although no participant is left. They greet a newcomer
+ * within `greetingMs`, if nobody has been heard in the call before.
+ */
+export async function mayBeGreeted(
+  state: CallState,
+  { chatId, cid, isInitiator, announcedAt }: CallSession,
+  greetingMs: number,
+): Promise<boolean> {
+  const since = Date.now() - announcedAt
+  if (isInitiator || since > EMPTY_CALL_MS) return false
+  if (heardInCall(state, chatId, cid)) return true
+  if (since > greetingMs || hasListened(state, chatId, cid)) return false
+  return (await state.deps.getChatPeers(chatId)).length > 1
+}
+
+/** Whether each device that is in the call must have been heard by now. */
+function hasListened({ company }: CallState, chatId: string, cid: string): boolean {
+  const known = company.get(chatId)
+  return known?.cid === cid && Date.now() - known.since > EMPTY_CALL_MS
 }
 
 /** Returns the spot of a device that is in a call, if one has just been heard there. */

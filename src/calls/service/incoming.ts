@@ -8,7 +8,7 @@ import {
 } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
-import { followCompany, isDeserted } from './company'
+import { followCompany, isDeserted, mayBeGreeted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
@@ -391,7 +391,7 @@ function onLeave(
   if (!session?.remove(spotOf(event.from, event.device))) return
   reconcile(session)
   state.notify()
-  leaveIfDeserted(state, session, event.from)
+  checkCompany(state, session, event.from)
 }
 
 async function forgetIfDeserted(
@@ -421,13 +421,23 @@ function onMissedExit(state: CallState, chatId: string, event: EventOf<'exit'>):
 }
 
 /** Leaves a call in which nobody else is left, now that `leaver` has gone. */
-function leaveIfDeserted(state: CallState, session: CallSession, leaver = session.did): void {
-  const { others, did: user } = session
+async function leaveIfDeserted(
+  state: CallState,
+  session: CallSession,
+  leaver = session.did,
+): Promise<void> {
+  const { did: user } = session
   // Once everybody else has left, the user's devices do not go on by themselves with open microphones.
-  const company = leaver === user ? others : others.filter(({ did }) => did !== user)
-  if (!company.length && !replaceEndedCall(state))
-    leave(state, 'deserted').catch(logError('[CallService] Leaving an empty call:'))
+  const hasCompany = () => session.others.some(({ did }) => leaver === user || did !== user)
+  if (hasCompany()) return
+  if (await mayBeGreeted(state, session, GREETING_MS))
+    return session.after(GREETING_MS, () => checkCompany(state, session, leaver))
+  if (state.session === session && !hasCompany() && !replaceEndedCall(state))
+    await leave(state, 'deserted')
 }
+
+const checkCompany = (...args: Parameters<typeof leaveIfDeserted>): void =>
+  void leaveIfDeserted(...args).catch(logError('[CallService] Leaving an empty call:'))
 
 function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   if (isAnswered(state, chatId, event.cid)) {
@@ -449,7 +459,7 @@ const GREETING_MS = 2000
 function leaveIfNotGreeted(state: CallState, session: CallSession): void {
   if (state.current.stage !== 'waiting') return
   for (const { spot } of session.others) session.remove(spot)
-  leaveIfDeserted(state, session)
+  checkCompany(state, session)
 }
 
 /** Handles an exit or an end that may be old: it can only concern calls that we are not in. */

@@ -8,7 +8,8 @@ import {
   buildCallRejectEnvelope,
 } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
-import { RECONNECT_WINDOW_MS } from './call-timing'
+import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
+import { mayBeGreeted } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession } from './session'
 import type { CallState, CurrentCall } from './state'
@@ -98,7 +99,7 @@ const hadTalk = ({ everyone, answer }: CallSession, stage: CurrentCall['stage'])
 
 async function announceExit(
   state: CallState,
-  { chatId, cid, did, device, startedAt, everyone, offering, addressees }: CallSession,
+  session: CallSession,
   {
     seconds,
     reason,
@@ -107,6 +108,7 @@ async function announceExit(
   }: { seconds: number; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
   const { deps } = state
+  const { chatId, cid, did, device, startedAt, everyone, offering, addressees } = session
   const publish = (event: ProtocolEvent) =>
     deps
       .sendCallEvent(addressCallEvent(event, addressees), chatId)
@@ -119,7 +121,8 @@ async function announceExit(
     hasEntered && reason !== 'deserted' && publish(buildCallExitEnvelope(did, cid, device))
   if (reason === 'full') return
   const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
-  if (others.length) {
+  // The call of those who have not greeted us yet goes on.
+  if (others.length || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })

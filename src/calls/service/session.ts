@@ -110,6 +110,8 @@ export class CallSession {
   /** The spots to which a connection has worked, in this call or in the one that it restores. */
   readonly reached: Set<string>
 
+  /** When the others were told of us. */
+  announcedAt = 0
   isMuted: boolean
   mesh: Mesh | undefined
   /** Resolves once the call has been offered to the chat. */

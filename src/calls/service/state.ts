@@ -199,6 +199,7 @@ export class CallState {
   announce(): void {
     this.#advance('entering', 'waiting')
     if (!this.session) return
+    this.session.announcedAt = Date.now()
     this.entered.add(this.session.cid)
     this.leftCalls.delete(this.session.cid)
   }
