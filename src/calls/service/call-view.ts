@@ -87,6 +87,9 @@ const sessionFields = ({
   listenOnly,
   participants,
   streams,
+  isInitiator,
+  others,
+  restores,
 }: CallSession) => ({
   cid,
   media,
@@ -94,6 +97,9 @@ const sessionFields = ({
   listenOnly,
   participants: [...participants.values()].sort((a, b) => a.joinedAt - b.joinedAt),
   remoteStreams: [...streams].map(([did, stream]) => ({ did, stream })),
+  ...(isInitiator &&
+    restores &&
+    !others.length && { reconnect: { since: restores.at, until: restores.until } }),
   actions: { ...NO_ACTIONS, canHangUp: true },
 })
 

@@ -70,6 +70,7 @@ export interface CallView {
   live?: boolean | undefined
   /** With "elsewhere": whether the call is in another tab of this browser. */
   elsewhereTab?: boolean | undefined
+  /** Set while a call that was cut off is being restored, also while the others' phones ring for that. */
   reconnect?: { since: number; until: number } | undefined
   /**
    * Why the last attempt to call failed ("no-mic", "no-media"), or why there are no calls at all
