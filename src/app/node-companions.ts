@@ -32,6 +32,8 @@ import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { useChatStore } from '@/stores/chat'
+import { withNicknames } from '@/stores/chat/contact-nicknames'
+import { useContacts } from '@/stores/contacts'
 import { visibleChats } from '@/stores/panes'
 import { sendLeftRequests } from './left-requests'
 import { startNodeDownloads } from './node-file-wiring'
@@ -49,8 +51,10 @@ export function startNodeCompanions(): void {
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)
+  const { nicknames } = useContacts()
   startNodeInAppNotice({
-    watchChats: (onRows) => node.watch('chats', {}, onRows, AUTO),
+    watchChats: (onRows) =>
+      node.watch('chats', {}, (rows) => onRows(withNicknames(rows, nicknames.value)), AUTO),
     show: showNotice,
   })
   watchGuard(node)

@@ -46,5 +46,8 @@ it('announces each new message of a local node once, but none of a muted or left
   show([unread(7, { lastMessage: { id: 'm7', kind: 'system', ts: (START + 7000) * 1000 } })])
   show([unread(0)])
   show([unread(8)])
-  expect(shown).toEqual(['m4 Boris: Hello', 'm8 Boris: Hello'])
+  const files = [{ name: 'rose.jpg', mime: 'image/jpeg' }]
+  const photo = { id: 'm9', kind: 'text', ts: (START + 9000) * 1000, author: 'Boris', files }
+  show([unread(9, { lastMessage: photo })])
+  expect(shown).toEqual(['m4 Boris: Hello', 'm8 Boris: Hello', 'm9 Boris: 🖼️ rose.jpg'])
 })
