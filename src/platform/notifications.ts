@@ -88,7 +88,7 @@ export interface MessageNotice {
   preview: string
   chatId: string
   /** A later notification for the same message or call replaces this one. */
-  messageId?: string
+  messageId?: string | undefined
   withSound?: boolean
 }
 

@@ -1,7 +1,8 @@
 import { expect } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { type EngineClient, test, until } from './support/engines'
-import { setUpTwoUserChat, testInWholeBrowser } from './support/screens'
+import { LOCK_PASSWORD, startNodeAccount } from './support/behind-node'
+import { DESKTOP, setUpTwoUserChat, testInWholeBrowser } from './support/screens'
 
 /** Returns the system notifications and in-app notices that the page has shown. */
 const shown = (client: EngineClient) =>
@@ -89,5 +90,53 @@ testInWholeBrowser(
     await cards.getByText('Tea is ready').click()
     await boris.isIn('Tea')
     await cards.getByText('Tea is ready').waitFor({ state: 'detached' })
+  },
+)
+
+testInWholeBrowser(
+  'the page of a local node notifies of photos and calls while nobody looks at it',
+  async ({ visitor, relay, site }) => {
+    const [anna, boris] = await Promise.all([visitor('Anna', DESKTOP), visitor('Boris', DESKTOP)])
+    const node = await startNodeAccount(anna.context, 'Node', relay.url, site)
+    await anna.context.grantPermissions(['notifications', 'clipboard-read', 'clipboard-write'])
+    await anna.page.addInitScript(() => {
+      const notices: string[] = []
+      Object.assign(globalThis, {
+        systemNotices: notices,
+        Notification: class extends Notification {
+          constructor(title: string, options?: NotificationOptions) {
+            super(title, options)
+            notices.push(`${title}: ${options?.body}`)
+          }
+        },
+      })
+    })
+
+    async function notify(): Promise<void> {
+      await anna.page.goto('/')
+      for (const field of ['lock-password-input', 'lock-password-repeat'])
+        await anna.see(field).fill(LOCK_PASSWORD)
+      await anna.createIdentity()
+      await anna.createChat('Tea')
+      await boris.openInvite(await anna.copyLink())
+      await boris.createIdentity()
+      await boris.isIn('Tea')
+      await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+
+      await anna.focus(false)
+      const shows = (text: string) =>
+        until(async () =>
+          expect(
+            await anna.page.evaluate(
+              () => (globalThis as { systemNotices?: string[] }).systemNotices,
+            ),
+          ).toContain(`Boris — Tea: ${text}`),
+        )
+      await boris.sendFiles(`${process.cwd()}/test/fixtures/media/photo.jpg`)
+      await shows('🖼️ photo.jpg')
+      await boris.see('chat-call').click()
+      await shows('Incoming call')
+    }
+    await notify().finally(() => node.close())
   },
 )

@@ -1,8 +1,8 @@
 import { onWatcherCleanup, type Ref, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
-import type { CallView } from '@/calls/service/types'
+import type { CallView, ObservedCall } from '@/calls/service/types'
 import { closeMessageNotifications } from '@/platform/notifications'
-import { calls } from '@/stores/calls'
+import { calls, callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
@@ -54,6 +54,27 @@ export function watchRinging(
     { immediate: true },
   )
   return () => stop()
+}
+
+/** A call that begins to ring. A local node does not tell the call's id. */
+export type AnnouncedCall = Pick<ObservedCall, 'chatId' | 'from' | 'fromName'> & { cid?: string }
+
+/** Reports the calls that begin to ring in a local node, which has no events for them. */
+export function watchNodeCalls(onIncoming: (call: AnnouncedCall) => void): void {
+  watch(
+    () =>
+      callService()
+        ? []
+        : calls()
+            .overview()
+            .incoming.filter((call) => isAnnounced(call) && call.live !== false),
+    (ringing, before = []) => {
+      for (const { chatId, caller } of ringing)
+        if (caller && !before.some((call) => call.chatId === chatId))
+          onIncoming({ chatId, from: caller.did, fromName: caller.name })
+    },
+    { immediate: true },
+  )
 }
 
 /** Removes the notifications of calls that are no longer announced. */

@@ -1,8 +1,8 @@
 import { watchEffect } from 'vue'
 import { localUser } from '@/account/current-user'
 import { callSounds } from '@/calls/call-sounds'
-import type { ObservedCall } from '@/calls/service/types'
 import { translate } from '@/locales'
+import { nativePlatform } from '@/platform/native/native-platform'
 import {
   noticeSoundAllowed,
   personAllowsNotices,
@@ -15,14 +15,14 @@ import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
 import { isPersonBlocked } from '../../people/blocked-list'
 import { useDisplayName } from '../../people/display-name'
-import { isAnnounced, watchCallNotifications } from './ringing'
+import { type AnnouncedCall, isAnnounced, watchCallNotifications, watchNodeCalls } from './ringing'
 
-/** Answers what happens to the page's calls with a sound, a notification or a toast. */
+/** Answers what happens to the user's calls with a sound, a notification or a toast. */
 export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
   const store = useChatStore()
   const { displayName } = useDisplayName()
 
-  function notify({ chatId, cid, from, fromName }: ObservedCall): void {
+  function notify({ chatId, cid, from, fromName }: AnnouncedCall): void {
     const settings = localUser()?.settings
     if (!shouldNotify() || !personAllowsNotices(settings) || isPersonBlocked(from)) return
     const isMuted = isMutedNow(store.rowOf(chatId)?.mutedUntil)
@@ -60,6 +60,8 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
     })
   })
 
+  // A phone's own shell notifies the user of the calls in its node.
+  if (!nativePlatform.notifications) watchNodeCalls(notify)
   watchCallNotifications()
 
   // The overlay loads with the first call, which has rung by then.
