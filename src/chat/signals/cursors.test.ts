@@ -129,6 +129,11 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   expect(await arrive(17, callRow)).toBe(false)
   const redial = { ...callRow.call, cid: 'redial', isRedial: true } as const
   expect(await arrive(17, { ...callRow, call: redial })).toBe(false)
+  // The user learns of a call's end only if nobody has answered it.
+  const end = { ...callRow.call, durationSec: 17, endedTs: START + 17_000 }
+  const talk = { ...end, participants: [ANNA, 'did:kiv:boris'] }
+  expect(await arrive(17, { ...callRow, id: 'end of a talk', call: talk })).toBe(false)
+  expect(await arrive(17, { ...callRow, id: 'missed', call: end })).toBe(true)
   expect(await unread()).toBe(2)
   // The user joins the call on another device.
   const joined = { ...callRow, type: 'call_participation', senderAvatarId: ME } as const

@@ -3,6 +3,7 @@ import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import { callState } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
@@ -171,7 +172,8 @@ export class ReadCursorManager {
   /**
    * Returns whether a new message makes its chat unread, and if so triggers a recount. While the user is
    * watching the newest messages (`isWatched`), that waits until they have probably read it, or the chat's
-   * badge would flash.
+   * badge would flash. A call is unread from its first ring. Returns true again once it has ended without
+   * an answer, since the user has only been told that it rings.
    */
   async handleNewMessage(message: MessageView, isWatched = false): Promise<boolean> {
     const { chatId, senderAvatarId, type } = message
@@ -184,7 +186,8 @@ export class ReadCursorManager {
     }
     if (type === 'call') {
       const chat = await reader.db.chats.get(chatId)
-      return (await this.recountChat(chatId)) > (chat?.unreadCount ?? 0)
+      const hasMore = (await this.recountChat(chatId)) > (chat?.unreadCount ?? 0)
+      return hasMore || this.#endsMissedCall(reader, message)
     }
     if (!UNREAD_TYPES.has(type)) return false
     const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
@@ -194,6 +197,17 @@ export class ReadCursorManager {
     if (isWatched) this.#recounts.queue(chatId)
     else this.#recounts.soon(chatId)
     return true
+  }
+
+  /** Whether an unread call ends with this event, and nobody has answered it. */
+  async #endsMissedCall(
+    { db, did, avatarId }: UnreadCountOwner,
+    message: MessageView,
+  ): Promise<boolean> {
+    const { chatId, call } = message
+    if (call?.endedTs === undefined || callState(call, Date.now()) !== 'missed') return false
+    const { calls } = await db.countUnread(chatId, did, avatarId)
+    return calls?.get(call.cid) === rowOrderKey(message)
   }
 
   /**

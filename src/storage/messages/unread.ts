@@ -32,6 +32,8 @@ export interface UnreadCount {
   nextKey?: number
   /** The late messages that do not count any more, such as deleted ones. */
   goneLate?: readonly string[]
+  /** The order keys of the unread calls' last events, by call id. */
+  calls?: ReadonlyMap<string, number>
 }
 
 /**
@@ -240,7 +242,8 @@ class Unread {
       if (key <= latest) count++
       else nextKey = Math.min(nextKey, key)
     }
-    for (const key of this.unreadCalls()) add(key)
+    const calls = this.unreadCalls()
+    for (const key of calls.values()) add(key)
     for (const { pos, sender } of this.messages.values()) if (!this.blocked.has(sender)) add(pos)
     const goneLate = [...this.late].filter((id) => {
       const message = this.messages.get(id)
@@ -251,14 +254,15 @@ class Unread {
       mark: this.mark,
       ...(nextKey < Infinity && { nextKey }),
       ...(goneLate.length > 0 && { goneLate }),
+      ...(calls.size > 0 && { calls }),
     }
   }
 
   /**
-   * Returns the order keys of unread calls, grouping rows by call id. Participation rows mark a call
+   * Returns the order key of each unread call, grouping rows by call id. Participation rows mark a call
    * as ours but do not affect its time.
    */
-  private unreadCalls(): number[] {
+  private unreadCalls(): Map<string, number> {
     const times = new Map<string, number>()
     const ignored = new Set<string>()
     for (const row of this.calls.values()) {
@@ -267,7 +271,8 @@ class Unread {
       if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
-    return [...times].flatMap(([call, at]) => (at > this.mark && !ignored.has(call) ? at : []))
+    for (const [call, at] of times) if (at <= this.mark || ignored.has(call)) times.delete(call)
+    return times
   }
 
   /**
