@@ -12,6 +12,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
+import { getDeviceId } from '@/relay/device-id'
 
 /** Starts a relay and a chat created by Anna, with Boris and Clara as members. */
 async function threeMembers() {
@@ -136,6 +137,21 @@ test('a holder who comes online without showing presence wakes a stalled downloa
 
   await anna.restart()
   await untilRow(boris, id, { downloadStatus: 'complete' })
+})
+
+test('a member who has denied a file does not wake its download by announcing the history', async () => {
+  const { relay, anna, boris, clara, chat } = await threeMembers()
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  await Promise.all([untilRow(boris, id), untilRow(clara, id)])
+  relay.client('anna').cut({ outMs: 600_000 })
+  await expect(filesOf(boris).ensureFile(id, chat)).rejects.toThrow('sender has not answered')
+
+  const woken = () => globalThis.__kivWork?.['file.download.woken'] ?? 0
+  const before = woken()
+  for (const [D, count] of [[getDeviceId(), 0] as const, ['a new phone', 1] as const]) {
+    await filesOf(boris).handlePeerSync({ T: 'CSA', S: clara.did, D }, chat)
+    expect(woken() - before).toBe(count)
+  }
 })
 
 describe('through another chat', () => {

@@ -8,6 +8,7 @@ import { ChatTransfers } from './chat-transfers'
 import { ChunkPins } from './chunk-pins'
 import * as deletion from './delete-file'
 import { DeletedChunks } from './deleted-chunks'
+import { Denials } from './denials'
 import type { FileServiceDeps } from './deps'
 import { DownloadLanes } from './download-lanes'
 import { Downloads } from './downloads'
@@ -33,6 +34,7 @@ function createContext(deps: FileServiceDeps) {
     lanes: new DownloadLanes(),
     transfers: new ChatTransfers(deps),
     otherHolders: new OtherHolders(deps),
+    denials: new Denials(),
     fileAdded: new Listeners<[chatId: string, fileId: string, name: string]>(LISTENER_FAILED),
     blobsDeleted: new Listeners<[fileId: string]>(LISTENER_FAILED),
     bytesReceived: new Listeners<[bytes: number]>(LISTENER_FAILED),

@@ -3,6 +3,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import { decodeChunk } from '../transfer/decode-chunk'
 import type { ChatTransfers } from './chat-transfers'
 import { chunkAdmission } from './chunk-admission'
+import type { Denials } from './denials'
 import type { FileServiceDeps } from './deps'
 import type { Downloads } from './downloads'
 import { changeRow, findLiveRow, runningState } from './file-rows'
@@ -13,6 +14,7 @@ interface Deps extends Pick<FileServiceDeps, 'db' | 'makeRoom' | 'getMembership'
   transfers: ChatTransfers
   downloads: Downloads
   otherHolders: OtherHolders
+  denials: Denials
 }
 
 /** Wakes the downloads in the chats of somebody who has come online: they may hold the chunks. */
@@ -24,18 +26,22 @@ export async function holderMayHaveAppeared(deps: Deps, did: string): Promise<vo
 
 /**
  * Wakes a chat's downloads when another device asks there for what is new, or announces its history.
- * Every device does one of the two on connecting, even if it shows no presence.
+ * Every device does one of the two on connecting, even if it shows no presence. Later it repeats that every
+ * minute or so, which tells nothing new about the files that it has denied.
  */
 export async function handlePeerSync(
   deps: Deps,
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  const { downloads, transfers } = deps
+  const { denials, downloads, transfers } = deps
   if (event.T === 'CRQ' && event.since === undefined) return
   const peer = readSender(event)
-  const waiting = downloads.unfinished().filter((file) => file.chatId === chatId)
-  if (!peer || !waiting.length || (await transfers.open(chatId)).isSelfMessage(peer)) return
+  if (!peer) return
+  const waiting = downloads
+    .unfinished()
+    .filter((file) => file.chatId === chatId && !denials.hasRecent(file.fileId, peer))
+  if (!waiting.length || (await transfers.open(chatId)).isSelfMessage(peer)) return
   for (const { fileId } of waiting) downloads.noteNewHolder(chatId, fileId)
 }
 
@@ -45,13 +51,14 @@ export async function handleBlobFrame(
   event: ProtocolEvent,
   chatId: string,
 ): Promise<void> {
-  const { transfers, downloads, otherHolders } = deps
+  const { transfers, downloads, otherHolders, denials } = deps
   const frame = readBlobFrame(event)
   if (!frame) return
   const transfer = await transfers.open(chatId)
   if (transfer.isSelfMessage(frame.sender)) return
   if (OtherHolders.isQuestion(frame)) return otherHolders.handleFrame(frame, chatId)
 
+  denials.note(frame)
   const { kind, fileId } = frame
   const isLate = downloads.isStalledIn(chatId, fileId) && !transfer.isDownloading(fileId)
   if (kind === 'chunk' && isLate) await takeLateChunk(deps, frame, chatId)

@@ -1,0 +1,26 @@
+import type { BlobFrame, BlobPeer } from '@/protocol/events/blob-frames'
+import { peerKey } from '../transfer/peers'
+
+/** How long a denial holds. It may only mean that the file's announcement had not reached that device yet. */
+const DENIAL_MS = 300_000
+/** Beyond this, all are forgotten. That costs one more request for each file. */
+const MAX_DENIALS = 10_000
+
+/** The devices that have just said that they lack a file. Once they have got it, they say so themselves. */
+export class Denials {
+  /** When each of them said so last (ms). */
+  readonly #times = new Map<string, number>()
+
+  note({ kind, fileId, sender }: BlobFrame): void {
+    const key = keyOf(fileId, sender)
+    if (kind === 'claim' || kind === 'chunk' || kind === 'complete') this.#times.delete(key)
+    if (kind !== 'not-held') return
+    if (this.#times.size >= MAX_DENIALS) this.#times.clear()
+    this.#times.set(key, Date.now())
+  }
+
+  hasRecent = (fileId: string, peer: BlobPeer): boolean =>
+    Math.abs(Date.now() - (this.#times.get(keyOf(fileId, peer)) ?? -Infinity)) < DENIAL_MS
+}
+
+const keyOf = (fileId: string, peer: BlobPeer): string => `${fileId} ${peerKey(peer)}`
