@@ -343,6 +343,29 @@ it('lets in a guest whose link is from before a removal, but not by the link of 
   await isIn(gleb)
 })
 
+it('sends the join of a guest with an old link before the events are retried that she cannot read', async () => {
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], open)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await anna.service.removeParticipant(chat, boris.did)
+  const { service, avatar, did } = await ChatClient.named('vera', relay)
+  await openInvitation(service, avatar, link)
+  await anna.say(chat, 'Welcome')
+  await until(() => expect(service.quarantine.hasChat(chat)).toBe(true))
+
+  // In a lively chat, the retries take minutes on a slow device.
+  const { receiveIntake } = service
+  const admit = receiveIntake.admit.bind(receiveIntake)
+  vi.spyOn(receiveIntake, 'admit').mockImplementation((envelope, arrival) =>
+    arrival === 'quarantine' ? new Promise(() => {}) : admit(envelope, arrival),
+  )
+  void service.ensureIntroduced(avatar, chat)
+  await until(async () =>
+    expect((await anna.members(chat)).map((member) => member.did)).toContain(did),
+  )
+})
+
 it('gives no key to a removed member from another device of the remover that has yet to learn of it', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris', 'vera', 'gleb'], open)

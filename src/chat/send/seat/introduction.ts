@@ -159,11 +159,13 @@ async function join(
   const { db, membership, seatWaits, state } = context
   const hasOpenedLink = openedLinksOf(db).delete(chatId)
   const isLeft = chatIsLeft(await db.chats.get(chatId))
-  // A newer link may have brought the key that our earlier join waits for.
-  if (!isLeft && !options.force) await seatWaits.applyLog(chatId)
+  const hasWaitingJoin = async () =>
+    !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
+  // A newer link may have brought the key that our earlier join waits for. Without one, nothing may hold up
+  // the join: only once they know it do members give a guest the key that all other events wait for.
+  if (!options.force && (await hasWaitingJoin())) await seatWaits.applyLog(chatId)
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
-  const isWaiting =
-    !isLeft && !isSeated && (await membership.hasPendingJoinFrom(chatId, avatar.did))
+  const isWaiting = !isSeated && (await hasWaitingJoin())
   const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
   if (!options.force) {
     if (isSeated) return 'already introduced'
