@@ -7,7 +7,7 @@ import { i18n } from '@/locales'
 import JoinChatCard from '@/views/joining/JoinChatCard.vue'
 import { fakeStores } from '../support/fakes/stores'
 
-it('says that it reads the invite for as long as a new user cannot join because of that', async () => {
+it('says for how long a new user cannot join because the invite is read, and lets go of a long join', async () => {
   const card = reactive({
     hasAvatars: false,
     identityPending: false,
@@ -27,11 +27,16 @@ it('says that it reads the invite for as long as a new user cannot join because 
   app.use(fakeStores().pinia).use(IonicVue, { mode: 'ios' }).use(i18n)
   app.mount(document.body.appendChild(document.createElement('main')))
   onTestFinished(() => app.unmount())
-  const [reading, join] = ['invite-loading', 'join-chat-button'].map((id) => page.getByTestId(id))
+  const reading = page.getByTestId('invite-loading')
+  const join = page.getByTestId('join-chat-button')
 
-  await expect.element(join!).toBeDisabled()
-  await expect.element(reading!).toBeVisible()
+  await expect.element(join).toBeDisabled()
+  await expect.element(reading).toBeVisible()
   card.inviteData = { personal: false, needsPassword: false, carriesKeys: true, chatId: 'tea' }
-  await expect.element(join!).toBeEnabled()
-  await expect.element(reading!).not.toBeInTheDocument()
+  await expect.element(join).toBeEnabled()
+  await expect.element(reading).not.toBeInTheDocument()
+
+  Object.assign(card, { inviteLoading: true, busy: true })
+  await expect.element(join).toBeDisabled()
+  await expect.element(page.getByTestId('leave-invite-button')).toBeEnabled()
 })

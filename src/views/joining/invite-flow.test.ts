@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { setOwnIdentities } from '@/account/current-user'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { encryptWithPassword } from '@/invites/password-encryption'
@@ -162,6 +162,15 @@ describe('completeJoin', () => {
     calls.ensureIntroduced.mockRejectedValue(new Error('locked'))
     await flow.completeJoin()
     expect(calls.ensureIntroduced).toHaveBeenCalledWith(boris, 'tea', { inviterDid: 'did:anna' })
+    expect(joined).toHaveBeenCalledWith('tea')
+  })
+
+  it('leads to the chat if sending the join event takes long', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    calls.ensureIntroduced.mockReturnValue(new Promise(() => {}))
+    void flow.completeJoin()
+    await vi.advanceTimersByTimeAsync(60_000)
     expect(joined).toHaveBeenCalledWith('tea')
   })
 

@@ -3,6 +3,7 @@ import { createAvatar as makeIdentity } from '@/account/identity/create-avatar'
 import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
 import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
+import { waitWithin } from '@/base/wait-within'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate } from '@/locales'
@@ -46,6 +47,12 @@ type InviteFlowDeps = Pick<
   ChatStore,
   'describeInvite' | 'joinByInvite' | 'connectToChat' | 'ensureIntroduced'
 >
+
+/**
+ * How long the card waits for the join event to be sent. Whoever opens a link again can wait for minutes, and
+ * the chat's own screen says what for.
+ */
+const INTRODUCTION_LIMIT_MS = 10_000
 
 const INITIAL: InviteFlowState = {
   step: 'idle',
@@ -204,10 +211,11 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
 
   async function introduce(avatar: AvatarRow, chatId: string, inviterDid?: string): Promise<void> {
     try {
-      await deps().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
+      const introduction = deps().ensureIntroduced(avatar, chatId, omitNullish({ inviterDid }))
+      await waitWithin(introduction, INTRODUCTION_LIMIT_MS, 'introduction')
     } catch (error) {
       if (errorCodeOf(error) === 'join-denied') throw new RefusedError({ code: 'denied' })
-      console.warn('[InviteContext] Joined; the members are told at a later opening:', error)
+      console.warn('[InviteContext] Joined; the members are told later:', error)
     }
   }
 

@@ -194,8 +194,10 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (invite && route.fullPath === '/') await router.push(invite)
     })
 
+  /** Leaves the card. A join that is under way goes on, and its chat is in the list. */
   async function leave(): Promise<void> {
     flow.cancelFlow()
+    isJoining.value = false
     await router.push('/')
   }
 
