@@ -3,10 +3,8 @@
 import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
 import type { FileRecord } from '@/stores/files/file-record'
 
-type Download = Pick<
-  FileRecord,
-  'downloadStatus' | 'downloadActive' | 'downloadStalled' | 'holders'
->
+type Stall = Pick<FileRecord, 'downloadStalled' | 'holders'> & { senderDid?: string }
+type Download = Stall & Pick<FileRecord, 'downloadStatus' | 'downloadActive'>
 
 const STANDSTILL = 'file_message.standstill'
 
@@ -22,20 +20,30 @@ export const stallReasonKey = (reason: string): string =>
     ? STALL_KEYS[reason as keyof typeof STALL_KEYS]
     : STALL_KEYS['no-answer']
 
+/** Returns the key of what a stalled download waits for. `isOnline` tells who is connected, by DID. */
 export function downloadStallKey(
-  reason: Download['downloadStalled'],
-  holders: readonly { id: string }[] = [],
+  { downloadStalled: reason, holders = [], senderDid }: Stall,
   ownDid?: string,
+  isOnline?: (did: string) => boolean,
 ): string | undefined {
   if (!reason) return undefined
-  if (reason.startsWith('waiting-') || !holders.length) return stallReasonKey(reason)
+  if (reason.startsWith('waiting-')) return stallReasonKey(reason)
+  if (!holders.length) {
+    // The sender has the file, and may only be too busy to answer in time.
+    const isSenderOnline = senderDid && senderDid !== ownDid && isOnline?.(senderDid)
+    return stallReasonKey(reason === 'no-answer' && isSenderOnline ? 'waiting-sender' : reason)
+  }
   const isOnlyOwn = holders.every(({ id }) => id === ownDid)
   return isOnlyOwn ? 'file_message.stalled_own_device' : stallReasonKey('idle-holder')
 }
 
 /** Returns the key of the note for a download that was started and does not move. */
-export const fileNoteKey = (file: Download, ownDid?: string): string | undefined =>
-  downloadStallKey(file.downloadStalled, file.holders, ownDid) ??
+export const fileNoteKey = (
+  file: Download,
+  ownDid?: string,
+  isOnline?: (did: string) => boolean,
+): string | undefined =>
+  downloadStallKey(file, ownDid, isOnline) ??
   (file.downloadStatus === 'partial' && !file.downloadActive ? STANDSTILL : undefined)
 
 /** Whether a note is for a download that will not resume by itself. */

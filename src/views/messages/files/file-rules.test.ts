@@ -81,3 +81,14 @@ test.each([
   const note = fileNoteKey({ downloadStatus: 'partial', downloadStalled, holders }, 'me')
   expect(note).toBe(`file_message.${key}`)
 })
+
+test.each([
+  ['anna', 'no-answer', 'stalled_waiting_sender'],
+  ['boris', 'no-answer', 'stalled'],
+  ['me', 'no-answer', 'stalled'],
+  ['anna', 'waiting-holder', 'stalled_waiting_holder'],
+] as const)('a file from %s that stalled with %s', (senderDid, downloadStalled, key) => {
+  const file = { downloadStatus: 'none', downloadStalled, senderDid } as const
+  const isOnline = (did: string) => did !== 'boris'
+  expect(fileNoteKey(file, 'me', isOnline)).toBe(`file_message.${key}`)
+})

@@ -8,6 +8,7 @@ import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
 import { shownFileName } from '@/text/shown-file-name'
+import { stallReasonKey } from '../../../messages/files/file-notes'
 
 const NAME_MAX_CHARS = 80
 
@@ -30,7 +31,7 @@ export function reportFailure(error: unknown, failureKey: string, duration = 200
 export function failureText(error: unknown, failureKey: string): string {
   if (error instanceof DownloadStalledError)
     return navigator.onLine
-      ? translate('file_message.stalled')
+      ? translate(stallReasonKey(error.reason))
       : failureWords(new RefusedError({ code: 'offline' }), translate, failureKey)
   const message = errorMessageOf(error)
   // If the disk was full before a download began, not even the file's row can say so.

@@ -4,6 +4,7 @@ import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { hasAskedFileWaited } from '@/stores/files/asked-files'
 import type { FileInChat } from '@/stores/files/file-record'
+import { screenState } from '@/stores/screen-state'
 import { downloadStallKey } from '../../../messages/files/file-notes'
 import { requestFileAction } from './request-file-action'
 
@@ -23,11 +24,8 @@ export async function openListedFile({ id: fileId, chatId }: FileInChat): Promis
   await requestFileAction({ action: 'file-open', chatId, fileId })
   stopWaiting()
   const file = await store.getFileMetadata(fileId, chatId)
-  const stall = downloadStallKey(
-    file?.downloadStalled,
-    file?.holders,
-    store.currentUserDid ?? undefined,
-  )
+  const { isOnline } = screenState().presence
+  const stall = file && downloadStallKey(file, store.currentUserDid ?? undefined, isOnline)
   // Offline, the action itself has told why the file does not come.
   if (stall && navigator.onLine) show(stall, 4000)
 }
