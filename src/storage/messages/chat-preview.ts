@@ -5,6 +5,7 @@ import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
+import { chatIsLeft } from '../log/events'
 import { isAttachedTo } from './is-attached-to'
 import { findNewestMessages, getMessagesBefore } from './message-queries'
 import { sentAtOf } from './order'
@@ -70,7 +71,7 @@ export async function withNewestPreview(
   before = latestOrderKey(chat.id),
 ): Promise<ChatRow> {
   for (let below = before; ;) {
-    const [newest] = await findNewestMessages(db, chat.id, 1, previewRule(db), below)
+    const [newest] = await findNewestMessages(db, chat.id, 1, previewRule(db, chat), below)
     if (!newest) {
       // Show a future-dated message only if there is no other: it would hide all that follow.
       if (before !== Infinity) return withNewestPreview(db, avatars, chat, Infinity)
@@ -134,7 +135,7 @@ export async function withNewMessagePreview(
   // An answer or a refusal may arrive together with the call's end, or after it.
   const isMissedCall = [chat, candidate?.preview].some((it) => it?.lastMessage?.call?.missed)
   if (isMissedCall && arrived.some(({ call }) => call)) return withNewestPreview(db, avatars, chat)
-  const canBePreview = previewRule(db)
+  const canBePreview = previewRule(db, chat)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
   // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
   // row.
@@ -277,13 +278,19 @@ const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetad
 
 type BlockList = Pick<ChatTables, 'blockedPeople'>
 
-const previewRule =
-  ({ blockedPeople }: BlockList) =>
-  ({ isDeleted, type, senderAvatarId, call }: MessageView): boolean =>
+/**
+ * Selects the messages that can be a preview. After the user has left an enhanced chat, its members encrypt
+ * only for each other, which is no news.
+ */
+function previewRule({ blockedPeople }: BlockList, chat?: ChatRow): (row: MessageView) => boolean {
+  const hasLeft = chatIsLeft(chat)
+  return ({ isDeleted, type, senderAvatarId, call, undecrypted }) =>
     !isDeleted &&
     !NO_PREVIEW_TYPES.has(type) &&
     !call?.isRedial &&
+    !(hasLeft && undecrypted) &&
     !blockedPeople.has(senderAvatarId)
+}
 
 /** Selects what blocked people have written. */
 const hiddenRule =

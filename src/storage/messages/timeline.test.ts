@@ -362,6 +362,16 @@ describe('the chat preview', () => {
     expect(shown).toEqual([ahead, day, 2 * day, 2 * day].map(String))
   })
 
+  test('keeps its message if the members write what the user cannot read after leaving', async () => {
+    await db.chats.update(CHAT, { participation: { state: 'leaving', since: START } })
+    const closed = { content: '', undecrypted: true } as const
+    await persistMessages(db, [{ message: message('m', 1) }])
+    await persistMessages(db, [{ message: message('closed', 2, closed) }])
+    expect((await preview())[0]).toBe('m')
+    await refreshChatPreview(db, CHAT)
+    expect((await preview())[0]).toBe('m')
+  })
+
   test("names a blocked person's message, without its text, only while there is no other", async () => {
     const shown: unknown[] = []
     const arrive = async (next: MessageView) => {
