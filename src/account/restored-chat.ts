@@ -12,6 +12,7 @@ export const restoredChatRow = (chat: RestoredChat, participantAvatarId: string)
   newChatRow(chat.id, {
     assemblyMissing: 'genesis',
     lacksHistory: true,
+    restoredAt: Date.now(),
     ...chat,
     participantAvatarId,
     createdBy: '',

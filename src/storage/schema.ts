@@ -327,6 +327,8 @@ export interface ChatRow extends KeyChatRow {
 
   /** Whether some of the older history may never have arrived. */
   lacksHistory?: boolean
+  /** When the chat was restored on this device from a copy of the account (ms). */
+  restoredAt?: number
   /** What must still arrive before the chat is fully set up. */
   assemblyMissing?: string
   classHint?: ClassHint

@@ -119,6 +119,11 @@ export interface ChatRow {
    * person arrive. Whether that person has joined may not be known yet either.
    */
   awaitsMessages?: true
+  /**
+   * When the chat was restored on this device from a copy of the account (ms). Set while messages from before
+   * that may still be missing.
+   */
+  restoredAt?: number
   exchange?: 'pool_missing'
   retention?: RetentionRule
   classHint?: ClassHint | undefined

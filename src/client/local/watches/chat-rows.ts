@@ -85,6 +85,9 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
     ...(peer && lacksMessages(record) && { awaitsMessages: true }),
+    ...(record.restoredAt &&
+      lacksHistory(record) &&
+      !isUnused(record) && { restoredAt: record.restoredAt }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
@@ -95,21 +98,27 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
 
 /**
  * Whether the chat came with an account file, and none of its messages have arrived yet. Such a chat
- * has no date of its own. There may be none to come under a retention rule, or if nobody has written
- * since the user created the chat.
+ * has no date of its own.
  */
-function isRestoring(record: ChatRecord): boolean {
-  if (Number(record.createdAt) || !lacksMessages(record)) return false
-  const activeFor = Number(record.lastActivity) - Number(record.foundedAt)
-  return !(activeFor >= 0 && activeFor < FOUNDING_MS)
+const isRestoring = (record: ChatRecord): boolean =>
+  !Number(record.createdAt) && lacksMessages(record) && !isUnused(record)
+
+/** Whether nobody has written since the user created the chat. */
+function isUnused({ lastActivity, foundedAt }: ChatRecord): boolean {
+  const activeFor = Number(lastActivity) - Number(foundedAt)
+  return activeFor >= 0 && activeFor < FOUNDING_MS
 }
 
 function lacksMessages(record: ChatRecord): boolean {
-  const { lacksHistory, lastMessageId, lastMessageSenderId, participantAvatarId } = record
+  const { lastMessageId, lastMessageSenderId, participantAvatarId } = record
   // A message that came from another device names its sender by DID.
   const isBlank = !lastMessageId || lastMessageSenderId === participantAvatarId
-  return Boolean(lacksHistory) && isBlank && !record.retention && !chatIsLeft(record)
+  return isBlank && lacksHistory(record)
 }
+
+/** Whether older messages may still come. Under a retention rule, there may be none. */
+const lacksHistory = (record: ChatRecord): boolean =>
+  Boolean(record.lacksHistory) && !record.retention && !chatIsLeft(record)
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name

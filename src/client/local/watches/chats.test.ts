@@ -119,6 +119,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
         lastMessageSenderId: sender,
       }),
     ),
+    chat('second device', { restoredAt: 7, lacksHistory: true, lastMessageId: 'm' }),
+    chat('second device, complete', { restoredAt: 7 }),
     chat('joined', { lacksHistory: true }),
     chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
     chat('restored request', { ...direct, createdAt: new Date(0), lacksHistory: true }),
@@ -161,6 +163,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
   expect(row('restored, last message by me')).toMatchObject({ isRestoring: true })
   expect(row(`restored, last message by ${BORIS}`)).not.toHaveProperty('isRestoring')
+  expect(row('second device')).toMatchObject({ restoredAt: 7 })
+  expect(row('second device, complete')).not.toHaveProperty('restoredAt')
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('awaitsMessages')
   expect(row('accepted')).toMatchObject({ awaitsMessages: true })

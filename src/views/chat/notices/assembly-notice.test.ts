@@ -11,6 +11,8 @@ it.each<
   ['creator_join', ASSEMBLY_PATIENCE_MS, KEY_HELP_MS, 'chat.assembly.creator_join'],
   ['messages', 0, undefined, undefined],
   ['messages', KEY_HELP_MS, undefined, 'chat.assembly.messages'],
+  ['history', 0, undefined, undefined],
+  ['history', ASSEMBLY_PATIENCE_MS, undefined, 'chat.assembly.history'],
   ['genesis', 0, 0, 'chat.assembly.letting_in'],
   ['genesis', KEY_HELP_MS, KEY_HELP_MS, 'invite.refused_expired'],
   [undefined, 0, KEY_HELP_MS, 'invite.refused_expired'],
@@ -37,6 +39,8 @@ it('does not wait for somebody to come online while the inviter is', () => {
   expect(late).toBe('chat.assembly.genesis_late')
   const unwritten = { ...facts, missing: 'messages', waitedMs: ASSEMBLY_PATIENCE_MS }
   expect(assemblyNotice(unwritten)).toBeUndefined()
+  const restored = { ...unwritten, missing: 'history' }
+  expect(assemblyNotice(restored)).toBe('chat.assembly.history')
 })
 
 it('does not say that the invite has expired while a member can still let us in', () => {

@@ -4,7 +4,7 @@ export const ASSEMBLY_PATIENCE_MS = 5000
 export const KEY_HELP_MS = 40_000
 
 export interface AssemblyFacts {
-  /** What has not arrived yet, if anything: "genesis", "creator_join" or "messages". */
+  /** What has not arrived yet, if anything: "genesis", "creator_join", "messages" or earlier "history". */
   missing: string | undefined
   /** How long the chat has been on screen without it, while no history was being applied. */
   waitedMs: number
@@ -40,6 +40,7 @@ export function assemblyNotice({
   // Nothing is missing but our seat, which an older link does not give while the chat is closed.
   if (!missing) return lockedOut
   if (missing === 'creator_join') return 'chat.assembly.creator_join'
+  if (missing === 'history') return 'chat.assembly.history'
   if (missing === 'messages') return isInviterOnline ? undefined : 'chat.assembly.messages'
   // Members refuse the history of a closed chat to a guest whose link is older, without saying so.
   const mayBeRefused = isInviterOnline || waitedMs >= KEY_HELP_MS
