@@ -31,7 +31,10 @@ export function useSpaceActions(onChanged: () => void) {
     onChanged()
   }
 
-  /** The bytes that `freeUp` left, because nobody online confirmed to have them or a chat's rule keeps them. */
+  /**
+   * The bytes that `freeUp` left, because a chat's rule keeps them, or nobody in one of the chats that use them
+   * confirmed to have them.
+   */
   const keptBytes = ref(0)
 
   const freeUp = () =>
