@@ -28,12 +28,21 @@ export async function convertDocument(source: DocumentSource): Promise<DocumentH
   return { html, lastAnchor: largestAnchor(text.length) }
 }
 
+const loadMarkdown = () => import('./render-markdown')
+const loadAsciidoc = () => import('./render-asciidoc')
+
+/** Loads what `convertDocument` needs for documents of this format. */
+export async function loadConverter(format: MessageFormat): Promise<void> {
+  if (format === 'md') await loadMarkdown()
+  if (format === 'adoc') await loadAsciidoc()
+}
+
 async function toHtml({ text, format, anchors }: DocumentSource): Promise<string> {
   switch (format) {
     case 'md':
-      return (await import('./render-markdown')).renderMarkdown(text, anchors)
+      return (await loadMarkdown()).renderMarkdown(text, anchors)
     case 'adoc':
-      return (await import('./render-asciidoc')).renderAsciidoc(text, anchors)
+      return (await loadAsciidoc()).renderAsciidoc(text, anchors)
     case 'html':
       return anchors ? anchorHtml(text) : text
     default:

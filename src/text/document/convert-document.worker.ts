@@ -1,8 +1,20 @@
-import { convertDocument, type DocumentSource } from './convert-document'
+import {
+  convertDocument,
+  type DocumentHtml,
+  type DocumentSource,
+  loadConverter,
+} from './convert-document'
 
-addEventListener('message', ({ data }: MessageEvent<DocumentSource>) => {
-  convertDocument(data).then(
-    (converted) => postMessage(converted),
-    (error: unknown) => postMessage({ error: String(error) }),
-  )
+export type ConverterAnswer = 'loaded' | DocumentHtml | { error: string }
+
+const answer = (message: ConverterAnswer): void => postMessage(message)
+
+addEventListener('message', async ({ data }: MessageEvent<DocumentSource>) => {
+  try {
+    await loadConverter(data.format)
+    answer('loaded')
+    answer(await convertDocument(data))
+  } catch (error) {
+    answer({ error: String(error) })
+  }
 })

@@ -1,4 +1,5 @@
 import type { DocumentHtml, DocumentSource } from './convert-document'
+import type { ConverterAnswer } from './convert-document.worker'
 
 const CONVERSION_LIMIT_MS = 10_000
 
@@ -7,7 +8,7 @@ let idleWorker: Worker | undefined
 
 /**
  * Runs `convertDocument` in a worker. Terminates the worker and rejects if the conversion takes more
- * than ten seconds or `signal` is aborted.
+ * than ten seconds, not counting the time to load the converter, or `signal` is aborted.
  */
 export async function convertInWorker(
   source: DocumentSource,
@@ -36,12 +37,15 @@ function keepIdle(worker: Worker): void {
 function request(worker: Worker, source: DocumentSource, signal?: AbortSignal) {
   const settled = new AbortController()
   const options = { signal: settled.signal }
-  let timer: ReturnType<typeof setTimeout>
+  let timer: ReturnType<typeof setTimeout> | undefined
   return new Promise<DocumentHtml>((resolve, reject) => {
     const fail = (reason: string): void => reject(new Error(reason))
-    const onAnswer = ({ data }: MessageEvent<DocumentHtml | { error: string }>): void =>
-      'error' in data ? fail(data.error) : resolve(data)
-    timer = setTimeout(fail, CONVERSION_LIMIT_MS, 'The conversion took too long')
+    const onAnswer = ({ data }: MessageEvent<ConverterAnswer>): void => {
+      if (data === 'loaded')
+        timer = setTimeout(fail, CONVERSION_LIMIT_MS, 'The conversion took too long')
+      else if ('error' in data) fail(data.error)
+      else resolve(data)
+    }
     signal?.addEventListener('abort', () => fail('The conversion was cancelled'), options)
     worker.addEventListener('error', () => fail('The converter did not load'), options)
     worker.addEventListener('message', onAnswer, options)
