@@ -1,5 +1,5 @@
 import { effect } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { NO_RECEIPTS, ReactionCache, type ReactionView, ReadReceiptCache } from './caches'
 
 const CHAT = 'dev:tea:1'
@@ -23,6 +23,9 @@ function shown(cache: ReactionCache, messageId: string, myDid: string = ME): str
 }
 
 test('groups reactions by emoji, counting each user once', () => {
+  // Emojis are ordered by time, and all of these are given at once.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const cache = new ReactionCache()
   const add = (emoji: string, did: string, name: string) =>
     cache.addReaction('m', emoji, did, name, CHAT)
