@@ -79,13 +79,17 @@ export class Quarantine {
     Math.abs(Date.now() - (this.#crowdedAt.get(chatId) ?? 0)) < CROWDED_MS
 
   /**
-   * Returns a chat's quarantined envelopes, oldest first, and increments their attempt counters.
+   * Returns a chat's quarantined envelopes, or only those of one type, oldest first, and increments their
+   * attempt counters.
    */
-  async claimForChat(chatId: string, now = new Date()): Promise<HeldEnvelope[]> {
+  async claimForChat(chatId: string, type?: string, now = new Date()): Promise<HeldEnvelope[]> {
     if (!this.hasChat(chatId)) return []
     const table = this.db.suspiciousEvents
     const rows = await this.db.transaction('rw', table, async () => {
-      const held = await table.where({ chatId }).toArray()
+      const held = await table
+        .where({ chatId })
+        .filter(({ eventType }) => !type || eventType === type)
+        .toArray()
       for (const row of held) {
         row.revalidationAttempts++
         row.lastRevalidatedAt = now

@@ -88,8 +88,12 @@ export class SeatWait {
   }
 
   async #tryChat(chatId: string): Promise<void> {
-    if (this.#logWaiting.delete(chatId)) await this.#sweep(chatId)
-    if (this.deps.store.hasChat(chatId)) await this.#recheck(chatId)
+    if (this.#logWaiting.delete(chatId)) {
+      // Our own join may wait in the log. Without the members' newest key it has to wait on.
+      await this.#recheck(chatId, 'CK')
+      await this.#sweep(chatId)
+    }
+    await this.#recheck(chatId)
   }
 
   async #sweep(chatId: string): Promise<void> {
@@ -102,11 +106,12 @@ export class SeatWait {
     }
   }
 
-  async #recheck(chatId: string): Promise<void> {
+  async #recheck(chatId: string, type?: string): Promise<void> {
+    if (!this.deps.store.hasChat(chatId)) return
     this.deps.beforeRecheck(chatId)
     let held: HeldEnvelope[]
     try {
-      held = await this.deps.store.claimForChat(chatId)
+      held = await this.deps.store.claimForChat(chatId, type)
     } catch (error) {
       return logError(`[SeatWait] Карантин ${chatId} не прочитан:`)(error)
     }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { watch } from 'vue'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
@@ -80,6 +81,35 @@ it('lets a guest in who opens the same link again after the chat was closed for 
 
   await rejoin(vera.service, vera.avatar, link)
   await until(async () => expect(await vera.members(chat)).toHaveLength(2))
+})
+
+it('never counts a guest as a member before the members do, if the chat was closed for a while', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'clara'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris] = all
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await anna.service.removeParticipant(chat, boris.did)
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const vera = await ChatClient.named('vera', relay)
+  await join(vera.service, vera.avatar, link)
+  await untilQuiet(relay)
+
+  const { membershipCache } = vera.service.state
+  const seen: boolean[] = []
+  const isMember = () => {
+    membershipCache.versionOf(chat)
+    return membershipCache.get(chat)?.isActive(vera.did) ?? false
+  }
+  watch(isMember, (is) => void seen.push(is), { flush: 'sync' })
+  await anna.service.setChatInviteMode(chat, 'open')
+  await until(async () => expect(await anna.members(chat)).toHaveLength(3))
+  await untilQuiet(relay)
+  expect(seen).toEqual([true])
 })
 
 it('lets a former member in who joined again while the chat was closed, once it is open', async () => {
