@@ -56,7 +56,19 @@ export function useStorageUsage() {
     if (isAgreed) await whileBusy(() => clearMedia({ all: true }))
   }
 
-  const clearChat = (chat: string) => whileBusy(() => clearMedia({ chat }))
+  /** Asks only if that would delete the last copy of something. Returns false if the user keeps it. */
+  async function clearChat(chat: string): Promise<boolean> {
+    const onlyHere = (await space.onlyHereByChat()).find((used) => used.chat === chat)?.bytes
+    const isAgreed =
+      !onlyHere ||
+      (await confirmDialog.confirmDestructive(
+        t('storage.clear_chat_media'),
+        t('space.ask.only_here', { size: formatBytes(onlyHere) }),
+        t('storage.clear_btn'),
+      ))
+    if (isAgreed) await whileBusy(() => clearMedia({ chat }))
+    return isAgreed
+  }
 
   return { usage, isUnknown, busy, loadStorageUsage, clearAll, clearChat }
 }

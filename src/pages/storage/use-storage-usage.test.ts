@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest'
+import { fakeStores } from '@test/support/fakes/stores'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { spaceStorePorts } from '@/stores/space'
+import { useStorageUsage } from './use-storage-usage'
+
+test('asks before it clears the last copies of a chat, and only then', async () => {
+  const { contract } = fakeStores()
+  contract.push('space', { usedBytes: 0, unknown: true })
+  spaceStorePorts.fill({
+    loadSource: async () => ({
+      view: vi.fn(),
+      onlyHereByChat: async () => [{ chat: 'alone', bytes: 2048, count: 1 }],
+      dropOnlyHere: async () => 0,
+      reclaim: async (short) => ({ bytes: 0, short }),
+    }),
+  })
+  const ask = vi.spyOn(confirmDialog, 'confirmDestructive').mockResolvedValue(false)
+  const { clearChat } = useStorageUsage()
+  expect(await clearChat('alone')).toBe(false)
+  expect(ask).toHaveBeenCalledOnce()
+  expect(await clearChat('shared')).toBe(true)
+  expect(ask).toHaveBeenCalledOnce()
+  const cleared = contract.asked.filter(({ name }) => name === 'space.clear')
+  expect(cleared.map(({ params }) => params)).toEqual([{ chat: 'shared' }])
+})
