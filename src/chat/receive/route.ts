@@ -9,8 +9,14 @@ import {
   isStateType,
 } from '@/protocol/codes'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
-import { type EventContent, isOpenPayload, mergeEnvelope } from '@/protocol/events/envelope'
+import {
+  type EventContent,
+  isOpenPayload,
+  mergeEnvelope,
+  relayTimeOf,
+} from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
@@ -60,7 +66,11 @@ function notifyCalls(
     console.log(
       `[ChatService] Объявление звонка ${cid.slice(-6)} приехало ${ARRIVAL_LABELS[arrival]} — карточка не поднимается, запись в ленте остаётся`,
     )
-  else calls.handleEvent(chatId, event, { arrival, sentAt: ts ? Math.round(ts / 1000) : undefined })
+  else {
+    // By our clock: if that is wrong, a call that has just begun must not seem to be an old one.
+    const ageMs = (orderKeyNow(chatId) - relayTimeOf(event, ts)) / 1000
+    calls.handleEvent(chatId, event, { arrival, sentAt: ts ? Date.now() - ageMs : undefined })
+  }
 }
 
 export async function routeUnlogged(

@@ -8,12 +8,13 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { testContext } from '@test/support/chat/test-context'
 import type { ChatContext } from '../chat-context'
 import type { JoinVerdict } from '../membership/join-validation'
-import { chatPorts } from '../ports'
+import { type CallsPort, chatPorts } from '../ports'
 import type { Arrival } from './outcomes'
 import { Quarantine } from './quarantine'
 import { verifyAndRouteEnvelope } from './verify'
 import { SeatWait } from './seat-wait'
 import { until } from '@test/support/until'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 
 const neighbours = vi.hoisted(() => ({
   applyLiveLogged: vi.fn<(context: ChatContext, transport: TransportEnvelope) => Promise<void>>(),
@@ -233,6 +234,21 @@ describe('ephemeral events and calls', () => {
       expect.objectContaining({ cid: 'call', md: 'video' }),
       { arrival: 'live', sentAt: expect.any(Number) },
     )
+  })
+
+  it('dates a call offer by the own clock, even if that is wrong', async () => {
+    const calls = { handleEvent: vi.fn<CallsPort['handleEvent']>(), queryCall: vi.fn() }
+    Object.assign(context, { ports: chatPorts.create(testPorts(null, { calls })) })
+    const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
+    const sentAt: number[] = []
+    for (const aheadUs of [0, 1_800_000_000]) {
+      const t1 = Date.now() * 1000
+      const t2 = t1 - aheadUs
+      clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, 'relay', [chatId.split(':')[0]!])
+      await take(await anna.write(chatId, 3, offer))
+      sentAt.push(calls.handleEvent.mock.lastCall![2].sentAt!)
+    }
+    expect(Math.round((sentAt[1]! - sentAt[0]!) / 60_000)).toBe(30)
   })
 })
 
