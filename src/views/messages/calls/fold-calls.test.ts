@@ -134,6 +134,10 @@ test('shows an attempt to restore a call only once somebody has answered it', ()
   const rows = [redial(offer()), redial(enter('anna#phone', 1))]
   expect(foldCallRows([...rows, redial(end('anna', 45, ['anna']))]).rows).toEqual([])
   expect(idsOf(foldCallRows([...rows, enter('boris#phone', 3)]).rows)).toEqual(['offer'])
+  // Somebody else calls meanwhile, and does not hear of the attempt.
+  const call = { cid: 'd', initiator: 'clara' }
+  const other = row({ id: 'other', by: 'clara', at: 2, call })
+  expect(idsOf(foldCallRows([...rows, other]).rows)).toEqual(['other'])
 })
 
 test('tells when people called and joined by the relay’s clock', () => {
@@ -156,14 +160,31 @@ test.each<[string, Partial<MessageRow>]>([
   expect(stateOf([{ ...rows[2]!, createdAt: new Date(START - 1) }, offer()])).toEqual(['ongoing'])
 })
 
-test('leaves out a call that was given up for one of the same moment', () => {
-  const ofBoris = (each: MessageRow) => ({ ...each, call: { ...each.call!, cid: 'b' } })
-  const other = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
-  const ended = end('boris', 1, ['boris', 'anna'])
-  const given = { ...ended, id: 'given up', call: { ...ended.call!, durationSec: 0 } }
-  const rows = [...finished, ofBoris(other), ofBoris(given)]
-  expect(idsOf(foldCallRows(rows).rows)).toEqual(idsOf(foldCallRows(finished).rows))
-  expect(idsOf(foldCallRows(rows.slice(-2)).rows)).toEqual(['given up'])
+test.each([0, 1800])(
+  'leaves out a call that was given up for one of the same moment (its caller’s clock is %i s fast)',
+  (fast) => {
+    const ofBoris = (each: MessageRow) => ({
+      ...each,
+      clockOffset: fast * 1e6,
+      call: { ...each.call!, cid: 'b', startedAt: each.call!.startedAt + fast * 1000 },
+    })
+    const other = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
+    const ended = end('boris', 1, ['boris', 'anna'])
+    const given = { ...ended, id: 'given up', call: { ...ended.call!, durationSec: 0 } }
+    const rows = [...finished, ofBoris(other), ofBoris(given)]
+    expect(idsOf(foldCallRows(rows).rows)).toEqual(idsOf(foldCallRows(finished).rows))
+    expect(idsOf(foldCallRows(rows.slice(-2)).rows)).toEqual(['given up'])
+  },
+)
+
+test.each<[string, MessageRow[], string[]]>([
+  ['the one with the smaller id', [], ['counter']],
+  ['the one in which people talk', [enter('anna#phone', 2), enter('clara#phone', 3)], ['offer']],
+  ['both if one was not answered', [end('anna', 9, ['anna'])], ['counter', 'end']],
+])('shows of two calls that began at the same moment %s', (_, more, shown) => {
+  const call = { cid: 'b', initiator: 'boris' }
+  const counter = row({ id: 'counter', by: 'boris', at: 1, call })
+  expect(idsOf(foldCallRows([offer(), counter, ...more]).rows)).toEqual(shown)
 })
 
 test('tells a redial of a call that was cut off from a new call', () => {

@@ -15,7 +15,7 @@ import {
   didOfSpot,
   RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
-import { orderKeyOf, sentAtOf } from '@/storage/messages/order'
+import { applyClockOffset, orderKeyOf, sentAtOf } from '@/storage/messages/order'
 
 /** Somebody joining, leaving or declining a call. */
 export interface CallMove {
@@ -89,14 +89,21 @@ export function foldCallRows(
     const record = foldCallRecord(group)
     return record ? endWithMembership(record, rows) : []
   })
-  for (const record of records) {
+  // An attempt to restore a call has no card until somebody answers it.
+  const candidates = records.filter(
+    ({ cid }) => !groups.get(cid)!.every(({ call }) => call.isRedial),
+  )
+  const timed = new Map(
+    candidates.map((record) => [record.cid, withRelayTimes(record, groups.get(record.cid)!)]),
+  )
+  const others = [...timed.values()]
+  for (const record of candidates) {
     const { cid } = record
     const group = groups.get(cid)!
-    const isUnansweredRedial = group.every(({ call }) => call.isRedial)
-    if (isUnansweredRedial || isGivenUp(record, records)) continue
+    if (isGivenUp(timed.get(cid)!, others)) continue
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
-    const cutOff = records.find((other) => wasCutOff(other, record))
+    const cutOff = others.find((other) => wasCutOff(other, timed.get(cid)!))
     const redialledUntil =
       cutOff && cutOff.endedTs === undefined ? record.startedAt + RECONNECT_WINDOW_MS : undefined
     const moves = callMoves(group, record.initiator)
@@ -181,22 +188,49 @@ function lostMemberOf({ type, technicalData, senderAvatarId }: MessageRow): stri
   return type === 'participant_removed' ? technicalData?.participantDid : undefined
 }
 
+/** Returns the call with its times by the relay's clock. Different callers' own clocks can't be compared. */
+function withRelayTimes(record: CallRecord, rows: readonly CallRow[]): CallRecord {
+  const { startedAt, endedTs } = record
+  const correct = (at: number, row?: CallRow) =>
+    applyClockOffset(at * 1000, row?.clockOffset) / 1000
+  const end = rows.find(({ call }) => call.endedTs !== undefined && call.endedTs === endedTs)
+  return {
+    ...record,
+    startedAt: correct(startedAt, rows.find(isOffer) ?? end),
+    ...(endedTs !== undefined && { endedTs: correct(endedTs, end) }),
+  }
+}
+
 /**
  * Whether the caller has left for another call: one that a member had started at the same moment,
  * or one that was cut off and that others had continued. The end of this call then names a member
  * of the other one, although nobody else has entered.
  */
 const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean =>
-  record.durationSec === 0 &&
-  new Set(record.spots).size < 2 &&
-  callWasConnected(record) &&
-  records.some(
-    (other) =>
-      wasCutOff(other, record) ||
-      (other.initiator !== record.initiator &&
-        record.participants.includes(other.initiator) &&
-        Math.abs(other.startedAt - record.startedAt) < RING_EXPIRY_MS),
-  )
+  record.durationSec === undefined
+    ? records.some((other) => isAboutToYield(record, other))
+    : record.durationSec === 0 &&
+      new Set(record.spots).size < 2 &&
+      callWasConnected(record) &&
+      records.some(
+        (other) =>
+          wasCutOff(other, record) ||
+          (record.participants.includes(other.initiator) && isCrossing(record, other)),
+      )
+
+/**
+ * Whether the caller is about to leave for the other call, by the rule that their device follows: whoever
+ * is still alone goes where people are talking, or else to the call with the smaller id.
+ */
+const isAboutToYield = (record: CallRecord, other: CallRecord): boolean =>
+  isCrossing(record, other) &&
+  other.durationSec === undefined &&
+  !callWasConnected(record) &&
+  (callWasConnected(other) || other.cid < record.cid)
+
+/** Whether two members called at the same moment. */
+const isCrossing = (one: CallRecord, other: CallRecord): boolean =>
+  one.initiator !== other.initiator && Math.abs(one.startedAt - other.startedAt) < RING_EXPIRY_MS
 
 /**
  * Whether the second call was an attempt to restore the first, because its caller was still in that
