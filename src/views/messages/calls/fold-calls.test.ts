@@ -61,7 +61,9 @@ const text = (at: number) => row({ id: `text ${at}`, by: 'anna', at, type: 'text
 const idsOf = (rows: readonly MessageRow[]) => rows.map(({ id }) => id)
 const movesOf = (rows: MessageRow[]) =>
   [...foldCallRows(rows).widgets.values()].flatMap(({ moves }) =>
-    moves.map(({ did, kind, at }) => `${did} ${kind} ${(at - START) / 1000}`),
+    moves.map(({ did, kind, at }) =>
+      [did, kind, ...(at === undefined ? [] : [(at - START) / 1000])].join(' '),
+    ),
   )
 
 const finished = [
@@ -237,6 +239,16 @@ describe('lists as moves', () => {
       'a refusal',
       [offer(), row({ id: 'no', by: 'boris', at: 4, call: { rejectedBy: ['boris'] } })],
       ['boris declined 4'],
+    ],
+    [
+      'who dropped out, unlike who was there to log the end',
+      [
+        offer(),
+        ...['anna', 'boris', 'clara'].map((did, at) => enter(`${did}#phone`, at)),
+        exit('clara#phone', 30),
+        end('anna', 31, ['anna', 'boris', 'clara']),
+      ],
+      ['boris entered 1', 'clara entered 2', 'clara left 30', 'boris dropped'],
     ],
     ['an exit whose entry is not loaded', [exit('boris#phone', 30)], ['boris left 30']],
   ])('%s', (_, rows, moves) => expect(movesOf(rows)).toEqual(moves))

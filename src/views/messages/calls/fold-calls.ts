@@ -17,12 +17,12 @@ import {
 } from '@/protocol/events/calls'
 import { applyClockOffset, orderKeyOf, sentAtOf } from '@/storage/messages/order'
 
-/** Somebody joining, leaving or declining a call. */
+/** Somebody joining, leaving or declining a call, or dropping out of it. */
 export interface CallMove {
   did: string
-  kind: 'entered' | 'left' | 'declined'
-  /** In milliseconds. */
-  at: number
+  kind: 'entered' | 'left' | 'declined' | 'dropped'
+  /** In milliseconds. Nobody logs when somebody dropped out. */
+  at?: number
 }
 
 /** What the timeline's card shows of one call. */
@@ -295,11 +295,11 @@ function participationOf({ senderAvatarId, call }: CallRow) {
 }
 
 /**
- * Lists who joined, left or declined, oldest first. A person counts as one, however many devices
+ * Lists who joined, left or declined, oldest first, and then who dropped out. A person counts as one, however many devices
  * they use. The initiator's first entry is left out, because the call's start already shows it.
  */
 export function callMoves(rows: readonly MessageRow[], initiator: string): CallMove[] {
-  const moves: CallMove[] = []
+  const moves: Required<CallMove>[] = []
   const present = new Map<string, Set<string>>()
   let hasStarted = false
   for (const row of rows.filter(isCallRow)) {
@@ -321,5 +321,17 @@ export function callMoves(rows: readonly MessageRow[], initiator: string): CallM
       else moves.push({ did, kind: 'entered', at })
     }
   }
-  return moves.toSorted((a, b) => a.at - b.at)
+  return [...moves.toSorted((a, b) => a.at - b.at), ...dropOuts(rows, present)]
+}
+
+/** Lists who was in the call when it ended. Only those who log the end do not also log that they leave. */
+function dropOuts(
+  rows: readonly MessageRow[],
+  present: ReadonlyMap<string, ReadonlySet<string>>,
+): CallMove[] {
+  const ends = rows.filter(({ call }) => call?.endedTs !== undefined)
+  if (!ends.length) return []
+  return [...present]
+    .filter(([did, { size }]) => size && !ends.some((end) => end.senderAvatarId === did))
+    .map(([did]) => ({ did, kind: 'dropped' }))
 }
