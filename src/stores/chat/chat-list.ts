@@ -3,7 +3,7 @@ import { STORAGE_CHAT_NAME } from '@/account/storage-chat-name'
 import type { ChatRow, ContractClient } from '@/client/contract/types'
 import { currentLocale, translate } from '@/locales'
 import { isGenesisChatId } from '@/protocol/events/genesis'
-import { setAppBadge } from '@/platform/native/badge'
+import { updateBadgeCount } from '@/platform/native/badge'
 import { closeChatNotifications } from '@/platform/notifications'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat, packNameOf } from '@/stickers/pack-chats'
@@ -37,11 +37,11 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   watch([nicknames, currentLocale], () => delivered && takeList(delivered))
 
   // The list no longer shows the chats that were left, so nobody would find what the badge counts.
-  const countForBadge = () =>
-    allChats.value.filter((row) => !row.leftAt && needsAttention(row)).length
+  const chatsForBadge = () => allChats.value.filter(({ leftAt }) => !leftAt)
+  // The end of a mute changes this number, but no row.
   watch(
-    () => (isSeen.value ? countForBadge() : undefined),
-    (count = 0) => void setAppBadge(count),
+    () => (isSeen.value ? chatsForBadge().filter(needsAttention).length : undefined),
+    () => void updateBadgeCount(chatsForBadge()),
     { flush: 'sync' },
   )
 
