@@ -168,6 +168,7 @@ test.each([0, 1800])(
     const ofBoris = (each: MessageRow) => ({
       ...each,
       clockOffset: fast * 1e6,
+      createdAt: new Date(each.createdAt.getTime() + fast * 1000),
       call: { ...each.call!, cid: 'b', startedAt: each.call!.startedAt + fast * 1000 },
     })
     const other = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
@@ -176,6 +177,10 @@ test.each([0, 1800])(
     const rows = [...finished, ofBoris(other), ofBoris(given)]
     expect(idsOf(foldCallRows(rows).rows)).toEqual(idsOf(foldCallRows(finished).rows))
     expect(idsOf(foldCallRows(rows.slice(-2)).rows)).toEqual(['given up'])
+    // The caller has entered the other call, whose offer has not arrived yet.
+    const own = ofBoris(other)
+    const early = [{ ...own, call: { ...own.call, cid: 'c' } }, ofBoris(enter('boris#phone', 2))]
+    expect(idsOf(foldCallRows(early).rows)).toEqual(['in boris#phone 2'])
   },
 )
 

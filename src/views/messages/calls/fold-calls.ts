@@ -196,7 +196,7 @@ function withRelayTimes(record: CallRecord, rows: readonly CallRow[]): CallRecor
   const end = rows.find(({ call }) => call.endedTs !== undefined && call.endedTs === endedTs)
   return {
     ...record,
-    startedAt: correct(startedAt, rows.find(isOffer) ?? end),
+    startedAt: correct(startedAt, rows.find(isOffer) ?? end ?? rows[0]),
     ...(endedTs !== undefined && { endedTs: correct(endedTs, end) }),
   }
 }
