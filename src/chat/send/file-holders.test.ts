@@ -51,6 +51,18 @@ test('a sent file exists only here until another member has fetched it', async (
   expect(await boris.service.space!.onlyHereByChat()).toEqual([])
 })
 
+test('a file that others have fetched exists only here once they have left the chat', async () => {
+  const { anna, boris, clara, chat } = await threeMembers()
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  await untilRow(boris, id)
+  await filesOf(boris).ensureFile(id, chat)
+  await untilRow(anna, id, { isHeldElsewhere: true })
+  await boris.service.leaveChat(chat)
+  await clara.service.leaveChat(chat)
+  const space = anna.service.space!
+  await until(async () => expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]))
+})
+
 test('a forwarded file is found with a member who had it before, although the original is deleted', async () => {
   const { anna, boris, clara, chat } = await threeMembers()
   const direct = await chatOf([anna, boris])

@@ -183,6 +183,28 @@ test('does not promise to free a file that was forwarded to a group without othe
   expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'album', bytes: 150 }])
 })
 
+test('counts files as only here once everybody else has left their chat, whoever sent them', async () => {
+  const deserted = new Set<string>()
+  const { space, db } = await spaceOf({ isDeserted: (chat) => deserted.has(chat) })
+  await db.fileMetadata.clear()
+  await db.fileMetadata.bulkAdd([
+    fileRow({ id: 'f1', chatId: 'direct', chunks: ['a'], senderDid: 'did:boris', eventId: 'e' }),
+    fileRow({
+      id: 'f2',
+      chatId: 'direct',
+      chunks: ['b'],
+      senderDid: 'did:me',
+      isHeldElsewhere: true,
+    }),
+    // Received there too, but nobody could send it to the deserted chat again.
+    fileRow({ id: 'f3', chatId: 'group', chunks: ['a'], senderDid: 'did:boris', eventId: 'e' }),
+  ])
+  expect(await space.onlyHereByChat()).toEqual([])
+  deserted.add('direct')
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.onlyHereByChat()).toContainEqual({ chat: 'direct', bytes: 150, count: 2 })
+})
+
 test('neither promises to free what others have in a chat that the user has left, nor calls it only here', async () => {
   const { space, db } = await spaceOf()
   await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])

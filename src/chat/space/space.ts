@@ -39,6 +39,8 @@ export interface ChatSpaceDeps {
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
   loadMembers?: () => Promise<unknown>
+  /** Returns true if everybody else has left the chat, so that no other device can send its files again. */
+  isDeserted?: (chatId: string) => boolean
   /** Returns the user's storage limit in bytes, if they set one. */
   budget?: () => number | null | undefined | Promise<number | null | undefined>
   /** Returns true for chunks that must never be evicted. */
@@ -316,6 +318,9 @@ export class ChatSpace {
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
     const leftChats = new Set(chats.filter(chatIsLeft).map(({ id }) => id))
+    const desertedChats = new Set(
+      chats.map(({ id }) => id).filter((id) => this.deps.isDeserted?.(id)),
+    )
     const latestSnapshot = latestReceivedSnapshot(files)
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
@@ -324,7 +329,7 @@ export class ChatSpace {
       // Readers come and go, so a public channel's author keeps its files. A device that has sent a newer
       // snapshot of the account deletes the older ones, which the account's other devices keep.
       const isSuperseded = row.name === VAULT_FILE && eventId && row !== latestSnapshot
-      const isKept = !publicChats.has(chat) && !isSuperseded
+      const isKept = !publicChats.has(chat) && !desertedChats.has(chat) && !isSuperseded
       const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
       const isLeft = leftChats.has(chat)
       const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere, isLeft }
@@ -347,7 +352,10 @@ export class ChatSpace {
       const unfetched = users.filter(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
       const isUnfetched = unfetched.length > 0
       // In a chat without other members, nobody could send a forwarded file back.
-      const alone = unfetched.filter(({ chat }) => this.deps.membersOf(chat) === 1)
+      const alone = [
+        ...users.filter(({ chat }) => desertedChats.has(chat)),
+        ...unfetched.filter(({ chat }) => this.deps.membersOf(chat) === 1),
+      ]
       // These chats come first, because reports name the first one.
       const chats = [...new Set([...alone, ...users].map(({ chat }) => chat))]
       const isElsewhere = !alone.length && users.some((user) => user.isElsewhere)

@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { hasOtherDevices } from '@/collections/personal/other-devices'
 import { createMediaPreloader } from '@/files/auto/create-media-preloader'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
@@ -25,6 +26,7 @@ export function startFiles(context: ChatContext, deviceId: string): void {
     db,
     membersOf: (chatId) => membershipCache.get(chatId)?.activeCount() ?? 0,
     loadMembers: () => membershipCache.warmAll(db),
+    isDeserted: (chatId) => !hasOtherDevices.value && hasOnlyFormerPeers(context, chatId),
     budget: () => numberOrNull(context.ports.identity.settings()?.spaceBudgetBytes),
     pinned: (hash) => service.isPinned(hash),
     heldElsewhere: (files) => service.heldElsewhere(files),
@@ -43,6 +45,14 @@ export function startFiles(context: ChatContext, deviceId: string): void {
   deleteUnfinishedBatches(context).catch(
     logError('[ChatService] Files of a batch that was not finished were not deleted:'),
   )
+}
+
+/** Whether the chat had other members, and all of them have left. */
+function hasOnlyFormerPeers({ state, identities }: ChatContext, chatId: string): boolean {
+  const roster = state.membershipCache.get(chatId)
+  if (!roster?.getFormer().length) return false
+  const ownDids = identities.all().map(({ did }) => did)
+  return roster.getActive().every(({ did }) => ownDids.includes(did))
 }
 
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
