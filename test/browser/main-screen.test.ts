@@ -306,19 +306,26 @@ it('keeps the contacts up to date while they are open', async () => {
     book.addToContacts(owner, { avatarDid: `did:${name}`, currentName: name }, { nickname })
   const remove = (name: string) => book.removeFromContacts(owner, `did:${name}`)
   onTestFinished(() => remove('Vera'))
-  const update = vi.spyOn(stores.engine, 'updateContacts')
+  /** The chats that each update was limited to, and when it came. */
+  const updates: { chats: readonly string[] | undefined; at: number }[] = []
+  vi.spyOn(stores.engine, 'updateContacts').mockImplementation(async (_, chats) => {
+    updates.push({ chats, at: performance.now() })
+    return true
+  })
+  const unlimited = () => updates.filter(({ chats }) => !chats).length
   await add('Boris', 'Bob')
   await open('/', 1280)
   await seen('sidebar-tab-contacts').click()
-  await expect.poll(() => update.mock.calls.length).toBe(1)
+  await expect.poll(unlimited).toBe(1)
   // Which chats are shared with a new contact has to be looked up.
   await add('Vera')
-  await expect.poll(() => update.mock.calls.length).toBe(2)
+  await expect.poll(unlimited).toBe(2)
   // Somebody leaves a chat. Their seat is closed shortly after the roster has changed.
+  const leftAt = performance.now()
   chatState().membershipCache.touch(TEA)
-  await sleep(200)
-  expect(update.mock.calls).toHaveLength(2)
-  await expect.poll(() => update.mock.lastCall?.[1]).toEqual([TEA])
+  const update = () => updates.find(({ at, chats }) => at > leftAt && chats?.includes(TEA))
+  await expect.poll(update).toBeDefined()
+  expect(update()!.at - leftAt).toBeGreaterThan(200)
 
   await seen('contact-edit').first().click()
   await expect.element(seen('contact-name')).toHaveTextContent('Bob')
