@@ -170,6 +170,7 @@ it('gives an identity from an account file the picture announced since, unless i
     return (await db.avatars.get(avatar.id))?.image
   }
   expect(await imageAfter({ image: '', imageStamp: 0 })).toBe(PICTURE)
+  expect(await imageAfter({ image: '', imageStamp: 1 })).toBe('')
   expect(await imageAfter({ image: 'older', imageStamp: 0 })).toBe(PICTURE)
 
   await updateAvatar(depsOf(anna), avatar.id, { image: '' })
