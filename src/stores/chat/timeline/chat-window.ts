@@ -11,7 +11,6 @@ import type {
   WindowOutcome,
 } from '../types'
 import { nodeFiles } from '../../files/ports'
-import { createCallFinder } from './calls-outside'
 import type { TimelineEdges } from './timeline-edges'
 import { watchView } from '../watch-view'
 import type { ChatVisits } from '../chat-visits'
@@ -74,8 +73,6 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   let awaitsUnreadCount = false
   /** The window and rows last applied to the message list. */
   let shown: { window: TimelineWindow; rows: readonly TimelineRow[] } | undefined
-  let showAgain = (): void => {}
-  const findCalls = createCallFinder(chatId, contract, () => showAgain())
   /** Whether the next rows will tell what the last watch has missed. */
   let isRechecking = false
 
@@ -295,9 +292,7 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
   function show(value: TimelineValue, hasMoved: boolean): void {
     // Before the rows are drawn, so that they are drawn with their files.
     if (value.files) nodeFiles()?.seedRows(chatId, value.files)
-    showAgain = () => show(value, false)
-    const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond } = value
-    const { callsBeyond = findCalls(value) } = value
+    const { messages, hasOlder: olderBeyond, hasNewer: newerBeyond, callsBeyond } = value
     const { filling = false } = value
     const { olderEdge: code, unreadable = 0, filledEvents: done, totalEvents: total } = value
     const bounds = { olderBeyond, newerBeyond, callsBeyond, max: WINDOW_MAX, hasMoved }
