@@ -28,6 +28,9 @@ export function wireIdentities(): void {
   const picturesAdopted = new SharedRuns(() =>
     adoptAnnouncedPictures({ db, readPicture: readAnnouncedPicture }),
   )
+  const namesAdopted = new SharedRuns(() => adoptAnnouncedNames(db))
+  const adoptNames = () =>
+    namesAdopted.run('').catch(logError('[Avatars] Announced names not adopted:'))
   const adoptPictures = () =>
     void picturesAdopted.run('').catch(logError('[Avatars] Announced pictures not adopted:'))
 
@@ -38,11 +41,9 @@ export function wireIdentities(): void {
         .catch(logError('[ChatStore] Audit of older chats:'))
       adoptPictures()
       // A join repeats the name, so an old one has to be replaced first.
-      void adoptAnnouncedNames(db)
-        .catch(logError('[Avatars] Announced names not adopted:'))
-        .then(() =>
-          announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds),
-        )
+      void adoptNames().then(() =>
+        announceAvatarLanguage({ db, seats: sharedChatService.seatAnnouncer() }, chatIds),
+      )
     },
   })
 
@@ -50,8 +51,7 @@ export function wireIdentities(): void {
     const { did, language, name, nameAt, imageStamp } = currentIdentity() ?? {}
     if (!did || payload.participantDid !== did) return
     // The chats' history may show a newer name and picture than the account file that was imported.
-    if (!nameAt && payload.participantName !== name)
-      adoptAnnouncedNames(db).catch(logError('[Avatars] Announced names not adopted:'))
+    if (!nameAt && payload.participantName !== name) void adoptNames()
     if (!imageStamp) adoptPictures()
     if (payload.language === language) return
     followLanguage(db, did).catch(

@@ -7,7 +7,7 @@ import { i18n } from '@/locales'
 import JoinChatCard from '@/views/joining/JoinChatCard.vue'
 import { fakeStores } from '../support/fakes/stores'
 
-it('says for how long a new user cannot join because the invite is read, and lets go of a long join', async () => {
+it('says for how long a new user cannot join because the invite is read, and lets the user cancel a join that takes long', async () => {
   const card = reactive({
     hasAvatars: false,
     identityPending: false,

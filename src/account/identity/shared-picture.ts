@@ -39,6 +39,7 @@ export class SharedPicture implements SharedThing {
   readonly #settledAt = new Map<string, number>()
   #wanted: WantedPicture | undefined
   #stopWaiting: (() => void) | undefined
+  #retry: ReturnType<typeof setTimeout> | undefined
   readonly #publishing = new SharedRuns(() => this.#publish())
   readonly #adopting = new SharedRuns(() => this.#adopt())
 
@@ -56,7 +57,8 @@ export class SharedPicture implements SharedThing {
       console.warn('[AccountRecords] Picture not published yet:', errorMessageOf(error))
       // The next attempt must not replace a picture that another device chooses meanwhile.
       if (this.#unpublished) this.#unpublished.setAt ??= accountTimeNow()
-      setTimeout(() => this.publish(), RETRY_MS)
+      clearTimeout(this.#retry)
+      this.#retry = setTimeout(() => this.publish(), RETRY_MS)
     })
   }
 

@@ -117,8 +117,8 @@ async function announceExit(
   deps.sendEnvelope(buildCallLeaveEnvelope(did, cid, device), chatId)
   // The end must not overtake the offer.
   await offering?.catch(() => {})
-  const exit =
-    hasEntered && reason !== 'deserted' && publish(buildCallExitEnvelope(did, cid, device))
+  const logExit = () => hasEntered && publish(buildCallExitEnvelope(did, cid, device))
+  const exit = reason !== 'deserted' && logExit()
   if (reason === 'full') return
   const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
   // The call of those who have not greeted us yet goes on.
@@ -126,6 +126,7 @@ async function announceExit(
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })
+    if (reason === 'deserted') await logExit()
     return
   }
   // The last one out writes the summary.

@@ -153,7 +153,8 @@ export class ChatSpace {
       const files = new Set(picked.flatMap(usersOf).map(({ file }) => file))
       const held = await this.deps.heldElsewhere([...files])
       for (const chunk of picked) {
-        if (missing <= 0 || !usersOf(chunk).every(({ file }) => held.has(file))) continue
+        const users = usersOf(chunk)
+        if (missing <= 0 || !users.length || !users.every(({ file }) => held.has(file))) continue
         spare.push(chunk)
         missing -= chunk.size
       }
@@ -356,8 +357,9 @@ export class ChatSpace {
         ...users.filter(({ chat }) => desertedChats.has(chat)),
         ...unfetched.filter(({ chat }) => this.deps.membersOf(chat) === 1),
       ]
-      // These chats come first, because reports name the first one.
-      const chats = [...new Set([...alone, ...users].map(({ chat }) => chat))]
+      // These chats come first, because reports name the first one. Those that the user has left come last: a
+      // file stays while one of them keeps it for ever.
+      const chats = [...new Set([...alone, ...users, ...everywhere].map(({ chat }) => chat))]
       const isElsewhere = !alone.length && users.some((user) => user.isElsewhere)
       rows.push({ ...chunk, chats, isUnfetched, isElsewhere, isLeft })
     })
@@ -418,8 +420,8 @@ const sizeOf = (chunks: readonly { size: number }[]): number =>
  * had again, because the user has left the chat.
  */
 function shownClassOf(row: ChunkInChats, policy: ChatPolicyLookup): ChatClass | undefined {
-  if (row.isLeft && row.isElsewhere) return undefined
   const known = chunkSpaceClass(row, policy)
+  if (row.isLeft && (row.isElsewhere || known === CHAT_CLASS_GROUP)) return undefined
   return known === CHAT_CLASS_DIRECT && row.isElsewhere ? CHAT_CLASS_GROUP : known
 }
 

@@ -183,7 +183,9 @@ export async function processMembershipMessage(
     announceAbsence(context, message)
     await judgeJoinsAgain(context, message, arrival)
   }
-  if (message.type === 'participant_removed') await endWaitByRemoval(context, message, verdict)
+  // One that is dated ahead has not happened yet.
+  if (message.type === 'participant_removed' && verdict.reason !== 'dated_ahead')
+    await endWaitByRemoval(context, message, verdict)
   if (!verdict.accepted) {
     logRejection(message, verdict, arrival)
     return verdict

@@ -161,8 +161,8 @@ async function join(
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   const hasWaitingJoin = async () =>
     !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
-  // A newer link may have brought the key that our earlier join waits for. Without one, nothing may hold up
-  // the join: only once they know it do members give a guest the key that all other events wait for.
+  // A newer link may have brought the key that our earlier join waits for. If no join is waiting, ours goes
+  // first: members give a guest the key only after they have seen the join.
   if (!options.force && (await hasWaitingJoin())) await seatWaits.applyLog(chatId)
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
   const isWaiting = !isSeated && (await hasWaitingJoin())

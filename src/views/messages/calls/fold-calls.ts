@@ -295,8 +295,9 @@ function participationOf({ senderAvatarId, call }: CallRow) {
 }
 
 /**
- * Lists who joined, left or declined, oldest first, and then who dropped out. A person counts as one, however many devices
- * they use. The initiator's first entry is left out, because the call's start already shows it.
+ * Lists who joined, left or declined, oldest first, and then who dropped out. A person counts as one,
+ * however many devices they use. The initiator's first entry is left out, because the call's start already
+ * shows it.
  */
 export function callMoves(rows: readonly MessageRow[], initiator: string): CallMove[] {
   const moves: Required<CallMove>[] = []

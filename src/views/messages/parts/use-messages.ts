@@ -18,6 +18,8 @@ export type FindMessage = (id: string) => MessageRow | null | undefined
  */
 const recent = new RecentMap<string, MessageRow | null>(200)
 
+const MAX_FOLLOWED = 20
+
 /**
  * Finds messages of a chat, also those outside the loaded part of its timeline. These are fetched one after
  * another, and again whenever they change. `nextMissing` returns the id of the next one to fetch.
@@ -44,8 +46,11 @@ export function useMessages(
     fetched.set(id, found)
   }
 
-  const stops: StopWatch[] = []
-  /** A local node's messages change without any write to this page's database. */
+  const followed: StopWatch[] = []
+  /**
+   * A local node's messages change without any write to this page's database. Of a long list, only those that
+   * were needed last are followed.
+   */
   function follow(id: string): void {
     const place = { chat: chatId, limit: 1, around: id }
     const stop = watchView(facade, 'timeline', place, ({ messages }) =>
@@ -54,7 +59,7 @@ export function useMessages(
         messages.find((row) => row.id === id),
       ),
     )
-    stops.push(stop)
+    if (followed.push(stop) > MAX_FOLLOWED) followed.shift()!()
   }
 
   watch(
@@ -68,11 +73,11 @@ export function useMessages(
     },
     { immediate: true },
   )
-  stops.push(
+  onScopeDispose(
     watchTable('messagesView', (changed = [...fetches.keys()]) => {
       for (const id of changed) if (fetches.has(id)) void fetch(id)
     }),
   )
-  onScopeDispose(() => stops.forEach((stop) => stop()))
+  onScopeDispose(() => followed.forEach((stop) => stop()))
   return find
 }
