@@ -8,7 +8,6 @@ import type { JoinRight } from '@/protocol/contact/invites'
 import { isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode, InviteMode, MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import { orderKeyOf } from '@/storage/messages/order'
 import type { RawEventRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import type { EventStore, StoreEventPayloads } from '../event-store'
@@ -51,8 +50,6 @@ export interface MembershipProcessorDeps {
 /** The entry point for applying membership messages and querying who belongs to a chat. */
 export class MembershipProcessor {
   readonly #engine: MembershipEngine
-  /** By chat, the time (µs) of the latest removal that shows that the members had let us in. */
-  readonly #letInBefore = new Map<string, number>()
 
   constructor(private readonly deps: MembershipProcessorDeps) {
     const { cache, storage, facts } = deps.sources
@@ -76,23 +73,12 @@ export class MembershipProcessor {
    * Whether one of our identities tries to join without the key that the members use by now. The chat may
    * have been closed meanwhile, which only that key would tell us.
    */
-  async #isUndecidedJoin(message: MessageView): Promise<boolean> {
-    const { type, chatId, technicalData } = message
+  async #isUndecidedJoin({ type, chatId, technicalData }: MessageView): Promise<boolean> {
     const { db } = this.deps
-    if (orderKeyOf(message) < (this.#letInBefore.get(chatId) ?? 0)) return false
     const did = type === 'avatar_introduction' ? technicalData?.avatarDid : undefined
     if (!did || ![...(await db.localAvatars()).values()].some((own) => own.did === did))
       return false
     return !(await anySeatOf({ db }, chatId, did))?.isActive && this.lacksNewestKey(chatId)
-  }
-
-  /**
-   * Lets our joins before this time (µs) count without the members' key. Returns false if they do already.
-   */
-  acceptOwnJoinsBefore(chatId: string, time: number): boolean {
-    if (time <= (this.#letInBefore.get(chatId) ?? 0)) return false
-    this.#letInBefore.set(chatId, time)
-    return true
   }
 
   /** Whether a member has announced a chat key that is newer than all of ours. */

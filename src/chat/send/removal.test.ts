@@ -1,6 +1,5 @@
 import { expect, it, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
-import { parseTransport } from '@/protocol/events/envelope'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -385,34 +384,6 @@ it('gives no key to a removed member from another device of the remover that has
   await laptop.db.chats.bulkPut(await anna.db.chats.toArray())
   await reviewChatKeys(laptop.service, chat)
   expect(await laptop.db.eventsOfTypes(chat, ['CK'])).toHaveLength(2)
-})
-
-it.each([
-  ['a guest', false],
-  ['somebody who had left and come back', true],
-])('tells %s of the removal, also if the new key arrives first', async (_, hasReturned) => {
-  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
-  const { relay, chat, people: all } = await people(['anna', 'boris'], open)
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  if (hasReturned) {
-    await boris.service.leaveChat(chat)
-    await until(async () => expect(await anna.members(chat)).toHaveLength(1))
-    await boris.service.returnToChat(chat)
-    await until(async () => expect(await anna.members(chat)).toHaveLength(2))
-  }
-  relay.client('boris').cut({ outMs: Infinity })
-  await boris.db.chats.update(chat, { lacksHistory: true })
-  await anna.service.removeParticipant(chat, boris.did)
-  const { receiveIntake, state } = boris.service
-  for (const type of ['CK', 'R']) {
-    const [row] = await anna.db.eventsOfTypes(chat, [type])
-    await receiveIntake.admit(parseTransport(row!.envelope)!, 'live')
-    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
-  }
-  await until(async () => {
-    expect(await readOwnStanding(boris.service, chat, boris.did)).toMatchObject({ kind: 'removed' })
-    expect(state.keylessChats.has(chat)).toBe(false)
-  })
 })
 
 it('gives the new key at once to a removed member who comes back', async () => {

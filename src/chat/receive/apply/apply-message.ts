@@ -15,7 +15,7 @@ import { markApplied, withStorageFullWarning } from '../event-log'
 import type { Arrival } from '../outcomes'
 import { resyncDropped } from '../resync-dropped'
 import { holdRefusedPosts } from './hold-own-messages'
-import { endWaitByRemoval, judgeJoinsAgain } from './judge-joins-again'
+import { judgeJoinsAgain } from './judge-joins-again'
 import { markMessageSent } from './mark-sent'
 import { retractAfterExit } from './retract-after-exit'
 import { deferFutureSeatChange } from '../defer-future-seat-change'
@@ -183,9 +183,6 @@ export async function processMembershipMessage(
     announceAbsence(context, message)
     await judgeJoinsAgain(context, message, arrival)
   }
-  // One that is dated ahead has not happened yet.
-  if (message.type === 'participant_removed' && verdict.reason !== 'dated_ahead')
-    await endWaitByRemoval(context, message, verdict)
   if (!verdict.accepted) {
     logRejection(message, verdict, arrival)
     return verdict

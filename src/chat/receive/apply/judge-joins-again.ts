@@ -1,17 +1,11 @@
 import { omitNullish } from '@/base/values'
-import { parseInviteToken } from '@/protocol/contact/invites'
 import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
 import { microsToDate } from '@/protocol/time'
-import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
-import { resolveRemoveRight } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
-import { orderKeyOf } from '@/storage/messages/order'
 import { retractEvents } from '@/storage/messages/retract-events'
 import type { SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
-import { anySeatOf } from '../../membership/any-seat-of'
-import type { MembershipVerdict } from '../../membership/membership-context'
 import { storedEventOf } from '../../membership/membership-storage'
 import { seatTimeOf } from '../../membership/seats'
 import {
@@ -76,41 +70,6 @@ export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): P
   if (!guest) return
   state.keylessChats.set(chatId, state.keylessChats.get(chatId) ?? Date.now())
   await judgeAgain(context, chatId, [guest])
-}
-
-/**
- * Ends our wait to be let in if a member has removed us. If the new chat key arrived first, our join waits
- * again by now, and the removal was refused because we seemed to have no seat. But whoever is removed had been
- * let in. The caller must hold the chat's lock.
- */
-export async function endWaitByRemoval(
-  context: ChatContext,
-  removal: MessageView,
-  { accepted }: MembershipVerdict,
-): Promise<void> {
-  const { db, identities, locks, membership, seatWaits, state } = context
-  const { chatId, senderAvatarId, technicalData } = removal
-  const own = await identities.participantOf(await db.chats.get(chatId))
-  if (!own || own.did !== technicalData?.participantDid) return
-  const removedAt = orderKeyOf(removal)
-  const waiting = await membership.eventsOf(chatId, own.did, ['J'], { pending: true })
-  const earlier = waiting.filter(({ row, event }) => relayTimeOf(event, row.timestamp) < removedAt)
-  if (accepted) {
-    // Those who have joined again since wait for the answer to that.
-    if (earlier.length === waiting.length) state.keylessChats.delete(chatId)
-    return
-  }
-  const [join] = earlier
-  const remover = await anySeatOf(context, chatId, senderAvatarId)
-  const right = resolveRemoveRight({
-    actorDid: senderAvatarId,
-    actorRoles: remover?.isActive ? remover.roles : undefined,
-    targetDid: own.did,
-    targetRoles: [DEFAULT_MEMBER_ROLE],
-    targetInviterDid: parseInviteToken(String(join?.event.it))?.i,
-  })
-  if (join && right.allowed && membership.acceptOwnJoinsBefore(chatId, removedAt))
-    await locks.afterChatUnlock(chatId, () => seatWaits.applyLog(chatId))
 }
 
 async function judgeAgain(
