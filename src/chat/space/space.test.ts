@@ -221,6 +221,18 @@ test('neither promises to free what others have in a chat that the user has left
   expect(await space.freeUp(100)).toMatchObject({ chunks: ['a'], short: 0 })
 })
 
+test('keeps the files of a public channel that the user has left, since nobody is asked for them', async () => {
+  const { space, db } = await spaceOf()
+  await db.fileMetadata.clear()
+  await db.fileMetadata.add(
+    fileRow({ id: 'f1', chatId: 'group', chunks: ['a'], senderDid: 'did:boris', eventId: 'e' }),
+  )
+  const isPublic = { type: 'channel', encryptionMode: 'none' } as const
+  await db.chats.update('group', { ...isPublic, participation: { state: 'leaving', since: 1 } })
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.freeUp(100)).toMatchObject({ chunks: [], short: 100 })
+})
+
 test('counts a sent file as only here until another device says that it has it', async () => {
   const asked: string[][] = []
   const { space, db } = await spaceOf({
