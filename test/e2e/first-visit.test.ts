@@ -156,6 +156,8 @@ test('says that there is no space left for an identity', async ({ person }) => {
   const page = await person('anna')
   await page.goto('/')
   await page.getByTestId('avatar-name-input').fill('Anna')
+  // If the start itself can store nothing, the page says something else.
+  await until(async () => expect(await readTable(page, 'localUsers')).toHaveLength(1))
   await page.evaluate(() => {
     const refuse = () => {
       throw new DOMException('Full', 'QuotaExceededError')
