@@ -4,6 +4,8 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { spaceStorePorts } from '@/stores/space'
 import { useStorageUsage } from './use-storage-usage'
 
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome() {} }))
+
 test('asks before it clears the last copies of a chat, and only then', async () => {
   const { contract } = fakeStores()
   contract.push('space', { usedBytes: 0, unknown: true })
