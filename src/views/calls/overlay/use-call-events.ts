@@ -17,7 +17,7 @@ import { isPersonBlocked } from '../../people/blocked-list'
 import { useDisplayName } from '../../people/display-name'
 import { type AnnouncedCall, isAnnounced, watchCallNotifications, watchNodeCalls } from './ringing'
 
-/** Answers what happens to the user's calls with a sound, a notification or a toast. */
+/** Plays a sound, notifies the user or shows a toast when their calls begin, end or fail. */
 export function useCallEvents(titleOf: (chatId: string) => string | undefined): void {
   const store = useChatStore()
   const { displayName } = useDisplayName()
