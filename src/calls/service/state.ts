@@ -130,7 +130,7 @@ export class CallState {
       const { answer, enteredAt: since, others } = session
       if (answer && current.stage === 'entering')
         return { phase: 'answering', call: answer.call, since, waitingFor: 'mesh' }
-      // Only the caller waits for an answer. Whoever joins is in the call, even before hearing from the others.
+      // Only a caller rings out until somebody answers. A user who joins a call is active at once.
       return { phase: answer || others.length ? 'active' : 'ringing_out', session }
     }
     const call = this.#observed.get(chatId)

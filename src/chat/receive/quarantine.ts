@@ -86,10 +86,9 @@ export class Quarantine {
     if (!this.hasChat(chatId)) return []
     const table = this.db.suspiciousEvents
     const rows = await this.db.transaction('rw', table, async () => {
-      const held = await table
-        .where({ chatId })
-        .filter(({ eventType }) => !type || eventType === type)
-        .toArray()
+      // A filter inside the query would read the rows one by one, which is several times slower.
+      const ofChat = await table.where({ chatId }).toArray()
+      const held = type ? ofChat.filter(({ eventType }) => eventType === type) : ofChat
       for (const row of held) {
         row.revalidationAttempts++
         row.lastRevalidatedAt = now

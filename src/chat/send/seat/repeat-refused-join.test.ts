@@ -59,10 +59,11 @@ it('counts what a guest wrote to a chat that was closed since as unsent, until i
   await untilAllRead(chat, [anna, vera], ['Anybody?'])
 })
 
-it('lets a guest in who opens the same link again after the chat was closed for a while', async () => {
+/** Vera waits to be let into a closed chat, with a link from before its key was changed. */
+async function waitingGuest(members: ['anna', 'boris', ...string[]]) {
   useVirtualTime()
   const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
+  const { chat, all } = await groupOf(relay, members, {
     encryptionMode: 'basic',
     inviteMode: 'open',
   })
@@ -75,6 +76,11 @@ it('lets a guest in who opens the same link again after the chat was closed for 
   const vera = await ChatClient.named('vera', relay)
   await join(vera.service, vera.avatar, link)
   await untilQuiet(relay)
+  return { relay, chat, anna, vera, link }
+}
+
+it('lets a guest in who opens the same link again after the chat was closed for a while', async () => {
+  const { relay, chat, anna, vera, link } = await waitingGuest(['anna', 'boris'])
   await anna.service.setChatInviteMode(chat, 'open')
   await untilQuiet(relay)
   expect(await anna.members(chat)).toHaveLength(1)
@@ -84,20 +90,7 @@ it('lets a guest in who opens the same link again after the chat was closed for 
 })
 
 it('never counts a guest as a member before the members do, if the chat was closed for a while', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'clara'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
-  const [anna, boris] = all
-  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
-  await anna.service.removeParticipant(chat, boris.did)
-  relay.client('boris').cut({ outMs: Infinity })
-  await anna.service.setChatInviteMode(chat, 'closed')
-  const vera = await ChatClient.named('vera', relay)
-  await join(vera.service, vera.avatar, link)
-  await untilQuiet(relay)
+  const { relay, chat, anna, vera } = await waitingGuest(['anna', 'boris', 'clara'])
 
   const { membershipCache } = vera.service.state
   const seen: boolean[] = []
