@@ -19,7 +19,7 @@ import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
-import { type KeyRotationFacts, noteKeyEpochAt } from './debt'
+import { type KeyRotationFacts, noteKeyEpochAt, rotationDebtState } from './debt'
 import { confirmGivenKey } from './given-keys'
 import { askForChatKey, endKeyRequestPause, epochRoomDeps, undecryptableRows } from './key-requests'
 
@@ -324,14 +324,16 @@ export async function rotationFacts(
     getChatEncryptionMode(context, chatId),
     findRotatingAvatar(context, chat),
   ])
-  const myDid = rotator?.did
-  return {
+  const facts: KeyRotationFacts = {
     debt: chat?.keyRotationDebt,
     epochAt: chat?.keyEpochAt,
     encrypted: mode !== undefined && mode !== 'none',
-    mayRotate: Boolean(myDid) && (await mayRotateChatKey(context, chatId, myDid!)),
-    myDid,
+    mayRotate: false,
+    myDid: rotator?.did,
   }
+  // Most chats owe nothing, and then our right need not be read.
+  if (!rotator || rotationDebtState(facts) === 'rotated') return facts
+  return { ...facts, mayRotate: await mayRotateChatKey(context, chatId, rotator.did) }
 }
 
 /** Whether a local identity may start a new epoch. In a channel, members ignore a reader's. */
