@@ -55,8 +55,10 @@ it('shows and closes notifications of its own, but shows none while they are tur
   class Shown {
     static permission = 'granted'
     readonly tag: string
-    constructor(title: string, { tag }: { tag: string }) {
+    readonly data: unknown
+    constructor(title: string, { tag, data }: { tag: string; data?: unknown }) {
       this.tag = tag
+      this.data = data
       shown(title)
     }
     close = () => closed(this.tag)
@@ -75,6 +77,10 @@ it('shows and closes notifications of its own, but shows none while they are tur
   expect(closed).not.toHaveBeenCalled()
   await closeMessageNotifications(['hello'])
   expect(closed.mock.calls).toEqual([['kiv-hello']])
+  await closeChatNotifications(new Set(['work']))
+  expect(closed).toHaveBeenCalledOnce()
+  await closeChatNotifications(new Set(['tea']))
+  expect(closed).toHaveBeenCalledTimes(2)
   vi.unstubAllGlobals()
 })
 

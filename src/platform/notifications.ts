@@ -208,9 +208,10 @@ function show(title: string, shown: Shown): void {
     tag,
     renotify: true,
     silent: !withSound,
+    data: { chatId },
   }
   const notification = createNotification(title, options)
-  if (!notification) return void showByWorker(title, options, chatId)
+  if (!notification) return void showByWorker(title, options)
   shownHere.add(notification)
   notification.onclose = () => shownHere.delete(notification)
   notification.onclick = async () => {
@@ -231,10 +232,10 @@ function createNotification(title: string, options: NotificationOptions): Notifi
 }
 
 /** Has the push worker show a notification. A tap on it opens the chat, too. */
-async function showByWorker(title: string, options: NotificationOptions, chatId?: string) {
+async function showByWorker(title: string, options: NotificationOptions) {
   try {
     const registration = await navigator.serviceWorker.getRegistration()
-    await registration?.showNotification(title, { ...options, data: { chatId } })
+    await registration?.showNotification(title, options)
   } catch (error) {
     console.warn('[Notifications] Not shown:', error)
   }
