@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import { sleep } from '@/base/sleep'
 import { until } from '../support/until'
-import { rowsInView, setUpTwoUserChat, test } from './support/screens'
+import { rowsInView, setUpTwoUserChat, test, type Visitor } from './support/screens'
 
 const fixture = (name: string) => readFileSync(`test/fixtures/media/${name}`)
 
@@ -20,6 +20,26 @@ const FILES = [
   ['broken.jpg', 'image/jpeg', Buffer.from('no picture')],
   ['notes\u202Egnp.txt', 'text/plain', Buffer.from('Tea at five')],
 ] as const
+
+/** Sends a message whose photo follows once the returned function is called. */
+async function announcePhoto(sender: Visitor, reader: Visitor, text: string) {
+  const id = crypto.randomUUID()
+  await sender.withEngine(
+    ({ chat, id, text }) => engine.service.sendMessageWithFiles(text, [id], chat),
+    { id, text },
+  )
+  const photo = reader.message(text).getByTestId('file-message')
+  await photo.getByText('Loading...').waitFor()
+  const send = () =>
+    sender.withEngine(
+      ({ chat, id, bytes }) => {
+        const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
+        return engine.service.fileService!.sendFile(chat, file, { fileId: id })
+      },
+      { id, bytes: [...fixture('photo.jpg')] },
+    )
+  return { photo, send }
+}
 
 test('draws safe pictures, gives other files a card, and lists them in the drawer', async ({
   visitor,
@@ -76,32 +96,12 @@ test('keeps the rows in place when a photo or the code that draws it arrives aft
   await boris.see('back-to-latest').click()
   await boris.message('20').waitFor()
 
-  /** Sends a message whose photo follows once the returned function is called. */
-  async function announcePhoto(text: string) {
-    const id = crypto.randomUUID()
-    await anna.withEngine(
-      ({ chat, id, text }) => engine.service.sendMessageWithFiles(text, [id], chat),
-      { id, text },
-    )
-    const photo = boris.message(text).getByTestId('file-message')
-    await photo.getByText('Loading...').waitFor()
-    const send = () =>
-      anna.withEngine(
-        ({ chat, id, bytes }) => {
-          const file = new File([new Uint8Array(bytes)], 'photo.jpg', { type: 'image/jpeg' })
-          return engine.service.fileService!.sendFile(chat, file, { fileId: id })
-        },
-        { id, bytes: [...fixture('photo.jpg')] },
-      )
-    return { photo, send }
-  }
-
-  const first = await announcePhoto('Here')
+  const first = await announcePhoto(anna, boris, 'Here')
   await sleep(JUST_ARRIVED_MS)
   await first.send()
   await first.photo.getByTestId('file-thumbnail').waitFor()
 
-  const { photo, send } = await announcePhoto('Look')
+  const { photo, send } = await announcePhoto(anna, boris, 'Look')
   await anna.sendNumbers(21, 24)
   await boris.message('24').waitFor()
   await boris.scroll(5000)
@@ -127,4 +127,24 @@ test('keeps the rows in place when a photo or the code that draws it arrives aft
   sendCode()
   await photo.getByTestId('file-thumbnail').waitFor()
   expect(await places()).toEqual(drawn)
+})
+
+test('shows a photo that arrived late once the user comes back from the chat list of a phone', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await boris.sendNumbers(1, 12)
+  await anna.message('12').waitFor()
+  const { photo, send } = await announcePhoto(boris, anna, 'Look')
+  await boris.sendNumbers(13, 16)
+  await anna.message('16').waitFor()
+  await anna.scroll(5000)
+  await anna.scroll(-150)
+  await sleep(JUST_ARRIVED_MS)
+  await send()
+  await photo.getByText('photo.jpg').waitFor()
+
+  await anna.see('chat-back').click()
+  await anna.choose('Tea')
+  await photo.getByTestId('file-thumbnail').waitFor()
 })

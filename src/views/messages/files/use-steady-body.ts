@@ -59,6 +59,13 @@ export function useSteadyBody(deps: SteadyBodyDeps): ComputedRef<FileBody> {
     { flush: 'post' },
   )
   watch(
+    // The observer does not notice that a phone's chat list covers the chat.
+    () => isHeld.value && !screenState().chatViewLanes.isOnScreen(chatId),
+    (isCovered) => {
+      if (isCovered) isCard.value = false
+    },
+  )
+  watch(
     () => isFileAsked(fileId),
     (isAsked) => {
       if (isAsked) isCard.value = false
