@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { type InviteLinkDeps, type InviteOrder, useInviteLink } from './use-invite-link'
+import { type InviteLinkDeps, type InviteOrder, isLinkFor, useInviteLink } from './use-invite-link'
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -85,4 +85,20 @@ it('asks for exactly the kind of link that was chosen, and draws a QR code only 
   }
   await dialog({ createInvite }).generate({ ...form, kind: 'open' })
   expect(createInvite.mock.lastCall).toEqual([{ chat: 'tea' }])
+})
+
+it('does not take a link for one of another kind, with another password or for somebody else', async () => {
+  const [boris, clara] = [{ did: 'did:kiv:boris' }, { did: 'did:kiv:clara' }]
+  const forms: Omit<InviteOrder, 'chat'>[] = [
+    { kind: 'open', password: '' },
+    { kind: 'password', password: 'lemon' },
+    { kind: 'password', password: 'mint' },
+    { kind: 'personal', password: '', recipient: boris },
+    { kind: 'personal', password: '', recipient: clara },
+  ]
+  for (const order of forms) {
+    const { generate, link } = dialog()
+    await generate({ chat: 'tea', ...order })
+    expect(forms.filter((form) => isLinkFor(link.value!, form))).toEqual([order])
+  }
 })

@@ -24,7 +24,7 @@ export interface InviteOrder {
 }
 
 /** A link, and the order that it was generated for. The form may have changed since. */
-export interface GeneratedLink extends Pick<InviteOrder, 'kind' | 'expiresInHours' | 'recipient'> {
+export interface GeneratedLink extends InviteOrder {
   url: string
   /** Image URL of the QR code. Null if generating it failed. Only an open link gets one. */
   qrCode?: string | null
@@ -60,10 +60,9 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
       const answer = await deps.createInvite(paramsOf(order))
       if (isStale()) return
       if (!answer.ok) throw new Error(answer.message)
-      const { kind, expiresInHours, recipient } = order
-      const made: GeneratedLink = { url: answer.value.url, kind, expiresInHours, recipient }
+      const made: GeneratedLink = { ...order, url: answer.value.url }
       link.value = made
-      if (kind === 'open') {
+      if (order.kind === 'open') {
         const qrCode = await tryDrawCode(made.url)
         if (isStale()) return
         link.value = { ...made, qrCode }
@@ -87,6 +86,19 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
   }
 
   return { link, isBusy, begin, generate }
+}
+
+/**
+ * Whether a link has the protection that the form shows now, and is for the same person. Otherwise the user
+ * would take it for the one that the form describes, and pass it on.
+ */
+export function isLinkFor(
+  link: GeneratedLink,
+  { kind, password, recipient }: Pick<InviteOrder, 'kind' | 'password' | 'recipient'>,
+): boolean {
+  if (link.kind !== kind) return false
+  if (kind === 'password') return link.password === password
+  return !link.recipient || !recipient || link.recipient.did === recipient.did
 }
 
 function paramsOf(order: InviteOrder): CommandParams['invite.create'] {
