@@ -5,6 +5,7 @@ import { translate } from '@/locales'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { shownFileName } from '@/text/shown-file-name'
 import { useMessages } from '../messages/parts/use-messages'
+import { isPersonBlocked } from '../people/blocked-list'
 
 const MAX_MESSAGE_CHARS = 80
 
@@ -28,6 +29,7 @@ export function useItemTitles(
     if (pointer.y !== 'file') {
       const message = findMessage(pointer.i)
       if (message?.isDeleted) return translate('message_item.deleted')
+      if (isPersonBlocked(message?.senderAvatarId)) return translate('blocked.message_hidden')
       return message?.content.trim().slice(0, MAX_MESSAGE_CHARS) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined
