@@ -35,6 +35,7 @@ import { joinOtherTabs, showNotice } from '@/shell/notices/other-tabs'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { currentRecording } from '@/views/messages/composer/record/current-recording'
+import { isPersonBlocked } from '@/views/people/blocked-list'
 import { usePersonName } from '@/views/people/person-name'
 
 /**
@@ -70,6 +71,7 @@ export function fillPorts(): void {
   mediaPorts.fill({
     isCallBusy,
     isRecording: () => currentRecording.value?.state.phase === 'running',
+    isPersonBlocked,
     personName: (...person) => usePersonName().personName(...person),
   })
   setSearchFacade(chatContract)

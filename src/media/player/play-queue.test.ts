@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import type { FileRecord } from '@/stores/files/file-record'
+import { mediaPorts } from '../ports'
 import { nextPlaylistItem, type PlaylistItem, prefetchAhead } from './next-playlist-item'
 import { ARRIVAL_WAIT_MS, PlayQueue } from './play-queue'
 import { soundsOf } from './queues'
@@ -93,6 +94,13 @@ test('lets only voice messages follow a voice message', async () => {
   rows[1]!.isDeleted = true
   expect(await next('late', 'shuffle')).toBeUndefined()
   expect(await voices.hasOthers('late')).toBe(false)
+})
+
+test('does not go on to what a blocked person has sent', async () => {
+  mediaPorts.fill({ isPersonBlocked: (did) => did === 'did:boris' })
+  onTestFinished(() => mediaPorts.fill({ isPersonBlocked: null }))
+  const { next } = chatOf({ id: 'a' }, { id: 'his', senderDid: 'did:boris' }, { id: 'b' })
+  expect((await next('a'))?.fileId).toBe('b')
 })
 
 test('does not come back to a file that does not play', async () => {

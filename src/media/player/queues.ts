@@ -40,18 +40,19 @@ export const listQueue = (
 
 type SoundRow = Pick<
   FileRecord,
-  'mime' | 'isDeleted' | 'info' | 'waveform' | 'announcedAtMs' | 'createdAt'
+  'mime' | 'isDeleted' | 'senderDid' | 'info' | 'waveform' | 'announcedAtMs' | 'createdAt'
 >
 
 /**
- * In the order of their messages. A row's creation time is when it reached this device, which after
+ * In the order of their messages, without those of blocked people. A row's creation time is when it reached this device, which after
  * a history sync says nothing about the order.
  */
 export function soundsOf<Row extends SoundRow>(files: readonly Row[], kind: TrackKind): Row[] {
   const isOfKind =
     kind === 'voice' ? (row: Row) => isVoiceRecording(row.info, row.waveform) : isSoundFile
+  const { isPersonBlocked } = mediaPorts.get()
   return files
-    .filter((file) => !file.isDeleted && isOfKind(file))
+    .filter((file) => !file.isDeleted && !isPersonBlocked?.(file.senderDid) && isOfKind(file))
     .sort((a, b) => timeOf(a) - timeOf(b))
 }
 
