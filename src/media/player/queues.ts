@@ -44,8 +44,8 @@ type SoundRow = Pick<
 >
 
 /**
- * In the order of their messages, without those of blocked people. A row's creation time is when it reached this device, which after
- * a history sync says nothing about the order.
+ * In the order of their messages, without those of blocked people. A row's creation time is when it
+ * reached this device, which after a history sync says nothing about the order.
  */
 export function soundsOf<Row extends SoundRow>(files: readonly Row[], kind: TrackKind): Row[] {
   const isOfKind =
