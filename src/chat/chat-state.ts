@@ -44,6 +44,11 @@ export function createChatState(eventStore = new EventStore()) {
     openingStatus: new OpeningStatus(),
     /** Chats that use a key we lack and have not let us in, and the time (ms) since when. */
     keylessChats: shallowReactive(new Map<string, number>()),
+    /**
+     * Chats that the user has joined again while the members have yet to let them in, and when they had left or
+     * been removed (ms). A later exit ends the wait.
+     */
+    returns: shallowReactive(new Map<string, number>()),
     /** Direct chats in which a person who is connected does not answer, as if they lacked the chat. */
     silentChats: shallowReactive(new Set<string>()),
     /** When somebody else last sent a sync frame in each chat (ms). */

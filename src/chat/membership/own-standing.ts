@@ -24,8 +24,8 @@ export interface StandingFacts {
     | { isActive: boolean; roles?: readonly string[]; leftReason?: string | undefined }
     | undefined
   /**
-   * Whether the user has joined, but lacks the members' key and waits to be let in. It gives no rights, so only
-   * the screens need to know it.
+   * Whether the user has joined, but waits to be let in, because they lack the members' key or had left before. It
+   * gives no rights, so only the screens need to know it.
    */
   isKeyless?: boolean
   /** Whether the members refuse the link by which the user has joined. */

@@ -32,6 +32,7 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   else {
     const since = Date.now()
     const leftAt = seat?.leftAt?.getTime() ?? since
+    context.state.returns.delete(chatId)
     await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
   }
   // Uninstalled last: until the chat is left, a manifest that arrives would install the pack again.

@@ -425,10 +425,13 @@ it('asks for the new key when a removed member comes back, although nobody write
   expect(asks).toHaveBeenCalledWith(chat)
 
   // Opening the link again, as impatient people do, forgets that the chat waits for a key.
-  const { keylessChats } = boris.service.state
+  const { keylessChats, returns } = boris.service.state
+  expect(returns.has(chat)).toBe(true)
   keylessChats.delete(chat)
+  returns.delete(chat) // As if the page had been reloaded.
   await boris.service.ensureIntroduced(boris.avatar, chat)
   expect(keylessChats.has(chat)).toBe(true)
+  expect(returns.has(chat)).toBe(true)
 })
 
 it('counts the time that a guest waits for the new key from her join on', async () => {

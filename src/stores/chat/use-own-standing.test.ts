@@ -31,6 +31,28 @@ it('lets somebody who was removed write only once they have been let in again', 
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
 })
 
+it.each(['left', 'removed'] as const)(
+  'does not say that somebody has %s who is coming back, until that happens again',
+  (reason) => {
+    const { membershipCache, returns } = chatState()
+    const roster = membershipCache.getOrCreate(reason)
+    const standing = useOwnStanding(() => reason)
+    const exit = (time: number) => {
+      roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(time - 1) })
+      roster.deactivate('anna', { leftAt: new Date(time), reason })
+      membershipCache.touch(reason)
+    }
+    if (reason === 'left')
+      contract.push('chats', [{ id: reason, type: 'group', leftAt: new Date() } as ChatRow])
+    exit(5)
+    expect(standing.value.kind).toBe(reason)
+    returns.set(reason, 5)
+    expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
+    exit(7)
+    expect(standing.value.kind).toBe(reason)
+  },
+)
+
 it('lets a newcomer write before the seat opens, unless the members use another key', () => {
   const { keylessChats } = chatState()
   const standing = useOwnStanding(() => 'coffee')

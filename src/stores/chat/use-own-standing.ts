@@ -14,7 +14,7 @@ const REMOVED_SEAT = { isActive: false, leftReason: 'removed' }
 /** Returns the user's live standing in a chat: member, reader, left or removed, with their rights. */
 export function useOwnStanding(chatId: () => string | undefined): ComputedRef<OwnStanding> {
   const store = useChatStore()
-  const { keylessChats, membershipCache } = chatState()
+  const { keylessChats, membershipCache, returns } = chatState()
 
   return computed((before) => {
     const id = chatId() ?? ''
@@ -24,17 +24,18 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const seat = roster?.get(myDid ?? '')
+    const isReturning = !seat?.isActive && Number(seat?.leftAt) <= (returns.get(id) ?? 0)
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       isPublic: isPublicChannel(row),
       // When the user rejoins, the member list is updated shortly before `leftAt` is cleared. An invite opens the
       // seat again, too, but without a key.
-      isLeft: Boolean(row?.leftAt) && !(seat?.isActive && seat.hotPublicKey),
+      isLeft: Boolean(row?.leftAt) && !isReturning && !(seat?.isActive && seat.hotPublicKey),
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
       seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
-      isKeyless: keylessChats.has(id),
+      isKeyless: keylessChats.has(id) || isReturning,
       isShutOut: isLinkRefused(row),
     })
     return before && isDeepEqual(before, standing) ? before : standing

@@ -166,7 +166,8 @@ async function join(
   if (!options.force && (await hasWaitingJoin())) await seatWaits.applyLog(chatId)
   const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
   const isWaiting = !isSeated && (await hasWaitingJoin())
-  const isReturn = (await anySeatOf(context, chatId, avatar.did))?.leftReason === 'removed'
+  const { leftAt, leftReason } = (await anySeatOf(context, chatId, avatar.did)) ?? {}
+  const isReturn = leftReason === 'removed'
   if (!options.force) {
     if (isSeated) return 'already introduced'
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
@@ -176,6 +177,7 @@ async function join(
     if (isWaiting && isSameInvite && !hasOpenedLink) {
       // Opening the link again has made the chat forget what it waits for.
       if (isReturn || (await membership.lacksNewestKey(chatId))) awaitNewKey(context, chatId)
+      if (leftAt) state.returns.set(chatId, leftAt.getTime())
       return 'own join waits already'
     }
   }
@@ -194,6 +196,7 @@ async function join(
   if (isReturn && reason === 'seat_not_announced') awaitNewKey(context, chatId)
   else if (state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
+  if (leftAt) state.returns.set(chatId, leftAt.getTime())
   return `sent, the seat opens later (${reason})`
 }
 
