@@ -69,6 +69,8 @@ export type RefusalCode =
   | 'key-rotated'
   | 'denied'
   | 'not-ready'
+  // The key of the person to invite is in no contact and no shared chat.
+  | 'unknown-recipient'
   | 'invite-foreign'
   | 'invite-expired'
   | 'pool-slug-taken'

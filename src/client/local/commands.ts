@@ -247,6 +247,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   'invite.create': withBackend('createInvite', {
     refuse: checkChatParam,
     run: async (to, params) => ({ url: await to.createInvite(params) }),
+    codeOf: refusedWith('unknown-recipient'),
     // Without the link, a new direct chat would wait for a person who has not been asked.
     deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),

@@ -1,6 +1,12 @@
 import { generateDID } from '../crypto/did-crypto'
 import type { KeyDatabase } from '../rows'
 
+/** Thrown if nothing can be encrypted to a person, because neither a contact nor a shared chat has their key. */
+export class UnknownColdKeyError extends Error {
+  override readonly name = 'UnknownColdKeyError'
+  readonly code = 'unknown-recipient'
+}
+
 /**
  * Finds a DID's cold public key in contacts or seats. The DID must derive from the key, because
  * callers encrypt to it.
@@ -17,7 +23,7 @@ export async function resolveColdPublicKey(
   const seats = await chatIntroductions.where({ avatarDid: did }).toArray()
   const keys = new Set(seats.flatMap((seat) => (seat.isActive && seat.coldPublicKey) || []))
   for (const key of keys) if ((await generateDID(key)) === did) return key
-  throw new Error(
+  throw new UnknownColdKeyError(
     `Cold key unknown for DID: ${did}. Add the contact by their key (business card) or wait for their join event.`,
   )
 }

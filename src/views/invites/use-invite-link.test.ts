@@ -59,11 +59,11 @@ it('keeps the previous link when generating another one fails', async () => {
   const createInvite = vi.fn<InviteLinkDeps['createInvite']>()
   createInvite.mockResolvedValueOnce({ ok: true, value: { url: 'link' } })
   createInvite.mockResolvedValueOnce({ ok: false, code: 'denied', message: 'no' })
+  createInvite.mockResolvedValueOnce({ ok: false, code: 'unknown-recipient', message: 'no' })
   const invite = dialog({ createInvite })
-  await invite.generate(openLink('tea'))
-  await invite.generate(openLink('tea'))
+  for (let time = 0; time < 3; time++) await invite.generate(openLink('tea'))
   expect(invite.link.value).toMatchObject({ url: 'link' })
-  expect(invite.toasts).toEqual(['toast_copied', 'toast_failed'])
+  expect(invite.toasts).toEqual(['toast_copied', 'toast_failed', 'toast_key_unknown'])
 })
 
 it('asks for exactly the kind of link that was chosen, and draws a QR code only for an open one', async () => {

@@ -59,6 +59,8 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
     try {
       const answer = await deps.createInvite(paramsOf(order))
       if (isStale()) return
+      if (!answer.ok && answer.code === 'unknown-recipient')
+        return deps.notify(t('invite.toast_key_unknown'), 'danger')
       if (!answer.ok) throw new Error(answer.message)
       const made: GeneratedLink = { ...order, url: answer.value.url }
       link.value = made

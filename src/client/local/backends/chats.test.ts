@@ -110,7 +110,8 @@ it('refuses a personal invite without a known key instead of creating an open li
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
   for (const personalFor of ['did:kiv:boris', '']) {
     const params = { chat, personalFor, confirmed: true }
-    expect(await contractOf(anna).command('invite.create', params)).toMatchObject({ ok: false })
+    const refused = { ok: false, code: 'unknown-recipient' }
+    expect(await contractOf(anna).command('invite.create', params)).toMatchObject(refused)
   }
   expect(await anna.db.invites.count()).toBe(0)
   expect(await anna.members(chat)).toHaveLength(1)
