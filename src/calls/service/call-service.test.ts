@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { computed } from 'vue'
 import { randomUuid } from '@/base/uuid'
-import { CallRoom, type CallDevice } from '@test/support/calls/call-room'
+import { CallRoom, type CallDevice, LINK_FAILS_AFTER_MS } from '@test/support/calls/call-room'
 import { MemoryStorage } from '@test/support/memory-storage'
 import {
   buildCallDeclineEnvelope,
@@ -106,6 +106,23 @@ describe('a call of two', () => {
     const arrival = { arrival: 'live', sentAt, delayMs: 600_000 } as const
     boris!.service.handleEvent('chat', heartbeat, arrival)
     expect(boris!.service.viewFor('chat')).toMatchObject({ joinable: true })
+  })
+
+  it('counts neither the ringing nor the time after the other one has vanished as talk', async () => {
+    await anna!.service.startCall('chat')
+    await room.pass(20_000)
+    await boris!.service.acceptCall('chat')
+    await room.pass(100)
+    const answeredAt = Date.now()
+    const clocks = () => [anna!, boris!].map(({ service }) => service.viewFor('chat').startedAt)
+    for (const startedAt of clocks()) expect(startedAt).toBeGreaterThanOrEqual(answeredAt - 100)
+    await room.pass(60_000 - LINK_FAILS_AFTER_MS)
+    room.cut(boris!)
+    await room.pass(LINK_FAILS_AFTER_MS + 10_000)
+    await anna!.service.leaveCall()
+    await room.pass(100_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    expect(ends).toEqual([60])
   })
 
   it('rings at once for somebody who is in another call', async () => {

@@ -83,7 +83,7 @@ const callerOf = ({ nameOf }: CallState, { chatId, from, fromName }: ObservedCal
 const sessionFields = ({
   cid,
   media,
-  startedAt,
+  talk,
   listenOnly,
   participants,
   streams,
@@ -93,7 +93,7 @@ const sessionFields = ({
 }: CallSession) => ({
   cid,
   media,
-  startedAt,
+  startedAt: talk.from,
   listenOnly,
   participants: [...participants.values()].sort((a, b) => a.joinedAt - b.joinedAt),
   remoteStreams: [...streams].map(([did, stream]) => ({ did, stream })),

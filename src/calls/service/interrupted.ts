@@ -7,10 +7,10 @@ export function finishInterruptedCall(state: CallState): void {
   const interrupted = state.giveUpInterrupted()
   // We have just returned to this very call, which the others never left. It has not ended.
   if (!interrupted || interrupted.cid === state.session?.cid) return
-  const { chatId, cid, did, startedAt, at, roster } = interrupted
+  const { chatId, cid, did, talk, roster } = interrupted
   state.deps
     .sendCallEvent(
-      buildCallEndEnvelope(did, cid, startedAt, secondsBetween(startedAt, at), roster),
+      buildCallEndEnvelope(did, cid, talk.from, secondsBetween(talk.from, talk.to), roster),
       chatId,
     )
     .catch(logError('[CallService] Не удалось записать итог оборванного звонка:'))

@@ -11,7 +11,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { mayBeGreeted } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
-import type { CallSession } from './session'
+import type { CallSession, Talk } from './session'
 import type { CallState, CurrentCall } from './state'
 import type { ObservedCall } from './types'
 
@@ -49,6 +49,7 @@ export async function leave(
   if (!session) return
   const { chatId, startedAt, trouble } = session
   const { stage } = state.current
+  const talk = hadTalk(session, stage) ? session.talk : { from: startedAt, to: startedAt }
   const redialOf = interrupted?.chatId === chatId ? interrupted : undefined
   const now = Date.now()
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
@@ -71,9 +72,8 @@ export async function leave(
   await goOn?.()
   // Otherwise, nobody knows of us yet.
   if (stage === 'entering') return
-  const seconds = hadTalk(session, stage) ? secondsBetween(startedAt, now) : 0
   const isUnansweredRedial = session.isInitiator && session.restores && stage === 'waiting'
-  await announceExit(state, session, { seconds, reason, others, hasEntered: !isUnansweredRedial })
+  await announceExit(state, session, { talk, reason, others, hasEntered: !isUnansweredRedial })
 }
 
 /** Lets the user join the call again at once, before the next heartbeat in it. */
@@ -101,14 +101,14 @@ async function announceExit(
   state: CallState,
   session: CallSession,
   {
-    seconds,
+    talk,
     reason,
     others,
     hasEntered,
-  }: { seconds: number; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
+  }: { talk: Talk; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
   const { deps } = state
-  const { chatId, cid, did, device, startedAt, everyone, offering, addressees } = session
+  const { chatId, cid, did, device, everyone, offering, addressees } = session
   const publish = (event: ProtocolEvent) =>
     deps
       .sendCallEvent(addressCallEvent(event, addressees), chatId)
@@ -120,7 +120,8 @@ async function announceExit(
   const logExit = () => hasEntered && publish(buildCallExitEnvelope(did, cid, device))
   const exit = reason !== 'deserted' && logExit()
   if (reason === 'full') return
-  const summary = buildCallEndEnvelope(did, cid, startedAt, seconds, [...everyone])
+  const seconds = secondsBetween(talk.from, talk.to)
+  const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
   // The call of those who have not greeted us yet goes on.
   if (others.length || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
     const now = Date.now()
@@ -138,7 +139,7 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
   // An attempt to restore a call that connects to nobody does not begin the ten minutes anew.
   const earlierLimit = state.current.stage === 'talking' ? undefined : session.restores?.until
   finishInterruptedCall(state)
-  const { chatId, cid, media, did, startedAt, everyone, choices, others, reached } = session
+  const { chatId, cid, media, did, talk, everyone, choices, others, reached } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
   state.interrupt({
@@ -148,7 +149,7 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
     did,
     peers: roster.filter((each) => each !== did),
     roster,
-    startedAt,
+    talk,
     at: now,
     until: earlierLimit ?? now + RECONNECT_WINDOW_MS,
     lastAttemptAt: 0,

@@ -74,6 +74,7 @@ export async function openMesh(
       const trouble = isPresent ? failure : undefined
       if (link === 'connected') {
         session.reached.add(spot)
+        session.beginTalk()
         welcomeCompany(state)
         state.connect()
       }

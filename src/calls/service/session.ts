@@ -12,6 +12,12 @@ export interface Answer {
   readonly orNew: boolean
 }
 
+/** The time in which people have talked in a call, in milliseconds. */
+export interface Talk {
+  readonly from: number
+  readonly to: number
+}
+
 /** A call that was cut off while others took part in it. */
 export interface InterruptedCall {
   readonly chatId: string
@@ -22,8 +28,8 @@ export interface InterruptedCall {
   readonly peers: readonly string[]
   /** Everybody who took part. */
   readonly roster: readonly string[]
-  readonly startedAt: number
-  /** When it was cut off. */
+  readonly talk: Talk
+  /** When we noticed that it was cut off. */
   readonly at: number
   /** When the attempts to restore it end. */
   readonly until: number
@@ -127,6 +133,9 @@ export class CallSession {
   /** Why the last connection failed. */
   trouble: LinkTrouble | undefined
 
+  /** When the first connection worked, and when the last one was lost. */
+  #talkSince: number | undefined
+  #talkUntil: number | undefined
   #microphone: LocalStreamHandle | undefined
   readonly #timers = new Set<ReturnType<typeof setTimeout>>()
 
@@ -157,6 +166,23 @@ export class CallSession {
   }
 
   /**
+   * The talk so far, without the time in which the call rang, or in which the others had vanished already.
+   * Until a connection has worked, this is the time since the call began.
+   */
+  get talk(): Talk {
+    const isConnected = this.others.some(({ state }) => state === 'connected')
+    const to = (isConnected ? undefined : this.#talkUntil) ?? Date.now()
+    return { from: this.#talkSince ?? this.startedAt, to }
+  }
+
+  /** Called when a connection works. */
+  beginTalk(): void {
+    // Whoever joins a talk does not know when the first of the others has answered.
+    const isJoining = this.answer && (this.answer.call.ongoing || this.others.length > 1)
+    this.#talkSince ??= isJoining ? this.startedAt : Date.now()
+  }
+
+  /**
    * The people whom this call is meant to bring back, as long as nobody has answered it. The other members of
    * the chat are not told of it.
    */
@@ -175,14 +201,22 @@ export class CallSession {
     if (!known) return false
     const fields = Object.keys(patch) as (keyof CallParticipant)[]
     if (fields.every((field) => known[field] === patch[field])) return false
+    this.#noteLoss(spot)
     this.participants.set(spot, { ...known, ...patch })
     return true
   }
 
   /** Returns whether the spot was a participant. */
   remove(spot: string): boolean {
+    this.#noteLoss(spot)
     this.streams.delete(spot)
     return this.participants.delete(spot)
+  }
+
+  /** Notes until when a participant was connected, before that can change. */
+  #noteLoss(spot: string): void {
+    if (spot !== this.spot && this.participants.get(spot)?.state === 'connected')
+      this.#talkUntil = Date.now()
   }
 
   /** Hands the open microphone over to the call that takes this one's place. */

@@ -17,9 +17,10 @@ const PREFIX = 'kiv-unfinished-call:'
 
 /** Notes that we are in the call at this moment. */
 export function noteCall(session: CallSession, lastEnd?: SealedEvent): void {
-  const { chatId, cid, did, startedAt, everyone, others } = session
+  const { chatId, cid, did, talk, everyone, others } = session
   const present = others.filter(({ isSelf }) => !isSelf).map((person) => person.did)
-  const note = { chatId, did, startedAt, people: [...everyone], present, at: Date.now(), lastEnd }
+  const [startedAt, people, at] = [talk.from, [...everyone], Date.now()]
+  const note = { chatId, did, startedAt, people, present, at, lastEnd }
   if (session.writeNote) session.writeNote(note)
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }

@@ -5,7 +5,7 @@ import { fakeStores } from '@test/support/fakes/stores'
 import { useBlockedList } from '../people/blocked-list'
 import { callDuration } from './call-duration'
 import { callNoSoundNotice } from './starting/no-sound-notice'
-import { commonTrouble } from './participant-state'
+import { commonTrouble, silenceTextKey } from './participant-state'
 import { ringingChatOf } from './overlay/ringing'
 import { reportCallFailure } from './starting/report-call-failure'
 import { columnsFor } from './stage/stage-grid'
@@ -69,6 +69,17 @@ test('names a trouble for everybody only if it is the same with everybody', () =
   expect(commonTrouble([busy, { trouble: 'no_route' }])).toBeUndefined()
   expect(commonTrouble([busy, {}])).toBeUndefined()
   expect(commonTrouble([])).toBeUndefined()
+})
+
+test('says that nobody can be heard only if all connections are down', () => {
+  const keyFor = (...states: RTCPeerConnectionState[]) => {
+    const others = states.map((state) => ({ state, isThisDevice: false }))
+    return silenceTextKey({ participants: [{ state: 'connected', isThisDevice: true }, ...others] })
+  }
+  expect(keyFor()).toBeUndefined()
+  expect(keyFor('disconnected', 'connected')).toBeUndefined()
+  expect(keyFor('disconnected', 'disconnected')).toBe('call.reconnecting')
+  expect(keyFor('new')).toBe('call.state.connecting')
 })
 
 test.each([

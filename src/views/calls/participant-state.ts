@@ -1,5 +1,5 @@
 import type { LinkTrouble } from '@/calls/mesh/types'
-import type { CallParticipant } from '@/calls/service/types'
+import type { CallParticipant, CallView } from '@/calls/service/types'
 
 /** The text key of a participant's connection state, or undefined if it needs no words. */
 export function stateTextKey({ state, trouble }: Pick<CallParticipant, 'state' | 'trouble'>) {
@@ -7,6 +7,19 @@ export function stateTextKey({ state, trouble }: Pick<CallParticipant, 'state' |
   if (state === 'disconnected') return 'call.reconnecting'
   // A failure without a reason is followed by another attempt.
   return ['new', 'connecting', 'failed'].includes(state) ? 'call.state.connecting' : undefined
+}
+
+/** Returns the text that takes the place of a call's length while nobody in it can be heard. */
+export function silenceTextKey({
+  participants,
+  reconnect,
+}: Pick<CallView, 'reconnect'> & {
+  participants: readonly Pick<CallParticipant, 'isThisDevice' | 'state' | 'trouble'>[]
+}) {
+  if (reconnect) return 'call.reconnecting'
+  const others = participants.filter(({ isThisDevice }) => !isThisDevice)
+  const [person] = others
+  return person && others.every(stateTextKey) ? stateTextKey(person) : undefined
 }
 
 /** Returns the trouble that keeps us from hearing anybody, if it is the same one with everybody. */

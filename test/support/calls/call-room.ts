@@ -11,7 +11,7 @@ import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 /** How long an event travels, in milliseconds. */
 const LATENCY_MS = 20
 /** How long a connection takes to notice that the other side is gone, or that there is no path. */
-const LINK_FAILS_AFTER_MS = 16_000
+export const LINK_FAILS_AFTER_MS = 16_000
 
 export interface FakeMicrophone extends LocalStreamHandle {
   owner: string

@@ -1,5 +1,5 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
-import { RECONNECT_WINDOW_MS } from '@/calls/service/call-timing'
+import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from '@/calls/service/call-timing'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import {
   applyEnd,
@@ -233,13 +233,20 @@ const isCrossing = (one: CallRecord, other: CallRecord): boolean =>
   one.initiator !== other.initiator && Math.abs(one.startedAt - other.startedAt) < RING_EXPIRY_MS
 
 /**
+ * A call's length leaves out how long it rang, and how long its members waited before they noticed that it
+ * was cut off. This is the most that both can take.
+ */
+const UNCOUNTED_MS = RING_EXPIRY_MS + 2 * PEER_RECOVERY_MS
+
+/**
  * Whether the second call was an attempt to restore the first, because its caller was still in that
  * one when it was cut off. The end of the first call is logged only once its members stop these
  * attempts, or much later if they had closed the app.
  */
 const wasCutOff = (call: CallRecord, { initiator, startedAt }: CallRecord): boolean =>
   call.startedAt < startedAt &&
-  startedAt <= call.startedAt + (call.durationSec ?? Infinity) * 1000 + RECONNECT_WINDOW_MS &&
+  startedAt <=
+    call.startedAt + (call.durationSec ?? Infinity) * 1000 + UNCOUNTED_MS + RECONNECT_WINDOW_MS &&
   startedAt < (call.endedTs ?? call.startedAt + CALL_ABANDONED_AFTER_MS) &&
   call.participants.includes(initiator) &&
   !call.leftDeliberately?.includes(initiator) &&
