@@ -1003,6 +1003,30 @@ describe('a call that is cut off', () => {
     expect(logged().slice(-3)).toEqual(['CE', 'CN', 'CX'])
   })
 
+  it('is redialled only to those who have neither hung up nor declined', async () => {
+    const [clara, dora] = [room.device('clara'), room.device('dora')]
+    await call()
+    for (const { service } of [clara, dora]) await service.acceptCall('chat')
+    await room.pass(1000)
+    room.closePage(boris!)
+    await clara.service.leaveCall()
+    room.closePage(dora)
+    const [phone, tablet] = [room.device('boris', 'boris-phone'), room.device('dora', 'dora-phone')]
+    const rung = new Map([clara, phone, tablet].map((device) => [device, 0]))
+    for (const device of rung.keys())
+      device.service.onIncoming(({ chatId }) => {
+        rung.set(device, rung.get(device)! + 1)
+        if (device === phone) device.service.declineCall(chatId)
+      })
+    await room.pass(400_000)
+    expect([rung.get(clara), rung.get(phone)]).toEqual([0, 1])
+    expect(rung.get(tablet)).toBeGreaterThan(1)
+    expect(anna!.phase).not.toBe('idle')
+    tablet.service.onIncoming(({ chatId }) => tablet.service.declineCall(chatId))
+    await room.pass(60_000)
+    expect(anna!.phase).toBe('idle')
+  })
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

@@ -389,6 +389,7 @@ function onLeave(
   if (isOwn && known.fromDevice === event.device && state.forget(chatId, 'left there', event.cid))
     state.notify()
   if (!session?.remove(spotOf(event.from, event.device))) return
+  if (!session.others.some(({ did }) => did === event.from)) session.leavers.add(event.from)
   reconcile(session)
   state.notify()
   checkCompany(state, session, event.from)
@@ -510,7 +511,7 @@ function declineWith(state: CallState, chatId: string, cid: string): void {
 }
 
 async function leaveIfAllDeclined(state: CallState, session: CallSession): Promise<void> {
-  const peers = await state.deps.getChatPeers(session.chatId)
+  const peers = session.addressees ?? (await state.deps.getChatPeers(session.chatId))
   const { others, decliners } = session
   if (state.session !== session || !peers.length || others.some(({ listenOnly }) => !listenOnly))
     return

@@ -53,8 +53,10 @@ export async function leave(
   const redialOf = interrupted?.chatId === chatId ? interrupted : undefined
   const now = Date.now()
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
-  if (reason === 'unanswered' && redialOf) redialOf.lastAttemptAt = now
-  else if (reason === 'interrupted') rememberInterrupted(state, session, now)
+  if (reason === 'unanswered' && redialOf) {
+    redialOf.lastAttemptAt = now
+    redialOf.peers = redialOf.peers.filter((did) => !session.decliners.has(did))
+  } else if (reason === 'interrupted') rememberInterrupted(state, session, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
   // The user's other devices hang up now too, if everybody else has left. Whoever has closed or reloaded the
@@ -139,7 +141,7 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
   // An attempt to restore a call that connects to nobody does not begin the ten minutes anew.
   const earlierLimit = state.current.stage === 'talking' ? undefined : session.restores?.until
   finishInterruptedCall(state)
-  const { chatId, cid, media, did, talk, everyone, choices, others, reached } = session
+  const { chatId, cid, media, did, talk, everyone, choices, others, reached, leavers } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
   state.interrupt({
@@ -147,7 +149,7 @@ function rememberInterrupted(state: CallState, session: CallSession, now: number
     cid,
     media,
     did,
-    peers: roster.filter((each) => each !== did),
+    peers: roster.filter((each) => each !== did && !leavers.has(each)),
     roster,
     talk,
     at: now,

@@ -135,6 +135,7 @@ export function addParticipant(
   const spot = spotOf(did, device)
   const now = Date.now()
   session.everyone.add(did)
+  session.leavers.delete(did)
   session.participants.set(spot, {
     did,
     device,

@@ -25,7 +25,8 @@ export interface InterruptedCall {
   readonly media: CallMedia
   /** Our DID in the call. */
   readonly did: string
-  readonly peers: readonly string[]
+  /** Whom the attempts to restore it call: those who have neither hung up nor declined. */
+  peers: readonly string[]
   /** Everybody who took part. */
   readonly roster: readonly string[]
   readonly talk: Talk
@@ -110,6 +111,8 @@ export class CallSession {
   readonly everyone: Set<string>
   readonly participants = new Map<string, CallParticipant>()
   readonly streams = new Map<string, MediaStream>()
+  /** Those who were in the call and have hung up. */
+  readonly leavers = new Set<string>()
   /** The members who have declined the call. */
   readonly decliners = new Set<string>()
   readonly restores: InterruptedCall | undefined
