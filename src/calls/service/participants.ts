@@ -69,6 +69,8 @@ export async function openMesh(
     onPeerState(spot, link, failure) {
       const known = session.participants.get(spot)
       if (state.session !== session || !known) return
+      // The browser reports this while we try to restore a failed connection, also if nobody is there any more.
+      if (known.state === 'failed' && link === 'disconnected') return
       // If nothing is heard of the other device at all, the path is not to blame.
       const isPresent = Date.now() - known.lastSeen <= EMPTY_CALL_MS
       const trouble = isPresent ? failure : undefined

@@ -304,6 +304,8 @@ class FakeMesh implements Mesh {
       if (this.isClosed || this.links.get(spot) !== link) return
       link.state = 'failed'
       this.options.onPeerState?.(spot, 'failed', 'no_route')
+      // This side tries to restore the connection, which its browser then no longer calls failed.
+      if (this.options.selfSpot < spot) this.options.onPeerState?.(spot, 'disconnected')
     }, LINK_FAILS_AFTER_MS)
   }
 }
