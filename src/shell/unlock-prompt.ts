@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { shallowRef } from 'vue'
 import { ValueLatch } from '@/base/latch'
 import { translate } from '@/locales'
@@ -42,4 +43,10 @@ export const openQuestion = shallowRef<Promise<void>>()
 export async function ensureUnlocked(): Promise<boolean> {
   await (openQuestion.value ?? askForPassword.value?.())
   return !askForPassword.value
+}
+
+/** Resolves once the keys are open, however late the user enters the password. */
+export async function whenUnlocked(): Promise<void> {
+  await unlockAnswered.when()
+  await until(askForPassword).toBeUndefined()
 }

@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { setOwnIdentities } from '@/account/current-user'
 import type { InviteDescription, Refusal } from '@/client/contract/types'
+import { sleep } from '@/base/sleep'
 import { encryptWithPassword } from '@/invites/password-encryption'
+import { askForPassword, unlockAnswered } from '@/shell/unlock-prompt'
 import type { AvatarRow } from '@/storage/schema'
 import { createInviteFlow } from './invite-flow'
 
@@ -88,6 +90,19 @@ describe('reading an invite link', () => {
     refuseLate!(refused('invite-foreign'))
     await anna
     expect(calls.describeInvite).toHaveBeenLastCalledWith({ link: LINK, asAvatarDid: 'did:boris' })
+    expect(flow.canJoin.value).toBe(true)
+  })
+
+  it('reads a personal invite once the user has entered the password of the keys', async () => {
+    askForPassword.value = async () => {}
+    unlockAnswered.set(true)
+    calls.describeInvite.mockResolvedValueOnce(refused('keys-locked'))
+    await flow.selectAvatar(boris)
+    const reading = flow.startFlow(LINK)
+    await sleep()
+    expect(flow.state.value).toMatchObject({ step: 'parsing', error: null })
+    askForPassword.value = undefined
+    await reading
     expect(flow.canJoin.value).toBe(true)
   })
 

@@ -8,6 +8,7 @@ import type { InviteDescription, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate } from '@/locales'
 import { caughtWords, RefusedError } from '@/locales/refusal-words'
+import { whenUnlocked } from '@/shell/unlock-prompt'
 import type { AvatarRow } from '@/storage/schema'
 import { type ChatStore, useChatStore } from '@/stores/chat'
 
@@ -96,7 +97,13 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
   async function describe(link: string, password?: string): Promise<void> {
     const own = ++turn
     const asAvatarDid = state.value.selectedAvatar?.did
-    const answer = await deps().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
+    const ask = () => deps().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
+    let answer = await ask()
+    // A personal invite is encrypted with the user's keys.
+    if (!answer.ok && answer.code === 'keys-locked') {
+      await whenUnlocked()
+      if (own === turn) answer = await ask()
+    }
     if (own !== turn) return
     if (!answer.ok) {
       const isCut = isWrongPassword(answer) && (await isCutShort(link, password))
