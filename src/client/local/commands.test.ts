@@ -627,6 +627,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.forwardMessage.mockImplementation(never)
   commands.createChat.mockImplementation(never)
   commands.createInvite.mockImplementation(never)
+  commands.describeInvite.mockImplementation(never)
   search.search.mockImplementation(never)
   profile.setName.mockImplementation(never)
   account.import.mockImplementation(never)
@@ -645,6 +646,7 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['message.forward', { ...chat, message: 'tea', to: 'work' }, 60_000],
     ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
     ['invite.create', chat, 60_000],
+    ['invite.describe', { link: 'l' }, 60_000],
   ]
   for (const deadlineMs of [undefined, 2000])
     for (const [name, params, own] of deadlines) {

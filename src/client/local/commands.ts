@@ -255,6 +255,8 @@ const COMMANDS: CommandRunners<CommandName> = {
     refuse: ({ link }) => isBlank(link) && 'Нет ссылки',
     run: (to, params) => to.describeInvite(params),
     codeOf: refusalCodeOfInvite,
+    // After a timeout the user would take the link for a broken one.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'member.grant': withBackend('grantSeat', {
     refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Нет участника'),
