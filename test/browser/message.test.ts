@@ -504,6 +504,10 @@ it('does not say that nobody has a file while this device is offline', async () 
   dispatchEvent(new Event('online'))
   await nextTick()
   expect(root.textContent).toBe('')
+  await until(() => expect(root.textContent).toContain('Nobody online has this file'))
+  // The network is up, but no relay can be reached.
+  contract.push('connection', { online: false, relays: [] })
+  await until(() => expect(root.textContent).toBe(''))
 })
 
 it('counts no deleted file among those that can be downloaded or saved together', async () => {

@@ -158,6 +158,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     isConnected: computed(() => connection.value.online),
     /** False until the engine has been loaded and begins to connect. */
     isConnectionKnown: computed(() => connection.value !== notReported),
+    /** Whether no relay can be reached. Unlike `!isConnected`, false until the engine begins to connect. */
+    isDisconnected: computed(() => connection.value !== notReported && !connection.value.online),
     poolsSnapshot: computed(() => pools.value),
     /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),

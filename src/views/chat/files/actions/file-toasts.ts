@@ -18,6 +18,9 @@ export const displayName = ({ name }: Pick<FileRecord, 'name'>): string =>
 export const chatTitleOf = ({ chatId }: Pick<FileRecord, 'chatId'>): string =>
   shownFileName(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS)
 
+/** Whether this device cannot know who has a file: it has no network, or can reach no relay. */
+export const isOffline = (): boolean => !navigator.onLine || useChatStore().isDisconnected
+
 export function toast(message: string, duration = 2000, color?: string): void {
   void showToast({ message, duration, ...(color && { color }) })
 }
@@ -30,9 +33,9 @@ export function reportFailure(error: unknown, failureKey: string, duration = 200
 
 export function failureText(error: unknown, failureKey: string): string {
   if (error instanceof DownloadStalledError)
-    return navigator.onLine
-      ? translate(stallReasonKey(error.reason))
-      : failureWords(new RefusedError({ code: 'offline' }), translate, failureKey)
+    return isOffline()
+      ? failureWords(new RefusedError({ code: 'offline' }), translate, failureKey)
+      : translate(stallReasonKey(error.reason))
   const message = errorMessageOf(error)
   // If the disk was full before a download began, not even the file's row can say so.
   const isFull = isQuotaError(error) || isDiskFullMessage(message ?? '')

@@ -9,7 +9,7 @@ import type { FileRecord } from '@/stores/files/file-record'
 import { isChatInFront, showInViewer } from '../../screen/viewer/show-in-viewer'
 import { fetchForUser } from './fetch-for-user'
 import { fileOpenDecision } from './file-open-decision'
-import { chatTitleOf, displayName, reportFailure, toast } from './file-toasts'
+import { chatTitleOf, displayName, isOffline, reportFailure, toast } from './file-toasts'
 import { offerInstall, queueFileOpen } from './install-offers'
 import { prepareVault } from './prepare-vault'
 
@@ -61,7 +61,7 @@ async function tryFetch(asked: FileRecord): Promise<FileRecord | undefined> {
     throw new Error(`File is not complete after its download: ${file.id}`)
   } catch (error) {
     // A stalled download resumes by itself, and the file's card says what it waits for, except offline.
-    if (!(error instanceof DownloadStalledError && navigator.onLine))
+    if (!(error instanceof DownloadStalledError) || isOffline())
       reportFailure(error, 'chat_view.download_failed')
     return undefined
   }

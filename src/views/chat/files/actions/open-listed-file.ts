@@ -6,6 +6,7 @@ import { hasAskedFileWaited } from '@/stores/files/asked-files'
 import type { FileInChat } from '@/stores/files/file-record'
 import { screenState } from '@/stores/screen-state'
 import { downloadStallKey } from '../../../messages/files/file-notes'
+import { isOffline } from './file-toasts'
 import { requestFileAction } from './request-file-action'
 
 /**
@@ -27,5 +28,5 @@ export async function openListedFile({ id: fileId, chatId }: FileInChat): Promis
   const { isOnline } = screenState().presence
   const stall = file && downloadStallKey(file, store.currentUserDid ?? undefined, isOnline)
   // Offline, the action itself has told why the file does not come.
-  if (stall && navigator.onLine) show(stall, 4000)
+  if (stall && !isOffline()) show(stall, 4000)
 }

@@ -13,8 +13,10 @@ vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), t
 
 vi.mock('@/shell/dialogs/toast', () => ({ showToast: vi.fn() }))
 
+const connection = vi.hoisted(() => ({ isDisconnected: false }))
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
+    ...connection,
     getFileMetadata: async (id: string) =>
       id !== 'lost' && {
         id,
@@ -110,11 +112,13 @@ test('gives the reason if the disk was full before a download began', () => {
   expect(failureText(error, 'chat_view.download_failed')).toBe(text)
 })
 
-test('does not say that nobody has a file while this device is offline', () => {
-  const textIf = (onLine: boolean) => {
+test('does not say that nobody has a file while this device is offline or reaches no relay', () => {
+  const textIf = (onLine: boolean, isDisconnected = false) => {
     vi.stubGlobal('navigator', { onLine })
+    Object.assign(connection, { isDisconnected })
     return failureText(new DownloadStalledError('photo', 'no-answer'), 'chat_view.save_failed')
   }
   expect(textIf(true)).toContain('Nobody online has this file')
   expect(textIf(false)).toBe('Failed to save file: No connection')
+  expect(textIf(true, true)).toBe('Failed to save file: No connection')
 })
