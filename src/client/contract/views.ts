@@ -120,8 +120,8 @@ export interface ChatRow {
    */
   awaitsMessages?: true
   /**
-   * When the chat was restored on this device from a copy of the account (ms). Set while messages from before
-   * that may still be missing.
+   * When the chat was restored on this device from a copy of the account, or up to when a retention rule that
+   * has ended erased it (ms). Set while messages from before that may still be missing.
    */
   restoredAt?: number
   exchange?: 'pool_missing'

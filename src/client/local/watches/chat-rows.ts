@@ -3,6 +3,7 @@ import { standingInRow } from '@/chat/membership/read-own-standing'
 import { peerDidOf } from '@/chat/send/direct-chat-titles'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
+import { retentionCutoff } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import { isPackChatTitle } from '@/stickers/pack-chats'
@@ -44,6 +45,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const seat = facts.ownSeatIn(record)
   const isReadOnly = record.type === 'channel' && !standingInRow(record, seat, ownDid).mayPost
   const { lastMessage } = record
+  const awaitedUntil = record.refetchedUntilMs ?? record.restoredAt
   const nickname = facts.nicknames.get(record.lastMessageSenderId ?? '')
   return {
     id,
@@ -85,9 +87,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
     ...(peer && lacksMessages(record) && { awaitsMessages: true }),
-    ...(record.restoredAt &&
-      lacksHistory(record) &&
-      !isUnused(record) && { restoredAt: record.restoredAt }),
+    ...(awaitedUntil && lacksHistory(record) && !isUnused(record) && { restoredAt: awaitedUntil }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),
@@ -116,9 +116,11 @@ function lacksMessages(record: ChatRecord): boolean {
   return isBlank && lacksHistory(record)
 }
 
-/** Whether older messages may still come. Under a retention rule, there may be none. */
+/** Whether older messages may still come. Under a rule that erases them, there may be none. */
 const lacksHistory = (record: ChatRecord): boolean =>
-  Boolean(record.lacksHistory) && !record.retention && !chatIsLeft(record)
+  Boolean(record.lacksHistory) &&
+  !retentionCutoff(record.retention, Date.now()) &&
+  !chatIsLeft(record)
 
 function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
   if (record.type !== 'direct') return record.name

@@ -121,6 +121,12 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     ),
     chat('second device', { restoredAt: 7, lacksHistory: true, lastMessageId: 'm' }),
     chat('second device, complete', { restoredAt: 7 }),
+    chat('erased before', {
+      refetchedUntilMs: 8,
+      lacksHistory: true,
+      retention: { forever: true },
+    }),
+    chat('erasing', { refetchedUntilMs: 8, lacksHistory: true, retention: { horizonDays: 30 } }),
     chat('joined', { lacksHistory: true }),
     chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
     chat('restored request', { ...direct, createdAt: new Date(0), lacksHistory: true }),
@@ -165,6 +171,8 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row(`restored, last message by ${BORIS}`)).not.toHaveProperty('isRestoring')
   expect(row('second device')).toMatchObject({ restoredAt: 7 })
   expect(row('second device, complete')).not.toHaveProperty('restoredAt')
+  expect(row('erased before')).toMatchObject({ restoredAt: 8 })
+  expect(row('erasing')).not.toHaveProperty('restoredAt')
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('awaitsMessages')
   expect(row('accepted')).toMatchObject({ awaitsMessages: true })

@@ -144,8 +144,15 @@ test('olderEdge gives the reason why there are no older messages', async () => {
   await edge('not-fetched')
   setMissingHistory(CHAT, '2026-05-06')
   await edge('end')
-  await db.chats.put({ id: CHAT, retentionErasedUntilMs: 1 } as never)
+  await db.chats.put({
+    id: CHAT,
+    retentionErasedUntilMs: 1,
+    retention: { horizonDays: 30 },
+  } as never)
   await edge('retention')
+  // The rule has ended, but nobody has sent the erased messages again yet.
+  await db.chats.update(CHAT, { retention: undefined })
+  await edge('end')
   await db.messagesView.bulkPut(Array.from({ length: 5 }, (_, at) => message(at + 5)))
   await expectSoon((value) => expect(value).not.toHaveProperty('olderEdge'))
 })

@@ -7,6 +7,7 @@ import {
   membershipEventFromMessage,
 } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
+import { retentionCutoff } from '@/storage/cleanup/retention'
 import type { ChatDatabase } from '@/storage/database'
 import { applyClockOffset, orderKeyOf } from '@/storage/messages/order'
 import { missingHistoryOf, onMissingHistoryChange } from '@/sync/missing-history'
@@ -224,7 +225,9 @@ async function olderEdgeOf(
   const missingFrom = missingHistoryOf(chat)
   if (missingFrom && (!oldest || missingFrom <= dayOf(oldest))) return 'not-fetched'
   const record = await db.chats.get(chat)
-  if ((record?.retentionErasedUntilMs ?? 0) > 0) return 'retention'
+  // Once the rule has ended, the members may send again what it has erased.
+  const isErasing = retentionCutoff(record?.retention, Date.now()) > 0
+  if (isErasing && (record?.retentionErasedUntilMs ?? 0) > 0) return 'retention'
   return oldest?.type === 'genesis' ? 'end' : undefined
 }
 
