@@ -101,6 +101,16 @@ test('tells that a file was missed, until the next one is announced', async () =
   expect(preloader.getState().hasMissed).toBe(false)
 })
 
+test('tells that files were missed if the settings no longer allow them', async () => {
+  const { preloader, settings, started, announce } = setUp()
+  for (const id of 'abc') announce(id)
+  await settle()
+  settings.mediaAutoDownload = { enabled: false }
+  preloader.onSettingsChanged()
+  expect(preloader.getState()).toMatchObject({ queueLength: 0, hasMissed: true })
+  expect([...started.keys()]).toEqual(['a', 'b'])
+})
+
 test('keeps the latest refusals, except for files that are here already', () => {
   const { preloader, announce } = setUp()
   for (let n = 0; n <= MAX_PRELOAD_REFUSALS; n++) announce(`${n}`, { mime: 'application/pdf' })

@@ -39,7 +39,7 @@ export interface PreloaderState {
   bytesPerSecond: number
   saturated: boolean
   paused: boolean
-  /** Whether a download has ended without its file since there was last nothing to do. */
+  /** Whether a file was dropped or its download has failed since there was last nothing to do. */
   hasMissed: boolean
   refusals: PreloadRefusal[]
 }
@@ -85,10 +85,12 @@ export class MediaPreloader {
   /** Drops the queued files that the settings no longer allow on any connection. */
   onSettingsChanged(): void {
     const context = { ...this.deps.getContext(), connection: 'unknown' } as const
+    const queued = this.queueLength
     this.#queue.removeWhere(
       ({ mime, size }) =>
         !autoDownloadDecision({ mime, size, state: 'announced', hasBody: true }, context).download,
     )
+    if (this.queueLength < queued) this.#hasMissed = true
     this.#advance()
   }
 
