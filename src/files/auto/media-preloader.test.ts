@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import type { FileMetadataRow } from '@/storage/schema'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
@@ -109,6 +109,20 @@ test('tells that files were missed if the settings no longer allow them', async 
   preloader.onSettingsChanged()
   expect(preloader.getState()).toMatchObject({ queueLength: 0, hasMissed: true })
   expect([...started.keys()]).toEqual(['a', 'b'])
+})
+
+test('fetches nothing over mobile data that was queued on Wi-Fi and may only come there', async () => {
+  const connection = { type: 'wifi' }
+  vi.stubGlobal('navigator', { connection })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { preloader, started, announce } = setUp()
+  for (const id of 'abc') announce(id, { mime: 'video/mp4' })
+  await settle()
+  connection.type = 'cellular'
+  started.get('a')!.fail(new Error('nobody answers'))
+  await settle()
+  expect([...started.keys()]).toEqual(['a', 'b'])
+  expect(preloader.getState().refusals).toMatchObject([{ fileId: 'c', reason: 'cellular-denied' }])
 })
 
 test('keeps the latest refusals, except for files that are here already', () => {

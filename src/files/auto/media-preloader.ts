@@ -227,6 +227,12 @@ export class MediaPreloader {
     }
     const row = await this.deps.getFileMetadata(fileId)
     if (!row || row.isDeleted || row.downloadStatus === 'complete') return
+    // The device may have left the Wi-Fi on which the file was queued.
+    const decision = autoDownloadDecision(autoDownloadFileOf(row), this.deps.getContext())
+    if (!decision.download) {
+      this.#hasMissed = true
+      return this.#noteRefusal(row, decision.reason)
+    }
     await this.deps.ensureFile(fileId, chatId, onProgress, { background: true })
     this.deps.runAutoCleanup?.().catch((error: unknown) => {
       console.warn('[MediaPreloader] Auto-cleanup failed:', errorMessageOf(error))
