@@ -4,7 +4,9 @@ import { linkOrigin } from '@/invites/link-origin'
 import { translate as t } from '@/locales'
 import { cardLink, type PeerCard } from '@/protocol/contact/cards'
 import { shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
+import type { AvatarRow } from '@/storage/schema'
 import { useChatStore } from '@/stores/chat'
+import type { WhileBusy } from '@/stores/use-busy'
 import { showOutcome } from '@/shell/dialogs/toast'
 
 /** The mailbox is set up while the app starts, which takes this long on a slow or busy device. */
@@ -12,8 +14,8 @@ const CARD_WAIT_MS = 30_000
 const CARD_RETRY_MS = 250
 
 /** Offers a link by which anybody can write to the current identity. */
-export async function shareCardLink(): Promise<void> {
-  const card = await readCard().catch((error: unknown) =>
+export async function shareCardLink(_: AvatarRow, whileBusy: WhileBusy): Promise<void> {
+  const card = await whileBusy(readCard).catch((error: unknown) =>
     console.error('[AvatarsSection] The contact card could not be read:', error),
   )
   if (!card) return showOutcome('danger', t('profile.keys.share_link_unavailable'))
