@@ -21,6 +21,7 @@ import type {
   SendResult,
 } from '../../messages/component-types'
 import { messageById, replyText, shownText } from '../../messages/parts/reply-text'
+import { isPersonBlocked } from '../../people/blocked-list'
 import { saveSettings } from '../../settings-kit/save-settings'
 import type { MainScreenContext } from './main-screen-context'
 import { composerDisabledReason } from './disabled-reason'
@@ -65,7 +66,9 @@ export function useComposer(
     const { id, senderAvatarId, content = '', type = 'text', quote } = reply
     // The message may be edited or deleted before the reply is sent.
     const target = loadedMessage(targetChat(), id) ?? { content, type, isDeleted: false }
-    const { text } = replyText(target, quote, t)
+    const { text } = isPersonBlocked(senderAvatarId)
+      ? { text: t('blocked.message_hidden') }
+      : replyText(target, quote, t)
     const senderName = screen.nameOf(composerChat.value, senderAvatarId)
     // A message without text has files.
     const line = cutText(text, REPLY_MAX_CHARS) || t('message.reply.file')
