@@ -26,6 +26,8 @@ it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [said('', { type: 'sticker' }), undefined, 'Sticker'],
   [said('', { type: 'forward' }), undefined, 'Forwarded message'],
   [said('', { fileRefs: ['f'] }), undefined, 'File'],
+  [said('', { undecrypted: true }), 'two', 'two'],
+  [said('', { undecrypted: true }), undefined, 'Message could not be decrypted'],
   [undefined, 'two', 'two'],
   [undefined, undefined, 'Message unavailable'],
 ])('replyText for target %j and quote %j returns %j', (target, quote, text, note) => {

@@ -25,7 +25,8 @@ export async function messageById(
 
 type FormattedText = Pick<MessageRow, 'content' | 'format'>
 
-export type ReplyTarget = FormattedText & Pick<MessageRow, 'type' | 'isDeleted' | 'fileRefs'>
+export type ReplyTarget = FormattedText &
+  Pick<MessageRow, 'type' | 'isDeleted' | 'fileRefs' | 'undecrypted'>
 
 /** Texts without their markup. Many replies can quote one message of several megabytes. */
 const shownTexts = new RecentMap<string, string>(8)
@@ -50,7 +51,9 @@ export function replyText(
   quote: string | undefined,
   t: Translate,
 ): { text: string; note?: string } {
-  const { text, changed, deleted } = checkQuote(quote, target, target?.isDeleted)
+  // A quote cannot be compared with a text that could not be decrypted.
+  const known = target?.undecrypted ? undefined : target
+  const { text, changed, deleted } = checkQuote(quote, known, target?.isDeleted)
   if (!text) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
   if (deleted) return { text, note: t('message.reply.quote_target_deleted') }
   return changed ? { text, note: t('message.reply.quote_changed') } : { text }
@@ -63,8 +66,9 @@ function checkQuote(quote = '', target?: FormattedText, deleted = false) {
 }
 
 function targetText(target: ReplyTarget, t: Translate): string {
-  const { type, isDeleted, fileRefs } = target
+  const { type, isDeleted, fileRefs, undecrypted } = target
   if (isDeleted) return t('message.reply.deleted')
+  if (undecrypted) return t('message.undecrypted')
   if (type === 'sticker') return t('message.preview.sticker')
   const content = shownText(target)
   if (type === 'forward') return content || t('message.preview.forwarded')
