@@ -754,6 +754,33 @@ it.each([1000, 8000])(
   },
 )
 
+it('counts the same on both devices if the user and others wrote on them at once while offline', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const clients = [boris, laptop.client, phone.client]
+  const names = ['boris', 'laptop', 'phone']
+  for (const name of names) relay.client(name).cut({ outMs: Infinity })
+  await sleep(1000)
+  for (const text of ['Tea?', 'At five']) {
+    await boris.say(chat, text)
+    for (const { client } of [laptop, phone]) {
+      await sleep(10)
+      const { pos = 0 } = (await client.db.messagesView.get(await client.say(chat, text)))!
+      const { readCursors } = client.service.state
+      await readCursors.advanceCursor(chat, pos, READ_ON_SCREEN + pos, 'local', [])
+    }
+  }
+  await boris.say(chat, 'Or at six')
+  for (const name of names) relay.client(name).cut()
+  await both(async () => {
+    for (const client of clients) expect(await client.messages(chat)).toHaveLength(7)
+  })
+  await sleep(20_000)
+  await both(async () => {
+    for (const { client } of [phone, laptop])
+      expect(await client.db.chats.get(chat)).toMatchObject({ unreadCount: 3 })
+  })
+})
+
 it('counts what came late here as read once the receipts come that the user has sent elsewhere', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const { db, service } = phone.client

@@ -201,6 +201,18 @@ test('a message that is late on another device stays read if the user has read i
   expect(await unread()).toBe(0)
 })
 
+test('tells the other devices again what came late if one that has read less has replaced that', async () => {
+  cursors.init(db, ME_NOW)
+  await db.persistMessages([{ message: message(5) }])
+  await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)
+  await cursors.handleLateMessage(message(5))
+  const told: number[] = []
+  cursors.onLate(({ lastReadTs }) => told.push(lastReadTs))
+  for (const second of [10, 12, 8])
+    await cursors.followLateElsewhere(CHAT, { readAt: at(second), ids: ['m5'] })
+  expect(told).toEqual([at(10)])
+})
+
 test('another tab learns what has come late, and can mark it as read', async () => {
   const otherTab = new ReadCursorManager()
   onTestFinished(() => otherTab.clear())

@@ -320,8 +320,11 @@ export class ReadCursorManager {
     const { readAt, ids } = this.#lateElsewhere.get(chatId) ?? {}
     const reader = ids && (await this.#findReader(chatId))
     const cursor = reader && (await this.loadCursor(chatId))
+    if (!cursor || !readAt) return
+    // A device where the user has read less has replaced what this one has told. The others follow this one.
+    if (isReadOnScreen(cursor) && cursor.late && readAt < cursor.lastReadTs) this.#late.emit(cursor)
     // Once the user has read on this device, it finds out by itself which messages are late.
-    if (!cursor || cursor.lastReadTs !== readAt || isReadOnScreen(cursor)) return
+    if (cursor.lastReadTs !== readAt || isReadOnScreen(cursor)) return
     await this.#addLate(reader, chatId, await notReadHere(reader.db, cursor, ids))
   }
 

@@ -100,8 +100,8 @@ export interface LateMark {
   ids: readonly string[]
 }
 
-/** What a record holds. Of two with the same key, the one with the higher `t` counts. */
-type ReadState = { t: number } | { t: number; at: number; late: readonly string[] }
+/** What a record holds, apart from the time of writing, which is the `t` of one with late messages. */
+type ReadState = { t: number } | { at: number; late: readonly string[] }
 
 interface SharedReadMarksDeps {
   records: AccountRecords
@@ -135,7 +135,7 @@ export class SharedReadMarks implements SharedThing {
     setReadWriter((chatId, t) => this.#write('chat', chatId, { t }, records.target?.owner))
     const stopLate = onLate(({ chatId, avatarDid, lastReadTs, late = [] }) => {
       const ids = late.slice(-MAX_SHARED_LATE).map(({ id }) => id)
-      const state = { t: accountTimeNow(), at: lastReadTs, late: ids }
+      const state = { at: lastReadTs, late: ids }
       // The other identities of this device have accounts of their own.
       if (avatarDid === records.target?.owner) this.#write('late', chatId, state, avatarDid)
     })
@@ -179,7 +179,9 @@ export class SharedReadMarks implements SharedThing {
       if (next) this.#write(kind, chatId, next, owner)
     }, READ_WRITE_INTERVAL_MS)
     this.#throttled.set(id, {})
-    const body = { t: { y: 'chat', i: chatId }, s: { ...state } }
+    // Of two records with the same key, the one with the higher `t` counts. If the other one were written
+    // later, the devices would keep different ones.
+    const body = { t: { y: 'chat', i: chatId }, s: { t: accountTimeNow(), ...state } }
     void this.deps.records.write(READ, key, body, { owner, origin: 'auto' })
   }
 }
