@@ -621,6 +621,10 @@ test('times out a hanging command at its deadline and ignores a late result', as
   const never = () => new Promise<never>(() => {})
   commands.exportAccount.mockImplementation(never)
   commands.rotateProfileKey.mockImplementation(never)
+  commands.muteChat.mockImplementation(never)
+  commands.rotateChatKey.mockImplementation(never)
+  commands.leave.mockImplementation(never)
+  commands.returnTo.mockImplementation(never)
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
@@ -640,6 +644,10 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['search.messages', { query: 'tea' }, 65_000],
     ['account.export', { password: 'p' }, 60_000],
     ['profile.key.rotate', {}, 60_000],
+    ['chat.mute', { ...chat, until: 5 }, 60_000],
+    ['chat.key.rotate', chat, 60_000],
+    ['chat.leave', chat, 60_000],
+    ['chat.return', chat, 60_000],
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],

@@ -159,6 +159,8 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.muteChat({ chat, until })
       return { mutedUntil: until }
     },
+    // On a slow device, the services that this needs can take over ten seconds to start.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.meta': withBackend('updateChatMeta', {
     refuse: (params) =>
@@ -183,6 +185,8 @@ const COMMANDS: CommandRunners<CommandName> = {
   'chat.key.rotate': withBackend('rotateChatKey', {
     refuse: checkChatParam,
     run: async (to, params) => ({ version: await to.rotateChatKey(params) }),
+    // After a timeout the user would change the key a second time.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.retention': withBackend('setChatRetention', {
     refuse: validateRetention,
@@ -194,6 +198,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   'chat.leave': withBackend('leave', {
     refuse: checkChatParam,
     run: (to, params) => to.leave(params),
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.return': withBackend('returnTo', {
     refuse: checkChatParam,
@@ -206,6 +211,7 @@ const COMMANDS: CommandRunners<CommandName> = {
         throw new CommandError(outcome, 'После выхода ключ чата сменили')
       throw new CommandError('denied', 'Своё вступление места не откроет')
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.purge': withBackend('purge', {
     refuse: checkChatParam,
