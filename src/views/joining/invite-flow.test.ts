@@ -60,6 +60,7 @@ describe('reading an invite link', () => {
     ['invite-expired', 'This invite has expired — ask for a new link'],
     ['invite-foreign', 'This invite was issued to someone else'],
     ['internal', 'This link could not be read'],
+    ['timeout', 'No answer in time — try again'],
   ] as const)('shows an error message when the link is rejected with %s', async (code, message) => {
     calls.describeInvite.mockResolvedValue(refused(code))
     await flow.startFlow(LINK)

@@ -280,8 +280,9 @@ const isCutShort = (link: string, password = ''): Promise<boolean> =>
 function refusalMessage(refusal: Refusal): string {
   if (isWrongPassword(refusal)) return translate('welcome.password_invalid')
   const { code } = refusal
-  const refused = { 'invite-foreign': 'foreign', 'invite-expired': 'expired' }[code as string]
-  return translate(`invite.refused_${refused ?? 'unreadable'}`)
+  if (code === 'invite-foreign') return translate('invite.refused_foreign')
+  if (code === 'invite-expired') return translate('invite.refused_expired')
+  return caughtWords(new RefusedError(refusal), translate, 'invite.refused_unreadable')
 }
 
 function queryOf(link: string): (key: string) => string | null {
