@@ -3,6 +3,7 @@ import { isVoiceRecording } from '@/protocol/events/file-info'
 import { useChatStore } from '@/stores/chat'
 import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
+import { isOffline } from '@/stores/files/is-offline'
 import { mediaPorts } from '../ports'
 import { PlayQueue, type PlayQueueDeps, type QueuedFile } from './play-queue'
 import { songTrack, voiceTrack } from './tracks'
@@ -10,7 +11,7 @@ import type { Track, TrackKind } from './types'
 
 const pageFiles: Pick<PlayQueueDeps, 'ensure' | 'isOffline'> = {
   ensure: ({ id, chatId }, background) => useChatStore().ensureFileHere(id, chatId, { background }),
-  isOffline: () => !navigator.onLine,
+  isOffline,
 }
 
 /** The voice messages or the sound files of a track's chat. New ones join the queue while it plays. */

@@ -10,6 +10,7 @@ import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { fileDescriptions } from '@/stores/files/file-descriptions'
 import { downloadPercent, type FileRecord } from '@/stores/files/file-record'
+import { isOffline } from '@/stores/files/is-offline'
 
 export interface Track {
   fileId: string
@@ -49,7 +50,7 @@ export async function playListWithToast(
 ): Promise<void> {
   const { result: outcome, first } = await start(tracks, options)
   // Nothing comes while this device is offline.
-  const result = outcome === 'downloading' && !navigator.onLine ? 'unavailable' : outcome
+  const result = outcome === 'downloading' && isOffline() ? 'unavailable' : outcome
   if (result !== 'downloading' && result !== 'unavailable') return
   const percent = (first && downloadPercent(first)) ?? 0
   const color = result === 'unavailable' ? { color: 'danger' } : {}

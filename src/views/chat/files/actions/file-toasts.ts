@@ -7,6 +7,7 @@ import { isDiskFullMessage } from '@/storage/chunk-store'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
+import { isOffline } from '@/stores/files/is-offline'
 import { shownFileName } from '@/text/shown-file-name'
 import { stallReasonKey } from '../../../messages/files/file-notes'
 
@@ -17,9 +18,6 @@ export const displayName = ({ name }: Pick<FileRecord, 'name'>): string =>
 
 export const chatTitleOf = ({ chatId }: Pick<FileRecord, 'chatId'>): string =>
   shownFileName(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS)
-
-/** Whether this device cannot know who has a file: it has no network, or can reach no relay. */
-export const isOffline = (): boolean => !navigator.onLine || useChatStore().isDisconnected
 
 export function toast(message: string, duration = 2000, color?: string): void {
   void showToast({ message, duration, ...(color && { color }) })

@@ -4,9 +4,9 @@ import { showToast } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
 import { hasAskedFileWaited } from '@/stores/files/asked-files'
 import type { FileInChat } from '@/stores/files/file-record'
+import { isOffline } from '@/stores/files/is-offline'
 import { screenState } from '@/stores/screen-state'
 import { downloadStallKey } from '../../../messages/files/file-notes'
-import { isOffline } from './file-toasts'
 import { requestFileAction } from './request-file-action'
 
 /**
