@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
-import { applyClockOffset } from '@/storage/messages/order'
-import { clockOffsets } from '@/storage/messages/relay-clock'
+import { clockOffsets, relayTimeNow } from '@/storage/messages/relay-clock'
 
 /** The device may sleep past midnight, or its clock or time zone may be changed. */
 const LONGEST_WAIT_MS = 60_000
@@ -33,5 +32,4 @@ export function useToday(): Readonly<ShallowRef<Date>> {
   return today
 }
 
-const relayTime = (): Date =>
-  new Date(applyClockOffset(Date.now() * 1000, clockOffsets.leastOffset()) / 1000)
+const relayTime = (): Date => new Date(relayTimeNow())

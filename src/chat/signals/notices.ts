@@ -14,6 +14,7 @@ import {
 import { chatIsLeft } from '@/storage/log/events'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
+import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../chat-context'
 import type { Arrival } from '../receive/outcomes'
@@ -56,7 +57,7 @@ export async function showNotificationForMessage(
   ])
   const seat = own && roster.get(own.did)
   if (chatIsLeft(chat) || seat?.isActive === false) return
-  if (isMuteActive(chat?.mutedUntil ?? seat?.mutedUntil, Date.now())) return
+  if (isMuteActive(chat?.mutedUntil ?? seat?.mutedUntil, relayTimeNow())) return
 
   const senderName =
     ports.nickname?.(own?.id ?? '', sender) || roster.get(sender)?.name || sender.slice(-8)

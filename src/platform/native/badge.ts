@@ -11,8 +11,7 @@ interface BadgeChat {
 let shown: number | undefined
 
 /** Shows how many chats have unread messages and are not muted on the app's icon. */
-export async function updateBadgeCount(chats: readonly BadgeChat[]): Promise<void> {
-  const now = Date.now()
+export async function updateBadgeCount(chats: readonly BadgeChat[], now: number): Promise<void> {
   const count = chats.filter(
     ({ unreadCount, mutedUntil }) => (unreadCount ?? 0) > 0 && (mutedUntil ?? 0) <= now,
   ).length

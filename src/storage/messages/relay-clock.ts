@@ -197,6 +197,13 @@ export const accountTimeNow = (): number =>
   applyClockOffset(nowMicroseconds(), clockOffsets.leastOffset())
 
 /**
+ * Returns the time (ms) by the relays' clocks, for comparisons with times that others have set. Unlike
+ * `accountTimeNow`, it follows this device's clock at once if that is set back.
+ */
+export const relayTimeNow = (): number =>
+  Math.round(applyClockOffset(Date.now() * 1000, clockOffsets.leastOffset()) / 1000)
+
+/**
  * Returns the largest plausible order key in the chat. Anything later is future-dated by more than
  * clock error can explain.
  */

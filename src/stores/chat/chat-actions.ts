@@ -1,5 +1,6 @@
 import type { ContractClient } from '@/client/contract/types'
 import { type MutePreset, muteUntilFromPreset } from '@/protocol/time'
+import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { logRefusal, throwRefusal } from './refusals'
 import { commandUntilDone } from './unfinished-commands'
 
@@ -47,7 +48,7 @@ export function setUpChatActions(deps: ChatActionsDeps) {
 
     /** `mute` is a preset, or the end of the mute in milliseconds. */
     async setChatMute(chat: string, mute: MutePreset | number): Promise<void> {
-      const until = typeof mute === 'number' ? mute : muteUntilFromPreset(mute, Date.now())
+      const until = typeof mute === 'number' ? mute : muteUntilFromPreset(mute, relayTimeNow())
       throwRefusal(await commandUntilDone(contract, 'chat.mute', { chat, until }))
     },
     async rotateChatKey(chat: string, reason = 'scheduled'): Promise<void> {

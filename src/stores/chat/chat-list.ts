@@ -7,6 +7,7 @@ import { updateBadgeCount } from '@/platform/native/badge'
 import { closeChatNotifications } from '@/platform/notifications'
 import { writeLocalStorage } from '@/platform/local-storage'
 import { isPackChat, packNameOf } from '@/stickers/pack-chats'
+import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { useContacts } from '../contacts'
 import { needsAttention } from '../folders/folder-rules'
 import { withNicknames } from './contact-nicknames'
@@ -41,7 +42,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
   // The end of a mute changes this number, but no row.
   watch(
     () => (isSeen.value ? chatsForBadge().filter(needsAttention).length : undefined),
-    () => void updateBadgeCount(chatsForBadge()),
+    () => void updateBadgeCount(chatsForBadge(), relayTimeNow()),
     { flush: 'sync' },
   )
 

@@ -11,9 +11,10 @@ import { setCurrentNode } from '@/client/node/current-node'
 import { NodeGate } from '@/client/node/session/gate'
 import { loadLocale } from '@/locales'
 import { db } from '@/storage/database'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import { ComposerDrafts } from '../drafts'
-import { MUTE_CLOCK_MS, startMuteClock } from '../mute-clock'
+import { isMutedNow, MUTE_CLOCK_MS, startMuteClock } from '../mute-clock'
 
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
 const [TEA = '', WORK = ''] = CHATS
@@ -97,6 +98,20 @@ describe('chat list', () => {
     expect(setBadge.mock.calls).toEqual([[1]])
     vi.advanceTimersByTime(MUTE_CLOCK_MS)
     expect(setBadge.mock.calls).toEqual([[1], [2]])
+  })
+
+  it("ends a mute by the relays' clocks, if this device's own is two hours fast", async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+    const [hour, here] = [3_600_000, Date.now() * 1000]
+    const there = here - 2 * hour * 1000
+    onTestFinished(() => clockOffsets.reset())
+    startMuteClock()
+    clockOffsets.noteRelaySample({ t1: here, t2: there, t3: there, t4: here }, 'relay', ['pool'])
+    const { store, contract } = openStore([chatRow(TEA)])
+    await store.setChatMute(TEA, 'hour')
+    const [{ until }] = commandsOf(contract, 'chat.mute') as [{ until: number }]
+    expect(Math.round((until - there / 1000) / 1000)).toBe(3600)
+    expect(isMutedNow(until)).toBe(true)
   })
 
   it('names the chat of a sticker pack like the pack', () => {
