@@ -1,7 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { hasTranslation } from '@/locales'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { reasonWords } from '@/locales/refusal-words'
 import { readPackInvite } from '@/protocol/events/sticker-packs'
@@ -58,7 +57,9 @@ export function usePackOffer(
       } catch (error) {
         console.warn('[StickerMessage] The pack was not installed:', error)
         const reason =
-          error instanceof PackInstallRefusal ? t(refusalKey(error.code)) : reasonWords(error, t)
+          error instanceof PackInstallRefusal
+            ? t(`stickers.refused.${error.code}`)
+            : reasonWords(error, t)
         const message = t('stickers.install_failed', { reason })
         void showToast({ message, duration: 4000, color: 'danger' })
       }
@@ -70,9 +71,4 @@ export function usePackOffer(
     isInstalling: busy,
     install: () => void (busy.value || install()),
   }
-}
-
-function refusalKey(code: string): string {
-  const key = `stickers.refused.${code}`
-  return hasTranslation(key) ? key : 'stickers.refused.unknown'
 }
