@@ -118,6 +118,7 @@ export function useChatHeader(screen: MainScreenContext) {
       isInviteDisabled: !standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
       canLeave: standing.value.kind !== 'left',
+      isFormerMember: ['left', 'removed'].includes(standing.value.kind),
     })),
     events: {
       'view-info': onReadyChat(chatDialogs.info.open),
