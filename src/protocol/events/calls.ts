@@ -158,6 +158,18 @@ export function callState(call: CallRecord, now: number): CallState {
   return call.rejectedBy?.length ? 'declined' : 'missed'
 }
 
+/**
+ * Whether a decline concerns the user, because they have declined the call themselves, or are its caller. Others who
+ * did not answer have missed the call.
+ */
+export const isDeclineFor = (
+  isUser: (did: string) => boolean,
+  {
+    callers,
+    rejectedBy = [],
+  }: { callers: readonly string[]; rejectedBy?: readonly string[] | undefined },
+): boolean => rejectedBy.some(isUser) || (rejectedBy.length > 0 && callers.some(isUser))
+
 export function callWasConnected({ initiator, participants, spots }: CallRecord): boolean {
   if (new Set(spots).size > 1) return true
   return initiator ? participants.some((did) => did !== initiator) : new Set(participants).size > 1

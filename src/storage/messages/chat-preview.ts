@@ -1,4 +1,4 @@
-import { callState, type CallRecord } from '@/protocol/events/calls'
+import { callState, type CallRecord, isDeclineFor } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { seatsOf } from '../user/identities'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
@@ -194,7 +194,7 @@ async function previewOf(
     lastMessagePos: rowOrderKey(row),
     lastActivity: sentAt,
     lastMessageAt: sentAt,
-    lastMessage: await extractLastMessage(db, row, senderName, nameOf),
+    lastMessage: await extractLastMessage(db, avatars, row, senderName, nameOf),
     lastMessageType: row.type,
     lastMessageSenderId: row.senderAvatarId,
     ...(senderName && { lastMessageSenderName: senderName }),
@@ -203,6 +203,7 @@ async function previewOf(
 
 async function extractLastMessage(
   db: ChatTables,
+  avatars: LocalAvatars,
   row: MessageView,
   author: string | undefined,
   nameOf: (person: string | undefined) => Promise<string | undefined>,
@@ -210,7 +211,7 @@ async function extractLastMessage(
   const { type, content, format, fileRefs = [], stickerMeta, technicalData, undecrypted } = row
   const by = author ? { author } : {}
   if (type === 'call')
-    return { kind: 'call', ...(row.call && { call: await callOf(db, row, row.call) }) }
+    return { kind: 'call', ...(row.call && { call: await callOf(db, avatars, row, row.call) }) }
   if (type === 'leave') return { kind: 'system', system: 'leave', ...by }
   if (type === 'participant_removed') {
     const did = technicalData?.participantDid
@@ -231,11 +232,13 @@ async function extractLastMessage(
 
 async function callOf(
   db: ChatTables,
+  avatars: LocalAvatars,
   row: MessageView,
   call: CallRecord,
 ): Promise<NonNullable<LastMessagePreview['call']>> {
   const event = call.durationSec === undefined ? 'offered' : 'ended'
-  const missed = callState(call, Date.now()) === 'missed' && !(await wasAnswered(db, row, call))
+  const missed =
+    callState(call, Date.now()) === 'missed' && !(await wasAnswered(db, avatars, row, call))
   return { event, ...(missed && { missed }) }
 }
 
@@ -243,17 +246,24 @@ async function callOf(
 const MISSED_CALL_ROWS = 50
 
 /**
- * Whether somebody has declined or entered the call with this end, which names only those whom its sender
- * has met.
+ * Whether somebody has entered the call with this end, or declined it in a way that concerns the user. The end names
+ * only those whom its sender has met.
  */
-async function wasAnswered(db: ChatTables, end: MessageView, call: CallRecord): Promise<boolean> {
+async function wasAnswered(
+  db: ChatTables,
+  avatars: LocalAvatars,
+  end: MessageView,
+  { cid, participants: callers }: CallRecord,
+): Promise<boolean> {
+  const ownDids = new Set(Array.from(avatars.values(), ({ did }) => did))
+  const isUser = (did: string) => ownDids.has(did)
   const rows = await getMessagesBefore(db, end.chatId, rowOrderKey(end), MISSED_CALL_ROWS)
-  return rows.some(
-    ({ call: other }) =>
-      other?.cid === call.cid &&
-      (other.rejectedBy?.length ||
-        other.participants.some((did) => !call.participants.includes(did))),
-  )
+  return rows.some(({ call }) => {
+    if (call?.cid !== cid) return false
+    const { rejectedBy, participants } = call
+    if (rejectedBy?.length) return isDeclineFor(isUser, { callers, rejectedBy })
+    return participants.some((did) => !callers.includes(did))
+  })
 }
 
 /** Returns one preview entry per file. Only the first carries details. */

@@ -487,9 +487,11 @@ describe('the chat preview', () => {
 
   test.each<[string, Partial<MessageView>, true | undefined]>([
     ['declined', { type: 'call', call: { ...call, ...parts, rejectedBy: [BORIS] } }, undefined],
+    ['declined by others', { type: 'call', call: { ...call, ...parts, rejectedBy: ['x'] } }, true],
     ['answered at the last moment', entry, undefined],
     ['made after an answered one', { ...entry, call: { ...entry.call, cid: 'earlier' } }, true],
   ])('tells whether a call was missed that was %s', async (_, event, missed) => {
+    await db.avatars.put({ ...avatar, id: 'avatar-boris', did: BORIS })
     const [answer, end] = [message('answer', 1, event), message('end', 2, ended)]
     for (const batches of [[[answer], [end]], [[end], [answer]], [[answer, end]]]) {
       await db.messagesView.clear()
