@@ -55,6 +55,19 @@ it('goes back from a search hit to the results, without opening the list over th
   expect(openList).not.toHaveBeenCalled()
 })
 
+it("opens the chat list when the browser's Back leaves the settings, but not when a chat is chosen", async () => {
+  const router = await followed('/?chatId=c1')
+  const openList = vi.fn()
+  page.setOpenListHandler(openList)
+  await page.navigate({ type: 'open-settings', section: 'sound' })
+  await page.navigate({ type: 'open-chat', chat: 'c1', from: 'list' })
+  expect(openList).not.toHaveBeenCalled()
+  await page.navigate({ type: 'open-settings', section: 'sound' })
+  router.back()
+  await vi.waitFor(() => expect(screen()).toEqual({ kind: 'chat', chat: 'c1' }))
+  expect(openList).toHaveBeenCalledOnce()
+})
+
 it('follows URL changes, but ignores an aborted navigation', async () => {
   const router = await followed('/?chatId=c1')
   expect(screen()).toEqual({ kind: 'chat', chat: 'c1' })

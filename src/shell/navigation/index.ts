@@ -64,11 +64,18 @@ export const onLeavePages = (listener: () => void) => leavings.add(listener)
 export function followRouter(followed: Router): void {
   router = followed
   current.value = readLocation(followed.currentRoute.value)
+  let isGoingBack = false
+  followed.options.history.listen((_to, _from, { delta }) => (isGoingBack = delta < 0))
   followed.afterEach((route, _, failure) => {
+    const wasGoingBack = isGoingBack
+    isGoingBack = false
     // A failed navigation does not change the URL.
     if (failure) return
     const located = readLocation(route)
-    if (JSON.stringify(located) !== JSON.stringify(current.value)) setLocation(located, 'address')
+    if (JSON.stringify(located) === JSON.stringify(current.value)) return
+    setLocation(located, 'address')
+    // The settings are reached from the chat list, which the browser's Back must lead to like ours.
+    if (wasGoingBack && cameFrom.kind === 'settings' && isChatUncovered()) openList?.()
   })
 }
 
