@@ -218,10 +218,11 @@ async function extractLastMessage(
     const target = db.blockedPeople.has(did ?? '') ? undefined : await nameOf(did)
     return { kind: 'system', system: 'removed', ...by, ...(target && { targetName: target }) }
   }
+  const files = fileRefs.length ? await filesOf(db, row, fileRefs) : []
   return {
     kind: type,
     text: content ?? '',
-    ...(fileRefs.length && { files: await filesOf(db, row, fileRefs) }),
+    ...(files.length && { files }),
     ...(format && { format }),
     ...(undecrypted && { undecrypted }),
     // Unlike a forwarded text, a forwarded sticker is a file, whose name says nothing.
@@ -266,15 +267,16 @@ async function wasAnswered(
   })
 }
 
-/** Returns one preview entry per file. Only the first carries details. */
+/** Returns one preview entry per file that was not deleted. Only the first carries details. */
 async function filesOf(
   db: ChatTables,
   row: MessageView,
   ids: readonly string[],
 ): Promise<NonNullable<LastMessagePreview['files']>> {
-  const first = await db.fileMetadata.get(ids[0]!)
+  const files = (await db.fileMetadata.bulkGet([...ids])).filter((file) => !file?.isDeleted)
+  const [first] = files
   const details = first && isAttachedTo(row, first) ? describedFile(first) : {}
-  return ids.map((_, at) => (at === 0 ? details : {}))
+  return files.map((_, at) => (at === 0 ? details : {}))
 }
 
 const describedFile = ({ name, mime, size, duration, info, waveform }: FileMetadataRow) => ({
@@ -311,11 +313,14 @@ const hiddenRule =
     !EXIT_TYPES.has(type) &&
     blockedPeople.has(senderAvatarId)
 
-/** Whether all attachments of the message were deleted, or the person who left has come back. */
+/**
+ * Whether the message consists only of attachments that were all deleted, or the person who left has come
+ * back.
+ */
 async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean> {
-  const { fileRefs } = message
+  const { content, fileRefs } = message
   if (EXIT_TYPES.has(message.type)) return hasReturned(db, message)
-  if (!fileRefs?.length) return false
+  if (!fileRefs?.length || content?.trim()) return false
   // Usually the first file decides, and a message can name thousands.
   for (const id of fileRefs) if (!(await db.fileMetadata.get(id))?.isDeleted) return false
   return true

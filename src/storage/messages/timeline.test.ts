@@ -440,7 +440,7 @@ describe('the chat preview', () => {
     expect(await preview()).toEqual([undefined, undefined, undefined])
   })
 
-  test('skips messages whose attachments were all deleted', async () => {
+  test('leaves out deleted attachments, and messages of which nothing else is left', async () => {
     const file = { chatId: CHAT, senderDid: ANNA, createdAt: new Date(START) }
     await db.fileMetadata.bulkPut([
       fileRow({ ...file, id: 'f1', isDeleted: true }),
@@ -455,20 +455,23 @@ describe('the chat preview', () => {
     ])
     await persistMessages(db, [
       { message: message('kept', 1, { content: '', fileRefs: ['f2', 'f1'] }) },
-      { message: message('revoked', 2, { fileRefs: ['f1'] }) },
+      { message: message('revoked', 2, { content: '', fileRefs: ['f1'] }) },
       { message: message('m', 3) },
       { message: deletion('d', 4) },
     ])
     expect((await db.chats.get(CHAT))?.lastMessage).toEqual({
       kind: 'text',
       text: '',
-      files: [{ name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: 3 }, {}],
+      files: [{ name: 'a.ogg', mime: 'audio/ogg', size: 9, waveform: 3 }],
     })
 
     await persistMessages(db, [{ message: message('first', 0) }])
     await db.fileMetadata.update('f2', { isDeleted: true })
     await refreshChatPreview(db, CHAT)
     expect(await preview()).toEqual(['first', 'first', undefined])
+
+    await persistMessages(db, [{ message: message('caption', 5, { fileRefs: ['f1'] }) }])
+    expect((await db.chats.get(CHAT))?.lastMessage).toEqual({ kind: 'text', text: 'caption' })
   })
 
   test.each([
