@@ -1,5 +1,6 @@
 import { ownIdentities } from '@/account/current-user'
 import { useSetting } from '@/account/use-setting'
+import type { ContactRow } from '@/storage/schema'
 import { useParticipantsStore } from '@/stores/participants'
 import { screenState } from '@/stores/screen-state'
 import { useBlockedList } from './blocked-list'
@@ -27,5 +28,17 @@ export function useAvatarImage() {
     return membershipCache.resolveImage(chatId, id)
   }
 
-  return { getAvatarImage }
+  /** Returns a contact's picture from the first of the shared chats that has one. Reactive. */
+  function getContactImage({
+    avatarDid,
+    commonChats,
+  }: Pick<ContactRow, 'avatarDid' | 'commonChats'>): string | undefined {
+    for (const chatId of commonChats) {
+      const image = getAvatarImage(avatarDid, chatId)
+      if (image) return image
+    }
+    return undefined
+  }
+
+  return { getAvatarImage, getContactImage }
 }
