@@ -13,6 +13,7 @@ import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { sealEvent } from '../send/sealing'
 import { ensureIntroduced } from '../send/seat/introduction'
+import { lastJoinOf } from '../send/seat/repeat-refused-join'
 
 // Members judge a join by its own time. A guest who joined while the chat was closed has to join again once it
 // is open. If his link is older than the chat's key, he cannot read that it was opened, so a member tells him,
@@ -53,9 +54,13 @@ export async function callRefusedGuest(
 /** Whether somebody has joined while the chat was closed, and it is open now. */
 async function isRefused(context: ChatContext, chatId: string, did: string): Promise<boolean> {
   if ((await context.db.chats.get(chatId))?.inviteMode !== 'open') return false
+  return awaitsSeat(context, chatId, did)
+}
+
+/** Whether somebody without a seat has joined, and has not left or been removed since. */
+async function awaitsSeat(context: ChatContext, chatId: string, did: string): Promise<boolean> {
   const seat = await anySeatOf(context, chatId, did)
-  if (seat?.isActive || seat?.leftReason === 'removed') return false
-  return context.membership.hasPendingJoinFrom(chatId, did)
+  return !seat?.isActive && Boolean(await lastJoinOf(context, chatId, did, seat))
 }
 
 /**
@@ -66,9 +71,7 @@ export async function joinReopenedChat(context: ChatContext, chatId: string): Pr
   const chat = await context.db.chats.get(chatId)
   const avatar = await context.identities.findSender(chat?.participantAvatarId)
   if (!avatar || !chat?.inviteToken || chatIsLeft(chat)) return
-  const seat = await anySeatOf(context, chatId, avatar.did)
-  if (seat?.isActive || seat?.leftReason === 'removed') return
-  if (!(await context.membership.hasPendingJoinFrom(chatId, avatar.did))) return
+  if (!(await awaitsSeat(context, chatId, avatar.did))) return
   if (guardOf(context).holdFor(chatId, '') === 0)
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }

@@ -105,22 +105,34 @@ it('never counts a guest as a member before the members do, if the chat was clos
   expect(seen).toEqual([true])
 })
 
-it('lets a former member in who joined again while the chat was closed, once it is open', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'felix'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
-  const [anna, felix] = all
-  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
-  await felix.service.leaveChat(chat)
-  await until(async () => expect(await anna.members(chat)).toHaveLength(1))
-  await anna.service.setChatInviteMode(chat, 'closed')
-  await rejoin(felix.service, felix.avatar, link)
-  await untilQuiet(relay)
-  expect(await anna.members(chat)).toHaveLength(1)
+it.each([
+  ['left', 'old'],
+  ['removed', 'old'],
+  ['removed', 'new'],
+])(
+  'lets a former member in who joined again while the chat was closed, once it is open (%s, %s link)',
+  async (exit, linkAge) => {
+    useVirtualTime()
+    const relay = await testRelay()
+    const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+    const all = [await open('anna'), await open('felix')] as const
+    const [anna, felix] = all
+    const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    await anna.admit(felix, chat)
+    await untilJoined(chat, all)
+    const makeLink = () => invite(anna.service, anna.avatar, chat)
+    const oldLink = await makeLink()
+    if (exit === 'left') await felix.service.leaveChat(chat)
+    else await anna.service.removeParticipant(chat, felix.did)
+    for (const client of all)
+      await until(async () => expect(await client.members(chat)).toHaveLength(1))
+    const link = linkAge === 'old' ? oldLink : await makeLink()
+    await anna.service.setChatInviteMode(chat, 'closed')
+    await rejoin(felix.service, felix.avatar, link)
+    await untilQuiet(relay)
+    expect(await anna.members(chat)).toHaveLength(1)
 
-  await anna.service.setChatInviteMode(chat, 'open')
-  await untilJoined(chat, all)
-})
+    await anna.service.setChatInviteMode(chat, 'open')
+    await untilJoined(chat, all)
+  },
+)

@@ -7,7 +7,7 @@ import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
-import { seatTimeOf } from '../../membership/seats'
+import { type Seat, seatTimeOf } from '../../membership/seats'
 import { placeRefusedJoins } from '../../rosters/place-joins'
 import { ensureIntroduced } from './introduction'
 
@@ -18,7 +18,7 @@ const MAX_WAIT_MS = 600_000
  * judge a join by its own time, so the earlier one would never be accepted.
  */
 export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Promise<void> {
-  const { db, membership } = context
+  const { db } = context
   const { id: chatId } = chat
   if (!chat.inviteToken || chat.inviteMode !== 'open' || chatIsLeft(chat)) return
   const openedAt = (accessChangesOf(chat).at(-1)?.at ?? 0) * 1000
@@ -39,13 +39,25 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   if (parseInviteToken(chat.inviteToken)?.to === avatar.did) return
   if (seat?.isActive && (seat.rolesAt || !chat.lacksHistory)) return
   if (seat?.isActive && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
-  if (seat?.leftReason === 'removed') return
-  const [lastJoin] = await membership.eventsOf(chatId, avatar.did, ['J'])
-  const joinedAt = lastJoin && relayTimeOf(lastJoin.event, lastJoin.row.timestamp)
-  // Somebody who has left wants to come back only if they have joined again since.
-  if (!joinedAt || joinedAt <= Number(seat?.leftAt ?? 0) * 1000 || joinedAt >= openedAt) return
+  const joinedAt = await lastJoinOf(context, chatId, avatar.did, seat)
+  if (!joinedAt || joinedAt >= openedAt) return
   await ensureIntroduced(context, avatar, chatId, { force: true, afterRefusal: true })
   await placeRefusedJoins(context, chatId)
+}
+
+/**
+ * Returns when somebody last joined, in microseconds. Those who have left or been removed want to come back
+ * only if they have joined again since, and that join still waits: any other is from before they knew.
+ */
+export async function lastJoinOf(
+  { membership }: Pick<ChatContext, 'membership'>,
+  chatId: string,
+  did: string,
+  seat: Seat | undefined,
+): Promise<number | undefined> {
+  const [join] = await membership.eventsOf(chatId, did, ['J'], { pending: !seat?.isActive })
+  const joinedAt = join && relayTimeOf(join.event, join.row.timestamp)
+  return joinedAt && joinedAt > Number(seat?.leftAt ?? 0) * 1000 ? joinedAt : undefined
 }
 
 /** Judges by the next change, because a guest of a closed chat may never have seen the closing. */
