@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { setOwnIdentities } from '@/account/current-user'
 import { i18n } from '@/locales'
+import type { AvatarRow } from '@/storage/schema'
 import { quoteFromSelection, type ReplyTarget, replyText } from './reply-text'
 
 const said = (content: string, more: Partial<ReplyTarget> = {}) => ({
@@ -7,6 +9,10 @@ const said = (content: string, more: Partial<ReplyTarget> = {}) => ({
   type: 'text',
   ...more,
 })
+
+// On this device, the user's own messages name them by the id of their identity.
+beforeAll(() => setOwnIdentities([{ id: 'anna', did: 'did:anna' } as AvatarRow]))
+afterAll(() => setOwnIdentities([]))
 
 it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   [said('one two'), undefined, 'one two'],
@@ -22,6 +28,18 @@ it.each<[ReplyTarget | undefined, string | undefined, string, string?]>([
   ],
   [said('one'), 'two', 'two', 'The quote does not match the message'],
   [said('', { isDeleted: true }), 'two', 'two', 'The author deleted the message'],
+  [
+    said('', { isDeleted: true, senderAvatarId: 'anna', deletedBy: 'did:anna' }),
+    'two',
+    'two',
+    'The author deleted the message',
+  ],
+  [
+    said('', { isDeleted: true, senderAvatarId: 'anna', deletedBy: 'did:boris' }),
+    'two',
+    'two',
+    'Deleted message',
+  ],
   [said('', { isDeleted: true }), ' ', 'Deleted message'],
   [said('', { type: 'sticker' }), undefined, 'Sticker'],
   [said('', { type: 'forward' }), undefined, 'Forwarded message'],

@@ -1,7 +1,9 @@
+import { ownIdentities } from '@/account/current-user'
 import { RecentMap } from '@/base/recent-map'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { once } from '@/client/contract/once'
 import type { ContractClient } from '@/client/contract/types'
+import { sameAuthor } from '@/storage/messages/changes'
 import { markupToPlainText } from '@/text/markup/parse-markup'
 import type { Translate } from '@/text/previews'
 
@@ -26,7 +28,8 @@ export async function messageById(
 type FormattedText = Pick<MessageRow, 'content' | 'format'>
 
 export type ReplyTarget = FormattedText &
-  Pick<MessageRow, 'type' | 'isDeleted' | 'fileRefs' | 'undecrypted'>
+  Pick<MessageRow, 'type' | 'isDeleted' | 'deletedBy' | 'fileRefs' | 'undecrypted'> &
+  Partial<Pick<MessageRow, 'senderAvatarId'>>
 
 /** Texts without their markup. Many replies can quote one message of several megabytes. */
 const shownTexts = new RecentMap<string, string>(8)
@@ -55,8 +58,18 @@ export function replyText(
   const known = target?.undecrypted ? undefined : target
   const { text, changed, deleted } = checkQuote(quote, known, target?.isDeleted)
   if (!text) return { text: target ? targetText(target, t) : t('message.reply.unavailable') }
-  if (deleted) return { text, note: t('message.reply.quote_target_deleted') }
+  if (deleted) {
+    const note = isDeletedByOther(target) ? 'deleted' : 'quote_target_deleted'
+    return { text, note: t(`message.reply.${note}`) }
+  }
   return changed ? { text, note: t('message.reply.quote_changed') } : { text }
+}
+
+/** Whether somebody else than its author has deleted the message, as the chat's creator can. */
+function isDeletedByOther({ deletedBy, senderAvatarId }: Partial<ReplyTarget> = {}): boolean {
+  // The user's own messages may name them by the id of their identity.
+  const didOf = (person: string) => ownIdentities().find(({ id }) => id === person)?.did ?? person
+  return deletedBy !== undefined && !sameAuthor(senderAvatarId, deletedBy, didOf)
 }
 
 /** Compares a reply's quote with the current text of the quoted message, if that is known. */
