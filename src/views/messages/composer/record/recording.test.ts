@@ -3,18 +3,31 @@ import { nextTick } from 'vue'
 import { localStorageKeys } from '@/platform/local-storage'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { currentRecording, type RecordingTarget } from './current-recording'
+import type { RecorderEvents } from './capture/recorder'
 import { ComposerRecording } from './recording'
 
 vi.mock('./capture/devices', () => ({ mayUseMicrophone: async () => true }))
 vi.mock('./send-recording', () => ({ sendRecording: async () => false }))
-const microphone = vi.hoisted(() => ({ isOpen: false, opening: Promise.resolve() }))
+const microphone = vi.hoisted(() => ({
+  isOpen: false,
+  isBroken: false,
+  opening: Promise.resolve(),
+  report: (_seconds: number) => {},
+}))
 vi.mock('./capture/voice-recorder', () => ({
+  MIN_VOICE_S: 0.5,
   VoiceRecorder: class {
+    constructor({ onTime }: RecorderEvents) {
+      microphone.report = onTime
+    }
     start = async () => {
       await microphone.opening
       microphone.isOpen = true
     }
-    stop = async () => ({ blob: new Blob(), duration: 1, waveform: [], mimeType: 'audio/mp4' })
+    stop = async () => {
+      if (microphone.isBroken) throw new Error('MediaRecorder error')
+      return { blob: new Blob(), duration: 1, waveform: [], mimeType: 'audio/mp4' }
+    }
     cancel = () => void (microphone.isOpen = false)
   },
 }))
@@ -51,6 +64,20 @@ test('the next page names a recording that was lost with this one, but none that
   recording.cancel()
   await nextTick()
   expect(localStorageKeys('kiv-sending-files:')).toEqual([])
+})
+
+test('says that a voice message was lost because the recorder failed, unless it was too short', async () => {
+  microphone.isBroken = true
+  onTestFinished(() => void (microphone.isBroken = false))
+  const reported: string[] = []
+  for (const seconds of [0.4, 60]) {
+    const reportError = (text: string) => void reported.push(text)
+    const recording = new ComposerRecording('voice', { ...target, reportError })
+    await recording.start()
+    microphone.report(seconds)
+    await recording.send()
+  }
+  expect(reported).toEqual(['Failed to send voice message'])
 })
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {

@@ -22,7 +22,7 @@ import {
   videoNoteRefusalCode,
 } from './capture/video-note-recorder'
 import { sendRecording } from './send-recording'
-import { VoiceRecorder } from './capture/voice-recorder'
+import { MIN_VOICE_S, VoiceRecorder } from './capture/voice-recorder'
 
 /** Recordings that could not be sent. They are offered again, one after another. */
 const returned: ComposerRecording[] = []
@@ -205,6 +205,8 @@ export class ComposerRecording implements Recording {
     const isStart = refusal === 'denied' || refusal === 'failed'
     if (this.mode === 'voice') {
       if (isStart) reportError(translate('chat.input.error_mic_denied'))
+      // A short one was only a slip of the finger.
+      else if (this.#state.elapsed >= MIN_VOICE_S) reportError(translate('chat_view.voice_failed'))
     } else if (refusal === 'denied') {
       const message = translate('video_note.camera_denied')
       showOutcome('danger', message)

@@ -6,7 +6,8 @@ import { startTake, type Take } from './take'
 import { downsampleWaveform } from './waveform'
 
 export const MAX_VOICE_S = 900
-const MIN_VOICE_S = 0.5
+/** A shorter recording is thrown away. */
+export const MIN_VOICE_S = 0.5
 const LEVEL_PERIOD_MS = 20
 const WAVEFORM_BARS = 150
 
