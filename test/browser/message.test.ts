@@ -217,6 +217,17 @@ it('does not call a post unread in a channel, whose readers do not say what they
     .toHaveTextContent('In channels, only co-authors are shown')
 })
 
+it('does not call a message unread in a chat whose creator has switched read receipts off', async () => {
+  contract.push('chats', [{ ...channel, type: 'group', readReceipts: false }])
+  await show(row('mine', 'Tea is ready', { senderAvatarId: 'anna' }))
+  await message('mine').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardEditSelectMoreDelete$/)
+  await userEvent.keyboard('{Escape}')
+  await message('mine').getByTestId('msg-time').click()
+  await expect.element(page.getByTestId('message-details')).toHaveTextContent('Message ID')
+  await expect.element(page.getByTestId('message-details-readers')).not.toBeInTheDocument()
+})
+
 it('does not say in the menu that nobody has read a message of a large group, where nobody tells', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete('tea'))
