@@ -23,6 +23,7 @@ import { getContactsService } from '@/contacts/contacts-service'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { i18n } from '@/locales'
 import { setSearchFacade } from '@/search/contract'
+import { searchIndexBuilding, searchIndexFailed } from '@/search/start'
 import { closeOpenMenus, isSideMenuOpen, openSideMenu } from '@/shell/menus'
 import { followRouter } from '@/shell/navigation'
 import NavHost from '@/app/NavHost.vue'
@@ -166,6 +167,22 @@ it("searches again when a phone's chat list opens over a chat", async () => {
   hits.unshift({ ...hits[0]!, message: 'b' })
   await openSideMenu()
   await expect.element(seen('sidebar-search-count')).toHaveTextContent('Found: 2')
+})
+
+it("does not say in the chat list's search that there is nothing while the index is incomplete", async () => {
+  onTestFinished(() => void (searchIndexBuilding.value = searchIndexFailed.value = false))
+  const value = { hits: [], total: 0, truncated: false, perChat: {} }
+  setSearchFacade(() => ({ command: async () => ({ ok: true, value }) }))
+  searchIndexBuilding.value = true
+  await open('/', 1200)
+  await seen('search-bar-input').fill('tea')
+  const note = expect.element(seen('sidebar-search-note'))
+  await note.toHaveTextContent('The index is still building')
+  searchIndexBuilding.value = false
+  searchIndexFailed.value = true
+  await note.toHaveTextContent('Message search did not start')
+  searchIndexFailed.value = false
+  await note.toHaveTextContent('Nothing found')
 })
 
 it('closes the chat list during its opening animation', async () => {
