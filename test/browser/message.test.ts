@@ -25,6 +25,7 @@ import MessageItem from '@/views/messages/MessageItem.vue'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
 import { messageReader } from '@/views/messages/reader/message-reader'
 import LongMessageReaderModal from '@/views/messages/reader/LongMessageReaderModal.vue'
+import PinnedBar from '@/views/messages/timeline/floating/PinnedBar.vue'
 import type { FakeContract } from '../support/fakes/contract'
 import { fakeStores } from '../support/fakes/stores'
 import { fileRow } from '../support/files/file-row'
@@ -206,6 +207,33 @@ it('keeps absurd forward origins and reactions small and inside the bubble', asy
   await expect.element(page.getByTestId('reaction-overflow')).toHaveTextContent('+10')
   expect(timeline.textContent.length).toBeLessThan(2000)
   expect(timeline.scrollWidth).toBe(timeline.clientWidth)
+})
+
+it('goes on to the next pin once a message has lost its only file, since nobody could unpin it', async () => {
+  const creator = { did: 'did:anna', avatarId: 'anna', hotPublicKey: '', joinedAt: new Date() }
+  contract.push('members', () => ({
+    chatId: 'tea',
+    active: [{ ...creator, isCreator: true }],
+    former: [],
+    loaded: true,
+  }))
+  const author = { id: 'did:anna', name: 'Anna' }
+  const pin = (id: string, t: number) => ({ key: `msg:${id}`, state: { t }, ts: t, author })
+  contract.push('collection', ({ chat, owner, name }) => ({
+    chatId: chat,
+    owner,
+    name,
+    values: [pin('photo', 2), pin('text', 1)],
+  }))
+  await db.fileMetadata.put(fileRow({ id: 'photo.jpg', chatId: 'tea', senderDid: 'boris' }))
+  onTestFinished(() => db.fileMetadata.delete('photo.jpg'))
+  await show(row('photo', '', { fileRefs: ['photo.jpg'] }), row('text', 'Tea at five'))
+  const bar = createApp(() => h(PinnedBar, { chatId: 'tea' }))
+  bar.use(getActivePinia()!).mount(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => bar.unmount())
+  await expect.element(page.getByTestId('pinned-bar')).toHaveTextContent('Pinned attachment')
+  await db.fileMetadata.update('photo.jpg', { isDeleted: true })
+  await expect.element(page.getByTestId('pinned-bar')).toHaveTextContent('Tea at five')
 })
 
 it('does not call a post unread in a channel, whose readers do not say what they have read', async () => {
