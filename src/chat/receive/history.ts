@@ -9,12 +9,7 @@ import type { TimelineEntry } from '@/storage/messages/timeline'
 import type { ChatContext } from '../chat-context'
 import type { Job } from '../locks'
 import { restoreKeyEpochs } from '../rotation/epochs'
-import {
-  foldMembershipPeriods,
-  membershipEventFromMessage,
-  readMembershipEvents,
-} from '../rosters/periods'
-import { placeRefusedJoins } from '../rosters/place-joins'
+import { periodsWith, placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
 import { closeNoticesOfDeleted } from '../signals/notices'
@@ -505,10 +500,11 @@ async function selectTimelineMessages(
   { messages, done }: SyncBatchSide,
 ): Promise<SyncBatchSide['messages']> {
   const stays = messages.some(({ message }) => isJoinMessage(message))
-    ? foldMembershipPeriods([
-        ...(await readMembershipEvents(chatId, context.db)),
-        ...messages.flatMap(({ message }) => membershipEventFromMessage(message) ?? []),
-      ])
+    ? await periodsWith(
+        context.db,
+        chatId,
+        messages.map(({ message }) => message),
+      )
     : []
   const lines = messages.filter(({ message }) => getsTimelineRow(context, message, stays))
   const shown = new Set(lines)

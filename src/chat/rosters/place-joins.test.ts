@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -75,3 +75,37 @@ it.each([
       })
   },
 )
+
+it('shows newcomers a guest’s join where the chat let him in, although he was removed and is back since', async () => {
+  const relay = await testRelay()
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna'], open)
+  const [anna] = all
+  const [vera, dora] = [
+    await ChatClient.named('vera', relay),
+    await ChatClient.named('dora', relay),
+  ]
+  await anna.admit(vera, chat)
+  await untilJoined(chat, [anna, vera])
+  await anna.service.removeParticipant(chat, vera.did)
+  await until(async () => expect(await vera.members(chat)).toHaveLength(1))
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await rejoin(vera.service, vera.avatar, link)
+  await untilQuiet(relay)
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilJoined(chat, [anna, vera])
+  await untilQuiet(relay)
+  await anna.service.removeParticipant(chat, vera.did)
+  await until(async () => expect(await vera.members(chat)).toHaveLength(1))
+  await rejoin(vera.service, vera.avatar, await invite(anna.service, anna.avatar, chat))
+  await untilJoined(chat, [anna, vera])
+  await untilQuiet(relay)
+  await anna.admit(dora, chat)
+  await untilJoined(chat, [anna, vera, dora])
+  await untilQuiet(relay)
+
+  const lines = async ({ db }: ChatClient) =>
+    (await db.getChatMessages(chat)).map(({ type, id }) => `${type} ${id}`)
+  expect(await lines(dora)).toEqual(await lines(anna))
+})

@@ -5,7 +5,12 @@ import { compareByOrderKey, orderKeyOf } from '@/storage/messages/order'
 import type { AccessChange } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { accessChangesOf } from '../membership/access-changes'
-import { MEMBERSHIP_VIEW_TYPES } from './periods'
+import {
+  foldMembershipPeriods,
+  MEMBERSHIP_VIEW_TYPES,
+  membershipEventFromMessage,
+  type MembershipPeriod,
+} from './periods'
 
 /**
  * Moves each join that a closed chat refused to the moment at which it took effect: when a member invited
@@ -43,15 +48,36 @@ function placeAll(db: ChatDatabase, chatId: string): Promise<void> {
     const chat = await db.chats.get(chatId)
     const changes = accessChangesOf(chat)
     if (!changes.length && chat?.inviteMode === 'open') return
-    const rows = await db.messagesView
-      .where('[chatId+type]')
-      .anyOf([...MEMBERSHIP_VIEW_TYPES, 'invite'].map((type) => [chatId, type]))
-      .toArray()
+    const rows = await readMembershipRows(db, chatId)
     const places = placesOfRefusedJoins(rows, changes)
     for (const { id, orderKey } of rows)
       if (orderKey !== places.get(id))
         await db.messagesView.update(id, { orderKey: places.get(id) } as Partial<MessageView>)
   })
+}
+
+const readMembershipRows = ({ messagesView }: ChatDatabase, chatId: string) =>
+  messagesView
+    .where('[chatId+type]')
+    .anyOf([...MEMBERSHIP_VIEW_TYPES, 'invite'].map((type) => [chatId, type]))
+    .toArray()
+
+/**
+ * Returns the chat's membership periods as they will be once these messages are stored and the refused joins
+ * among them are moved. If a stay seemed to begin with a refused join, the one that has really begun it would
+ * count as its repetition.
+ */
+export async function periodsWith(
+  db: ChatDatabase,
+  chatId: string,
+  added: readonly MessageView[],
+): Promise<MembershipPeriod[]> {
+  const rows = [...(await readMembershipRows(db, chatId)), ...added]
+  const places = placesOfRefusedJoins(rows, accessChangesOf(await db.chats.get(chatId)))
+  const events = rows.flatMap((row) => membershipEventFromMessage(row) ?? [])
+  return foldMembershipPeriods(
+    events.map((event) => ({ ...event, ts: places.get(event.id) ?? event.ts })),
+  )
 }
 
 /** Returns the order keys of the refused joins whose senders have been let in since, by message id. */
