@@ -54,12 +54,17 @@ export function sharedPlayPositions(deps: SharedPlayPositionsDeps): SharedThing[
   async function apply(kind: PositionKind, { values }: AccountSnapshot): Promise<void> {
     if (!values.length) return
     const rows = await db.mediaPositions.toArray()
-    const stored = new Map(rows.map(({ fileId, updatedAt }) => [String(fileId), Number(updatedAt)]))
+    const stored = new Map(rows.map((row) => [row.fileId, row]))
     for (const { key, state, ts } of values) {
       const { s, d } = fieldsOf(state)
       const [fileId, position] = [stripKeyPrefix('file:', key), asFiniteNumber(s)]
+      if (!fileId || position === undefined) continue
       const updatedAt = new Date(ts / 1000)
-      if (!fileId || position === undefined || +updatedAt <= (stored.get(fileId) ?? 0)) continue
+      const known = stored.get(fileId)
+      const lead = +updatedAt - Number(known?.updatedAt ?? 0)
+      // While one device's clock is ahead, the others date their records only microseconds after its last
+      // one, so a new position can have the date of the stored one.
+      if (lead < 0 || (lead === 0 && position === known?.position)) continue
       const duration = asFiniteNumber(d) ?? 0
       await positions.applyRemote(kind, fileId, { position, duration, updatedAt })
     }
