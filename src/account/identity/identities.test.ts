@@ -161,6 +161,8 @@ it('picks up identity changes made by other tabs', async () => {
   await db.avatars.update(id, { name: 'Anna K.' })
   await until(() => expect(page.currentIdentity()?.name).toBe('Anna K.'))
   expect(shown[0]?.name).toBe('Anna')
+  await db.avatars.update(id, { description: 'Color: #112233' })
+  await until(() => expect(page.currentIdentity()?.description).toBe('Color: #112233'))
 
   const key = await generateHotKeyPair(id)
   await db.saveHotKey(key)

@@ -129,6 +129,7 @@ function isSameList(known: readonly AvatarRow[], rows: readonly AvatarRow[]): bo
       old.currentHotKeyId === row.currentHotKeyId &&
       Boolean(old.isDefault) === Boolean(row.isDefault) &&
       old.language === row.language &&
+      old.description === row.description &&
       old.image === row.image
     )
   }
