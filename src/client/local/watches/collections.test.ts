@@ -125,6 +125,8 @@ test('updates the playlists view when a chat is renamed or left, but not on unre
   const place = { chatId: 'c', owner: 'anna', name: 'x.pl.1' }
   await db.collectionRecords.put({ ...place, id: 'r', ts: 7 } as never)
   await db.collectionDeclarations.put({ ...place, id: 'd', declaration: { sat: 9 } } as never)
+  // Its owner dates it into the future, where it would stay above all others.
+  await db.collectionRecords.put({ ...place, id: 'lie', ts: Number.MAX_SAFE_INTEGER } as never)
   collections.put('c anna x.pl.1', [
     { key: 'file:f2', state: { o: 'b' } },
     { key: 'k', pointer: { y: 'file', i: 'f1' }, state: { o: 'a' } },

@@ -1,6 +1,8 @@
 import { combineStops } from '@/base/combine-stops'
 import { isRecord } from '@/protocol/encoding'
 import { compareStrings, isNonEmptyString } from '@/base/values'
+import { isTooFarAhead } from '@/collections/rules/records'
+import { nowMicroseconds } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { watchTable } from '@/storage/db/watch-table'
@@ -226,5 +228,9 @@ async function collectionStamp(
     ...records.map(({ ts }) => ts),
     ...declarations.map(({ declaration }) => declaration.sat),
   ]
-  return times.reduce<number>((last, at) => Math.max(last, Number(at) || 0), 0)
+  const now = nowMicroseconds()
+  // A playlist's owner can give a change any time. One in the future would keep it above all others.
+  return times
+    .filter((at) => !isTooFarAhead(Number(at), now))
+    .reduce<number>((last, at) => Math.max(last, Number(at) || 0), 0)
 }
