@@ -17,7 +17,12 @@ export const noteRequestRefused = refused.note
 
 /** A set of chat ids in localStorage. */
 function notedChats(prefix: string) {
-  const ids = shallowRef(new Set(localStorageKeys(prefix).map((key) => key.slice(prefix.length))))
+  const read = () => new Set(localStorageKeys(prefix).map((key) => key.slice(prefix.length)))
+  const ids = shallowRef(read())
+  // Only the tab that has sent a request learns what has become of it.
+  globalThis.addEventListener?.('storage', ({ key }) => {
+    if (!key || key.startsWith(prefix)) ids.value = read()
+  })
   return {
     has: (chatId: string): boolean => ids.value.has(chatId),
     note: (chatId: string, isSo: boolean): void => {
