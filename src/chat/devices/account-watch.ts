@@ -12,7 +12,7 @@ import { adoptChatMembership, announceChatMembership, type Identity } from './ch
 import { anySeatOf } from '../membership/any-seat-of'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
-import { leaveAgain } from '../send/leaving'
+import { leaveAgain, leaveChat } from '../send/leaving'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 
@@ -162,13 +162,16 @@ const DEPARTURE_WAIT_MS = 10_000
 
 /** Called when a chat is taken off the list, as a device does when the user leaves the chat there. */
 async function leaveDroppedChat(
-  { context, account, place, signal }: CollectionWatch,
+  { context, account, identity, place, signal }: CollectionWatch,
   key: string,
 ): Promise<void> {
   const chatId = chatOfBlockKey(key)
   await sleep(DEPARTURE_WAIT_MS)
   if (!chatId || signal.aborted || (await account.value(place, key))) return
   await leaveAgain(context, chatId)
+  // Somebody who was removed sends no departure, so this device learns of it only here.
+  const seat = await anySeatOf(context, chatId, identity.did)
+  if (seat?.isActive === false) await leaveChat(context, chatId)
 }
 
 /** Drops the records whose chat and keys are all stored, since every start meets them again. */

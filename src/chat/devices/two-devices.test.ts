@@ -18,11 +18,12 @@ import {
   publishFolderChange,
   sharedFolders,
 } from '@/collections/personal/shared-folders'
+import { chatIsLeft } from '@/storage/log/events'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
-import { unblockJoinedChat } from './chat-list-sync'
+import { announceChatMembership, unblockJoinedChat } from './chat-list-sync'
 
 beforeEach(useVirtualTime)
 
@@ -690,6 +691,22 @@ it('leaves a chat again only once, although the laptop has two tabs', async () =
   await Promise.all(tabs.map(({ service }) => leaveAgain(service, chat)))
   await sleep(20_000)
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toHaveLength(2)
+})
+
+it('leaves a chat on both devices that the user was removed from', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await boris.create()
+  await boris.admit(phone.client, chat)
+  await announceChatMembership(phone.client.service, chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+  await boris.service.removeParticipant(chat, phone.client.did)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(1))
+  const isLeftOnLaptop = async () => chatIsLeft(await laptop.client.db.chats.get(chat))
+  expect(await isLeftOnLaptop()).toBe(false)
+  expect(await phone.command('chat.leave', { chat })).toMatchObject({ ok: true })
+  await both(async () => expect(await isLeftOnLaptop()).toBe(true))
+  expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
