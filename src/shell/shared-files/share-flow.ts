@@ -1,6 +1,7 @@
+import { until } from '@vueuse/core'
 import { computed, readonly, shallowRef } from 'vue'
 import { isAccountFileName, isAccountFileText } from '@/account/file/account-file-names'
-import { ownIdentities } from '@/account/current-user'
+import { identityPending, ownIdentities } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { logError } from '@/base/errors'
 import type { ChatRow } from '@/client/contract/types'
@@ -52,8 +53,10 @@ export function decideOnSharedFiles(facts: {
 
 /** Imports or sends files that another app has shared, after asking the user what they want. */
 export async function handleSharedFiles(files: readonly SharedFile[]): Promise<void> {
-  // The app may have been started by the share, so the account may not have been read yet.
+  // The app may have been started by the share, so the account may not have been read yet. A local node
+  // names its identity later still, or only once the user has unlocked it.
   await readIdentities()
+  await until(identityPending).toBe(false)
   const identities = ownIdentities().length
   if (identities) await useChatStore().chatsReady
   const decision = decideOnSharedFiles({

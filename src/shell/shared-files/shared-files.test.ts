@@ -1,6 +1,20 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { fakeStores } from '@test/support/fakes/stores'
+import { makeIdentity } from '@test/support/identity'
+import { setCurrentIdentity, setIdentityPending, setOwnIdentities } from '@/account/current-user'
+import { initialize as readIdentities } from '@/account/identity/identities'
+import { accountPorts } from '@/account/ports'
+import { sleep } from '@/base/sleep'
+import { db } from '@/storage/database'
+import { showOutcome } from '../dialogs/toast'
+import { unlockAnswered } from '../unlock-prompt'
 import { createDrain, type SharedFile } from './native-shared-files'
-import { decideOnSharedFiles } from './share-flow'
+import { decideOnSharedFiles, handleSharedFiles, sharedFilesPickerOpen } from './share-flow'
+
+vi.mock('../dialogs/toast', () => ({
+  showOutcome: vi.fn<() => void>(),
+  showToast: vi.fn<() => void>(),
+}))
 
 it.each([
   [{ files: 0 }, { kind: 'nothing' }],
@@ -36,4 +50,40 @@ it('loses no share that is announced while another is being read', async () => {
   waiting.push(file('b'))
   await Promise.all([first, drain()])
   expect(taken).toEqual(['a', 'b'])
+})
+
+it('waits for the identity of a local node when a share has started the app', async () => {
+  accountPorts.fill({
+    nodeIdentity: {
+      follow: () => setIdentityPending(true),
+      create: () => Promise.reject(new Error('There is an identity')),
+    },
+  })
+  unlockAnswered.set(true)
+  const { contract } = fakeStores()
+  const picture = { path: '/tea.jpg', name: 'tea.jpg', mime: 'image/jpeg', size: 9 * 1024 * 1024 }
+  const handled = handleSharedFiles([picture])
+  await readIdentities()
+  await sleep()
+
+  const anna = await makeIdentity(db, 'Anna')
+  setOwnIdentities([anna])
+  setCurrentIdentity(anna)
+  setIdentityPending(false)
+  contract.push('chats', [
+    {
+      id: 'tea',
+      chatId: 'tea',
+      title: 'Tea',
+      name: 'Tea',
+      lastMessagePreview: '',
+      unreadCount: 0,
+      mutedUntil: 0,
+      isPinned: false,
+      isStickerPack: false,
+    },
+  ])
+  await handled
+  expect(showOutcome).not.toHaveBeenCalled()
+  expect(sharedFilesPickerOpen.value).toBe(true)
 })
