@@ -50,7 +50,8 @@ export function useSpaceActions(onChanged: () => void) {
     const named = { chat: escapeHtml(chatName(chat)), count, size: formatBytes(bytes) }
     const isAgreed = await confirmDialog.confirmDestructive(
       t('space.breakdown.drop_header'),
-      t('space.breakdown.drop_message', named, count),
+      // A local node does not count the files.
+      t(`space.breakdown.${count ? 'drop_message' : 'drop_uncounted'}`, named, count),
       t('space.breakdown.drop'),
     )
     if (!isAgreed) return
