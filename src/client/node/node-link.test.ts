@@ -110,6 +110,14 @@ it('sets an empty node up, and opens it again without a question', async () => {
   for (const secret of [PASSWORD, 'secret', 'chat a']) expect(sealed).not.toContain(secret)
 })
 
+it('opens a node that it knows also while the disk is full', async () => {
+  const node = await startNode()
+  const keys = memoryKeys()
+  await openPage(node, { keys }).setUp()
+  const save = () => Promise.reject(new DOMException('No space left', 'QuotaExceededError'))
+  await openPage(node, { keys: { ...keys, save } }).isAt({ kind: 'open' })
+})
+
 it('tells the slower of two new pages that the node was set up, and then asks it to log in', async () => {
   const node = await startNode()
   const [fast, slow] = [openPage(node), openPage(node)]

@@ -394,7 +394,9 @@ export class NodeSession {
     if (!opened) return
     const { result, password } = opened
     const id = typeof result.client === 'string' ? result.client : (identity.id ?? '')
-    await keys.save({ ...identity, id, nodeKey: hello.nodeKey })
+    // Nothing is written for a node that is known already: on a full disk, it must open all the same.
+    if (id !== identity.id || hello.nodeKey !== identity.nodeKey)
+      await keys.save({ ...identity, id, nodeKey: hello.nodeKey })
     check()
     if (password) await this.#vouchForService(handshake, password)
 
