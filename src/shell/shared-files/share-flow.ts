@@ -176,7 +176,9 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   }
   if (failed.length)
     showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
-  else showOutcome('success', translate('share.sent', { count: files.length, chat }))
+  // During an outage the files have reached nobody. Their messages show that they are waiting.
+  else if (store.isConnected)
+    showOutcome('success', translate('share.sent', { count: files.length, chat }))
 }
 
 async function releaseAll(files: readonly SharedFile[]): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
 import { setCurrentIdentity, setIdentityPending, setOwnIdentities } from '@/account/current-user'
@@ -9,7 +9,13 @@ import { db } from '@/storage/database'
 import { showOutcome } from '../dialogs/toast'
 import { unlockAnswered } from '../unlock-prompt'
 import { createDrain, type SharedFile } from './native-shared-files'
-import { decideOnSharedFiles, handleSharedFiles, sharedFilesPickerOpen } from './share-flow'
+import {
+  cancelSharedFiles,
+  decideOnSharedFiles,
+  handleSharedFiles,
+  sendSharedFilesTo,
+  sharedFilesPickerOpen,
+} from './share-flow'
 
 vi.mock('../dialogs/toast', () => ({
   showOutcome: vi.fn<() => void>(),
@@ -52,24 +58,12 @@ it('loses no share that is announced while another is being read', async () => {
   expect(taken).toEqual(['a', 'b'])
 })
 
-it('waits for the identity of a local node when a share has started the app', async () => {
-  accountPorts.fill({
-    nodeIdentity: {
-      follow: () => setIdentityPending(true),
-      create: () => Promise.reject(new Error('There is an identity')),
-    },
-  })
-  unlockAnswered.set(true)
+/** Opens the stores of somebody with one chat. */
+async function openStores() {
   const { contract } = fakeStores()
-  const picture = { path: '/tea.jpg', name: 'tea.jpg', mime: 'image/jpeg', size: 9 * 1024 * 1024 }
-  const handled = handleSharedFiles([picture])
-  await readIdentities()
-  await sleep()
-
   const anna = await makeIdentity(db, 'Anna')
   setOwnIdentities([anna])
   setCurrentIdentity(anna)
-  setIdentityPending(false)
   contract.push('chats', [
     {
       id: 'tea',
@@ -83,7 +77,45 @@ it('waits for the identity of a local node when a share has started the app', as
       isStickerPack: false,
     },
   ])
+  return contract
+}
+
+const note: SharedFile = { path: '/note.txt', name: 'note.txt', mime: 'text/plain', size: 4 }
+
+it('waits for the identity of a local node when a share has started the app', async () => {
+  accountPorts.fill({
+    nodeIdentity: {
+      follow: () => setIdentityPending(true),
+      create: () => Promise.reject(new Error('There is an identity')),
+    },
+  })
+  unlockAnswered.set(true)
+  const handled = handleSharedFiles([note])
+  await readIdentities()
+  await sleep()
+  await openStores()
+  setIdentityPending(false)
   await handled
   expect(showOutcome).not.toHaveBeenCalled()
   expect(sharedFilesPickerOpen.value).toBe(true)
+  await cancelSharedFiles()
+})
+
+it.each([
+  { online: true, told: [['success', 'Sent 1 file(s) to "Tea"']] },
+  { online: false, told: [] },
+])('says that files were sent only with a connection: $online', async ({ online, told }) => {
+  const shell = { platform: 'android', plugin: () => undefined, fileUrl: () => 'data:,note' }
+  vi.stubGlobal('kivShell', shell)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.mocked(showOutcome).mockClear()
+  unlockAnswered.set(true)
+  const contract = await openStores()
+  contract.push('connection', { online, relays: [] })
+  contract.push('sending', { chatId: 'tea', sending: [] })
+  contract.answer('file.send', () => ({ fileIds: ['note'] }))
+  await handleSharedFiles([note])
+  await sendSharedFilesTo('tea')
+  expect(contract.asked.map(({ name }) => name)).toContain('file.send')
+  expect(vi.mocked(showOutcome).mock.calls).toEqual(told)
 })
