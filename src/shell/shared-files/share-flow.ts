@@ -175,10 +175,10 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
     await releaseSharedFile(file)
   }
   if (failed.length)
-    showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
-  // During an outage the files have reached nobody. Their messages show that they are waiting.
-  else if (store.isConnected)
-    showOutcome('success', translate('share.sent', { count: files.length, chat }))
+    return showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
+  // During an outage the files have reached nobody yet. Their messages show that they are waiting.
+  await until(() => store.isConnected).toBe(true)
+  showOutcome('success', translate('share.sent', { count: files.length, chat }))
 }
 
 async function releaseAll(files: readonly SharedFile[]): Promise<void> {

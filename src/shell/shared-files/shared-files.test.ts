@@ -101,21 +101,22 @@ it('waits for the identity of a local node when a share has started the app', as
   await cancelSharedFiles()
 })
 
-it.each([
-  { online: true, told: [['success', 'Sent 1 file(s) to "Tea"']] },
-  { online: false, told: [] },
-])('says that files were sent only with a connection: $online', async ({ online, told }) => {
+it('says that files were sent once there is a connection', async () => {
   const shell = { platform: 'android', plugin: () => undefined, fileUrl: () => 'data:,note' }
   vi.stubGlobal('kivShell', shell)
   onTestFinished(() => void vi.unstubAllGlobals())
   vi.mocked(showOutcome).mockClear()
   unlockAnswered.set(true)
   const contract = await openStores()
-  contract.push('connection', { online, relays: [] })
+  contract.push('connection', { online: false, relays: [] })
   contract.push('sending', { chatId: 'tea', sending: [] })
   contract.answer('file.send', () => ({ fileIds: ['note'] }))
   await handleSharedFiles([note])
-  await sendSharedFilesTo('tea')
-  expect(contract.asked.map(({ name }) => name)).toContain('file.send')
-  expect(vi.mocked(showOutcome).mock.calls).toEqual(told)
+  const sent = sendSharedFilesTo('tea')
+  await vi.waitFor(() => expect(contract.asked.map(({ name }) => name)).toContain('file.send'))
+  await sleep(50)
+  expect(showOutcome).not.toHaveBeenCalled()
+  contract.push('connection', { online: true, relays: [] })
+  await sent
+  expect(showOutcome).toHaveBeenCalledExactlyOnceWith('success', 'Sent 1 file(s) to "Tea"')
 })
