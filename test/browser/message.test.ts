@@ -256,6 +256,22 @@ it('does not call a message unread in a chat whose creator has switched read rec
   await expect.element(page.getByTestId('message-details-readers')).not.toBeInTheDocument()
 })
 
+it("names the readers of others' messages only in chats whose receipts reach everybody", async () => {
+  const { receiptCache } = chatState()
+  onTestFinished(() => receiptCache.clear())
+  receiptCache.addReceipt('his', 'anna', 'Anna', new Date(), 'tea')
+  contract.push('chats', [{ ...channel, type: 'group', encryptionMode: 'basic' }])
+  await show(row('his', 'Tea?'))
+  await message('his').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardSelectReads \(1\)More$/)
+  contract.push('chats', [{ ...channel, type: 'group', encryptionMode: 'enhanced' }])
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardSelectMore$/)
+  await userEvent.keyboard('{Escape}')
+  await message('his').getByTestId('msg-time').click()
+  await expect.element(page.getByTestId('message-details')).toHaveTextContent('Message ID')
+  await expect.element(page.getByTestId('message-details-readers')).not.toBeInTheDocument()
+})
+
 it('does not say in the menu that nobody has read a message of a large group, where nobody tells', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete('tea'))
