@@ -2,7 +2,9 @@ import { expect, it, onTestFinished } from 'vitest'
 import { effectScope } from 'vue'
 import type { CollectionItem } from '@/client/collections-client'
 import { fakeStores } from '@test/support/fakes/stores'
+import { fileRow } from '@test/support/files/file-row'
 import { until } from '@test/support/until'
+import { db } from '@/storage/database'
 import { useBlockedList } from '../people/blocked-list'
 import { useItemTitles } from './use-item-titles'
 
@@ -28,4 +30,31 @@ it("titles a message by its words, but not a blocked person's", async () => {
   expect(title()).toBe('Message of a blocked person')
   contract.push('blocked', { blocked: [] })
   expect(title()).toBe('Tea?')
+})
+
+it('titles a message without text by its file', async () => {
+  const { contract } = fakeStores()
+  const file = { id: 'f1', chatId: 'tea', senderDid: 'did:boris', mime: 'application/pdf' }
+  await db.fileMetadata.put(fileRow({ ...file, name: 'menu.pdf' }))
+  onTestFinished(() => db.fileMetadata.delete('f1'))
+  const message = {
+    id: 'm2',
+    chatId: 'tea',
+    senderAvatarId: 'did:boris',
+    type: 'text',
+    content: '',
+    fileRefs: ['f1'],
+  }
+  contract.push('timeline', ({ chat }) => ({
+    chatId: chat,
+    // Safe: the titles need no other fields.
+    messages: [message as never],
+    hasOlder: false,
+    hasNewer: false,
+  }))
+  const item = { key: 'message:m2', pointer: { y: 'message', i: 'm2' }, order: 'a', author: 'anna' }
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const titles = scope.run(() => useItemTitles('tea', () => [item satisfies CollectionItem]))!
+  await until(() => expect(titles.value.get(item.key)).toContain('menu.pdf'))
 })

@@ -1,9 +1,12 @@
 import { computed, type ComputedRef } from 'vue'
+import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CollectionItem } from '@/client/collections-client'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { translate } from '@/locales'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
+import { getMessagePreview } from '@/text/previews'
 import { shownFileName } from '@/text/shown-file-name'
+import { ifAttachedTo } from '../messages/files/attached-files'
 import { useMessages } from '../messages/parts/use-messages'
 import { isPersonBlocked } from '../people/blocked-list'
 
@@ -15,22 +18,32 @@ export function useItemTitles(
   items: () => readonly CollectionItem[],
 ): ComputedRef<ReadonlyMap<string, string>> {
   const ofType = (type: string) => items().filter(({ pointer }) => pointer.y === type)
-  const files = useFileMetadata(
-    computed(() => ofType('file').map(({ pointer }) => pointer.i)),
-    computed(() => ofType('file').map(({ pointer }) => pointer.c ?? chat)),
-  )
-
   const findMessage = useMessages(
     chat,
     (find) => ofType('message').find(({ pointer }) => find(pointer.i) === undefined)?.pointer.i,
   )
+  const firstFileOf = (messageId: string) => findMessage(messageId)?.fileRefs?.[0]
+
+  const files = useFileMetadata(
+    computed(() =>
+      items().flatMap(({ pointer: { y, i } }) => (y === 'file' ? i : (firstFileOf(i) ?? []))),
+    ),
+    computed(() => items().map(({ pointer }) => pointer.c ?? chat)),
+  )
+
+  /** Returns what the chat list would say of a message without text, such as the name of its file. */
+  function previewOf(message: MessageRow): string {
+    const file = ifAttachedTo(message, files.get(message.fileRefs?.[0] ?? ''))
+    return getMessagePreview(message, file?.isDeleted ? undefined : file, translate)
+  }
 
   function titleOf({ pointer }: CollectionItem): string | undefined {
     if (pointer.y !== 'file') {
       const message = findMessage(pointer.i)
       if (message?.isDeleted) return translate('message_item.deleted')
       if (isPersonBlocked(message?.senderAvatarId)) return translate('blocked.message_hidden')
-      return message?.content.trim().slice(0, MAX_MESSAGE_CHARS) || translate('collections.message')
+      const words = message?.content.trim().slice(0, MAX_MESSAGE_CHARS)
+      return words || (message && previewOf(message)) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined
     const file = files.get(pointer.i)
