@@ -5,6 +5,7 @@ import type {
   StopWatch,
 } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
+import { isTooFarAhead } from '@/collections/rules/records'
 import { isRecord } from '@/protocol/encoding'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { waitForMember } from '../member-waits'
@@ -33,7 +34,10 @@ export const listPins = (records: readonly Pick<CollectionRecord, 'key' | 'state
     .flatMap(({ key, state }) => {
       const at = isRecord(state) ? state.t : undefined
       const isPin = key.startsWith(PIN_KEY_PREFIX) && typeof at === 'number' && Number.isFinite(at)
-      return isPin ? [{ messageId: key.slice(PIN_KEY_PREFIX.length), at }] : []
+      if (!isPin) return []
+      // The time is a member's claim. One in the future would keep the pin above all later ones.
+      const isLie = isTooFarAhead(at, Date.now() * 1000)
+      return [{ messageId: key.slice(PIN_KEY_PREFIX.length), at: isLie ? 0 : at }]
     })
     // Not `localeCompare`: members with different locales must see the same pin on top.
     .sort((a, b) => b.at - a.at || (a.messageId < b.messageId ? -1 : 1))

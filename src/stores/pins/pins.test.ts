@@ -29,8 +29,9 @@ function setUp() {
   return { contract, showMembers, pins: setUpChatPins(new MessagePins(contract.client)) }
 }
 
-it('lists pins newest first, equal times by message id, and skips malformed records', () => {
+it('lists pins newest first, but not by a time in the future, and skips malformed records', () => {
   const states = {
+    'msg:lie': { t: Number.MAX_SAFE_INTEGER },
     'msg:b': { t: 2 },
     'msg:c': { t: 3 },
     'msg:a': { t: 2 },
@@ -39,7 +40,7 @@ it('lists pins newest first, equal times by message id, and skips malformed reco
     x: { t: 9 },
   }
   const pins = listPins(Object.entries(states).map(([key, state]) => ({ key, state })))
-  expect(pins.map(({ messageId }) => messageId)).toEqual(['c', 'a', 'b'])
+  expect(pins.map(({ messageId }) => messageId)).toEqual(['c', 'a', 'b', 'lie'])
 })
 
 it('keeps the pins of each chat until its last user closes it', async () => {
