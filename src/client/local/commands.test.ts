@@ -617,7 +617,7 @@ test('never rejects, even with malformed parameters, unknown commands or throwin
 
 test('times out a hanging command at its deadline and ignores a late result', async () => {
   vi.useFakeTimers()
-  const { commands, account, search, profile } = deps
+  const { commands, account, knocks, search, profile } = deps
   const never = () => new Promise<never>(() => {})
   commands.exportAccount.mockImplementation(never)
   commands.rotateProfileKey.mockImplementation(never)
@@ -627,8 +627,13 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.returnTo.mockImplementation(never)
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
+  commands.editMessage.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
   commands.forwardMessage.mockImplementation(never)
+  commands.updateChatMeta.mockImplementation(never)
+  commands.setInviteMode.mockImplementation(never)
+  commands.grantSeat.mockImplementation(never)
+  knocks.accept.mockImplementation(never)
   commands.createChat.mockImplementation(never)
   commands.createInvite.mockImplementation(never)
   commands.describeInvite.mockImplementation(never)
@@ -650,7 +655,12 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['chat.return', chat, 60_000],
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
+    ['message.edit', { ...chat, message: 'tea', text: 'milk' }, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],
+    ['chat.meta', { ...chat, title: 'Tea' }, 60_000],
+    ['chat.access', { ...chat, invite: 'open' }, 60_000],
+    ['member.grant', { ...chat, did: 'did:boris' }, 60_000],
+    ['knock.accept', { id: 'k1' }, 60_000],
     ['message.forward', { ...chat, message: 'tea', to: 'work' }, 60_000],
     ['chat.create', { name: 'Tea', poolSlug: 'dev', creatorAvatarId: 'anna' }, 60_000],
     ['invite.create', chat, 60_000],

@@ -97,6 +97,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   }),
   'message.edit': withBackend('editMessage', {
     refuse: checkMessageParams,
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: (to, params) => to.editMessage(params),
   }),
   'message.delete': withBackend('deleteMessage', {
@@ -173,6 +174,7 @@ const COMMANDS: CommandRunners<CommandName> = {
         'Пустое имя чата: «убрать название» действия нет'),
     run: (to, { chat, title, avatar }) =>
       to.updateChatMeta({ chat, ...(title && { title }), ...omitNullish({ avatar }) }),
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.access': withBackend('setInviteMode', {
     refuse: (params) =>
@@ -181,6 +183,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.setInviteMode(params)
       return { invite: params.invite }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.key.rotate': withBackend('rotateChatKey', {
     refuse: checkChatParam,
@@ -272,6 +275,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.grantSeat({ ...params, role })
       return { chat, did, role }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'member.remove': withBackend('removeMember', {
     refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Не назван участник'),

@@ -1,7 +1,7 @@
 import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
-import { SEARCH_DEADLINE_MS } from '../contract/tables'
+import { LONG_COMMAND_DEADLINE_MS, SEARCH_DEADLINE_MS } from '../contract/tables'
 import type { CommandName } from '../contract/types'
 import { CommandError, refusal, refusedWith } from './refusals'
 import { JOURNAL_COMMANDS } from './journal-commands'
@@ -89,6 +89,8 @@ export const SOURCE_COMMANDS = {
     refuse: checkKnockParam,
     run: async (knocks, { id }) => ({ chat: await knocks.accept(id) }),
     codeOf: refusalCodeOfKnock,
+    // After a timeout the user would accept a request that is no longer there.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'knock.decline': defineCommand('knocks', NO_KNOCKS, {
     refuse: checkKnockParam,
