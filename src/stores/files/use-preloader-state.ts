@@ -1,7 +1,8 @@
 import { createSharedComposable, useIntervalFn, useThrottleFn } from '@vueuse/core'
-import { onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import type { MediaPreloader, PreloaderState } from '@/files/auto/media-preloader'
 import type { PreloadQueueItem } from '@/files/auto/preload-queue'
+import { useChatStore } from '../chat'
 import { whenMediaPreloader } from './ports'
 
 const IDLE: PreloaderState = {
@@ -53,5 +54,11 @@ export const usePreloaderState = createSharedComposable(() => {
     (isActive) => (isActive ? poll.resume() : poll.pause()),
   )
 
-  return { state, queueItems, activeFileIds, activityByChat }
+  const store = useChatStore()
+  /** While no relay can be reached, nothing arrives, although the preloader goes on trying. */
+  const isPaused = computed(
+    () => store.isDisconnected || (state.value.paused && state.value.queueLength > 0),
+  )
+
+  return { state, queueItems, activeFileIds, activityByChat, isPaused }
 })
