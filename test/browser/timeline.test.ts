@@ -594,6 +594,23 @@ describe('scroll position', () => {
     },
   )
 
+  it('shows a message that is sent from a dialog, although unread ones are above it', async () => {
+    const chat = await openTimelinePage({ messages: 100 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(100))
+    await until(() => expect(chat.unread()).toBe(0))
+    const cover = chat.state.chatViewLanes.claimOverlay('dialog')
+    chat.state.chatViewLanes.setOverlay(cover, true)
+    await chat.arrive(30)
+    await until(() => expect(chat.unread()).toBeGreaterThan(20))
+    chat.state.chatViewLanes.setOverlay(cover, false)
+    chat.list().showOwnMessage(false)
+    await chat.arrive(1, { senderAvatarId: chat.me.id })
+    await until(() => expect(chat.inView()).toContain(131))
+    await sleep(1000)
+    expect(chat.inView()).toContain(131)
+  })
+
   it('follows a call that begins and ends while nothing is read, and the next message', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

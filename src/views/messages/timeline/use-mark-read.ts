@@ -177,12 +177,20 @@ export function useMarkRead(
     return oldest && first && hasOlder.value && first.pos < orderKeyOf(oldest) ? first : undefined
   }
 
+  /** Whether the user comes back by sending something, and so wants to see that at the end of the chat. */
+  let hasJustSent = false
+  function noteSending(): void {
+    hasJustSent = true
+    void nextTick(() => (hasJustSent = false))
+  }
+
   /**
    * Called when the user returns. Scrolls to unread messages above the view, or else marks the
    * newest row as read.
    */
   async function onUserReturned(): Promise<void> {
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
+    if (hasJustSent) return markOncePainted()
     const top = topRowPosition(scroller.value, content.value)
     const topIndex = timeline.indexOf(top?.messageId)
     // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
@@ -228,5 +236,5 @@ export function useMarkRead(
     if (isNearBottom.value) rest = setTimeout(markNewest, REST_MS)
   })
 
-  return { isOnScreen, markReadUpTo, noteSeen, late, lateAboveRows }
+  return { isOnScreen, markReadUpTo, noteSeen, noteSending, late, lateAboveRows }
 }
