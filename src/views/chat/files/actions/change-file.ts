@@ -41,7 +41,8 @@ export async function editInfo(file: FileRecord): Promise<void> {
 export async function attachPart({ id, chatId }: FileRecord): Promise<void> {
   const file = await pickFile(PART_TYPES)
   if (!file) return
-  const isAudio = file.type.startsWith('audio/')
+  // Systems do not know the type of every audio format.
+  const isAudio = mimeOf(file.type, file.name).startsWith('audio/')
   const placeholder = translate('subtitles.lang_placeholder')
   const value = trackLanguageFromFileName(file.name) ?? ''
   const fields = await askForFields({
