@@ -118,7 +118,8 @@ export function useChatHeader(screen: MainScreenContext) {
       isInviteDisabled: !standing.value.mayInvite,
       showChatMenuButton: ready.value !== null,
       canLeave: standing.value.kind !== 'left',
-      isFormerMember: ['left', 'removed'].includes(standing.value.kind),
+      // In a channel, only its authors may reserve the seat that a bot needs.
+      mayInviteBot: standing.value.kind === 'member' && standing.value.mayPost,
     })),
     events: {
       'view-info': onReadyChat(chatDialogs.info.open),
