@@ -627,6 +627,10 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.returnTo.mockImplementation(never)
   commands.purge.mockImplementation(never)
   commands.blockAdd.mockImplementation(never)
+  commands.addReaction.mockImplementation(never)
+  commands.removeReaction.mockImplementation(never)
+  commands.pinChat.mockImplementation(never)
+  commands.writeCollection.mockImplementation(never)
   commands.editMessage.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
   commands.forwardMessage.mockImplementation(never)
@@ -655,6 +659,10 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['chat.return', chat, 60_000],
     ['chat.purge', chat, 60_000],
     ['block.add', chat, 60_000],
+    ['reaction.add', { ...chat, message: 'tea', emoji: '🍵' }, 60_000],
+    ['reaction.remove', { ...chat, message: 'tea', emoji: '🍵' }, 60_000],
+    ['chat.pin', { ...chat, pinned: true }, 60_000],
+    ['collection.write', { ...chat, name: 'pins', key: 'msg:tea' }, 60_000],
     ['message.edit', { ...chat, message: 'tea', text: 'milk' }, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],
     ['chat.meta', { ...chat, title: 'Tea' }, 60_000],

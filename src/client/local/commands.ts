@@ -116,11 +116,14 @@ const COMMANDS: CommandRunners<CommandName> = {
     refuse: checkReactionParams,
     run: (to, params) => to.addReaction(params),
     codeOf: refusalCodeOfPromise,
+    // After a timeout the user would press again, and so undo it.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'reaction.remove': withBackend('removeReaction', {
     refuse: checkReactionParams,
     run: (to, params) => to.removeReaction(params),
     codeOf: refusalCodeOfPromise,
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'receipt.send': withBackend('sendReceipts', {
     refuse: (params) =>
@@ -151,6 +154,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.pinChat({ chat, pinned })
       return { isPinned: pinned }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.mute': withBackend('muteChat', {
     refuse: (params) =>
@@ -389,6 +393,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.writeCollection(params)
       return { recordId: '' }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'pool.add': withBackend('addPool', {
     refuse: ({ name, slug, serverUrl, key }) =>
