@@ -456,7 +456,10 @@ export interface ReactionRow {
   emoji: string
   senderDid: string
   senderName: string
+  /** By the sender's clock. The later one of their changes wins. */
   createdAt: Date
+  /** The same by the relay's clock, which is shown. Rows of older versions lack it. */
+  givenAt?: Date | undefined
   sourceEventId?: string
 }
 

@@ -10,9 +10,11 @@ import {
   buildTypingIndicatorEnvelope,
 } from '@/protocol/events/builders'
 import { readWrappedKeys } from '@/protocol/events/envelope'
+import { microsToDate } from '@/protocol/time'
 import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ACCEPTED, defer, refuse } from '../membership/membership-context'
+import { toReaction } from '../receive/apply/verified-event'
 
 test.each([
   ['accepts', ACCEPTED, { materialized: true }, 1],
@@ -75,6 +77,22 @@ test('dates our read receipts and calls by the relay’s clock, as those of the 
   expect(await anna.opened(anna.relay.sent.at(-1)!)).toMatchObject({ T: 'CO', o: hour })
   await anna.service.sendCallStreamEvent(sealed, chat)
   expect(anna.relay.sent.at(-1)).toEqual(sealed.transport)
+})
+
+test('dates reactions by the relay’s clock, too', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db, avatar, relay } = anna
+  const chat = await anna.chat('basic')
+  const [t1, hour] = [Date.now() * 1000, 3600e6]
+  const sample = { t1, t2: t1 - hour, t3: t1 - hour, t4: t1 }
+  clockOffsets.noteRelaySample(sample, 'relay', [chat.split(':')[0]!])
+  onTestFinished(() => clockOffsets.reset())
+  await service.sendReactionEnvelope(buildReactionEnvelope(avatar.did, 'one', '🫖'), chat)
+  const [own] = await db.getReactionsForChat(chat)
+  const transport = relay.sent.at(-1)!
+  const received = toReaction({ transport, metadata: await anna.opened(transport), content: null })
+  const givenAt = microsToDate(transport.ts - hour)
+  expect([own, received]).toMatchObject([{ givenAt }, { givenAt }])
 })
 
 test('changes a reaction that was added on a device with a fast clock', async () => {

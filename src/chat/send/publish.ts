@@ -88,9 +88,11 @@ export async function sendReactionEnvelope(
     const afterLast = ((await db.lastReactionAt({ ...target, chatId })) + 1) * 1000
     const ts = Math.max(nowMicroseconds(), afterLast)
     const own = await buildOwnEnvelope(context, event, chatId, undefined, ts)
-    await applyOwnLogged(context, own, async ({ rawEvent }) => {
-      const { id: eventId, timestamp, wallClockTime } = rawEvent
-      await db.persistReactions([{ ...target, chatId, type, eventId, timestamp, wallClockTime }])
+    const { id: eventId, timestamp, wallClockTime } = own.rawEvent
+    const givenAt = microsToDate(relayTimeOf(own.sent, timestamp))
+    await applyOwnLogged(context, own, async () => {
+      const dated = { timestamp, wallClockTime, givenAt }
+      await db.persistReactions([{ ...target, ...dated, chatId, type, eventId }])
       return ACCEPTED
     })
   } catch (error) {

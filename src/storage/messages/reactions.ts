@@ -15,6 +15,8 @@ export interface ReactionItem {
   /** Event time in microseconds. */
   timestamp: number
   wallClockTime: Date
+  /** The event's time by the relay's clock. */
+  givenAt?: Date
   /** The envelope's JSON. If given, the event is also written to the log. */
   envelope?: string
 }
@@ -106,11 +108,12 @@ function afterReaction(
   item: ReactionItem,
   removedAt: number | undefined,
 ): ReactionRow | undefined {
-  const { chatId, messageId, emoji, senderDid, eventId, wallClockTime } = item
+  const { chatId, messageId, emoji, senderDid, eventId, wallClockTime, givenAt } = item
   if (row && row.chatId !== chatId) return row
   if (item.type !== 'RC') return row && row.createdAt > wallClockTime ? row : undefined
   if (row && row.createdAt >= wallClockTime) return row
-  if (row) return { ...row, createdAt: wallClockTime, sourceEventId: eventId }
+  const given = { createdAt: wallClockTime, givenAt, sourceEventId: eventId }
+  if (row) return { ...row, ...given }
   if (removedAt !== undefined && removedAt > wallClockTime.getTime()) return undefined
   return {
     id: idOf(item),
@@ -119,8 +122,7 @@ function afterReaction(
     emoji,
     senderDid,
     senderName: senderDid.slice(-8),
-    createdAt: wallClockTime,
-    sourceEventId: eventId,
+    ...given,
   }
 }
 

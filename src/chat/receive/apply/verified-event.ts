@@ -69,6 +69,7 @@ export function toReaction({
     senderDid,
     timestamp,
     wallClockTime: microsToDate(timestamp),
+    givenAt: microsToDate(relayTimeOf(metadata, timestamp)),
     // Passing the envelope marks the event as materialized in the same transaction.
     envelope: JSON.stringify(transport),
   }

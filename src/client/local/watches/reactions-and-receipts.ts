@@ -46,12 +46,12 @@ export const watchReceipts: ViewWatcher<'receipts'> = ({ receipts }, params, del
 
 const reactionEntries = (rows: readonly ReactionRow[]): ReactionEntry[] =>
   rows
-    .map(({ messageId, emoji, senderDid, senderName, createdAt }) => ({
+    .map(({ messageId, emoji, senderDid, senderName, createdAt, givenAt }) => ({
       messageId,
       emoji,
       senderDid,
       senderName,
-      createdAt,
+      createdAt: givenAt ?? createdAt,
     }))
     .sort(
       (a, b) =>

@@ -333,7 +333,9 @@ test('limits reactions and receipts to the messages in the window', async () => 
     ...about(messageId, senderDid),
     readAt: new Date(1),
   })
-  await db.reactionsView.bulkPut([reaction('m1', 9), reaction('m5', 8), reaction('m6', 7)])
+  // The sender's clock was fast.
+  const fast = { ...reaction('m6', 9), givenAt: new Date(7) }
+  await db.reactionsView.bulkPut([reaction('m1', 9), reaction('m5', 8), fast])
   await db.readReceiptsView.bulkPut([receipt('m3'), receipt('m6'), receipt('m6', 'did:anna')])
 
   const newest = watch('reactions', { chat: CHAT, limit: 2 })
