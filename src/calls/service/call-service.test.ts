@@ -125,6 +125,29 @@ describe('a call of two', () => {
     expect(ends).toEqual([60])
   })
 
+  it('has the same clock and length for everybody, from the moment when the first one answered', async () => {
+    const [clara, dora] = [room.device('clara'), room.device('dora')]
+    await anna!.service.startCall('chat')
+    await room.pass(20_000)
+    await boris!.service.acceptCall('chat')
+    await room.pass(100)
+    const answeredAt = Date.now()
+    await room.pass(3000)
+    await clara.service.acceptCall('chat')
+    await room.pass(60_000)
+    await dora.service.acceptCall('chat')
+    await room.pass(7000)
+    const clocks = room.devices.map(({ service }) => service.viewFor('chat').startedAt)
+    // Each of them logs the end of the call if they hang up at the same moment.
+    await Promise.all(room.devices.map(({ service }) => service.leaveCall()))
+    await room.pass(15_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toHaveLength(4)
+    for (const startedAt of [...clocks, ...ends.map(({ st }) => st)])
+      expect(Math.abs(Number(startedAt) - answeredAt)).toBeLessThan(1000)
+    for (const { dur } of ends) expect(Math.abs(Number(dur) - 70)).toBeLessThanOrEqual(1)
+  })
+
   it('rings at once for somebody who is in another call', async () => {
     await boris!.service.startCall('other')
     anna!.publishMs = 300

@@ -131,9 +131,14 @@ function onHeartbeat(
 ): void {
   const { cid, from } = event
   const session = ownSession(state, chatId, event)
-  if (session && state.current.stage !== 'entering') return void admit(state, session, event, event)
-  // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   const now = Date.now()
+  if (session && state.current.stage !== 'entering') {
+    const { secondsTalked } = event
+    if (!admit(state, session, event, event) || secondsTalked === undefined) return
+    if (session.noteTalk(now - secondsTalked * 1000)) state.notify()
+    return
+  }
+  // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
   // Both times are by the sender's clock. By ours, a call that has just begun could seem too old to ring.
   const age = Math.max(delayMs, 0) + sentAt - (event.startedAt ?? sentAt)
   const at = now - Math.min(Math.max(age, 0), CALL_ABANDONED_AFTER_MS)

@@ -76,7 +76,9 @@ export async function openMesh(
       const trouble = isPresent ? failure : undefined
       if (link === 'connected') {
         session.reached.add(spot)
-        session.beginTalk()
+        // Whoever joins a running call learns from the others when the talk began.
+        const isJoining = session.answer?.call.ongoing
+        if (!isJoining && session.noteTalk(Date.now())) sendHeartbeat(state, session)
         welcomeCompany(state)
         state.connect()
       }
@@ -109,7 +111,8 @@ export function sendHeartbeat(state: CallState, session: CallSession): void {
   if (state.session !== session || current.stage === 'entering') return
   noteCall(session)
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
-  const heartbeat = buildCallJoinEnvelope(did, cid, startedAt, { device, mute, recv })
+  const options = { device, mute, recv, secondsTalked: session.secondsTalked }
+  const heartbeat = buildCallJoinEnvelope(did, cid, startedAt, options)
   deps.sendEnvelope(addressCallEvent(heartbeat, session.addressees), chatId)
   tellTabs(state, session)
 }

@@ -136,7 +136,7 @@ export class CallSession {
   /** Why the last connection failed. */
   trouble: LinkTrouble | undefined
 
-  /** When the first connection worked, and when the last one was lost. */
+  /** When the first connection in the call worked, ours or that of others, and when our last one was lost. */
   #talkSince: number | undefined
   #talkUntil: number | undefined
   #microphone: LocalStreamHandle | undefined
@@ -170,7 +170,7 @@ export class CallSession {
 
   /**
    * The talk so far, without the time in which the call rang, or in which the others had vanished already.
-   * Until a connection has worked, this is the time since the call began.
+   * Until it is known when the talk began, this is the time since the call began.
    */
   get talk(): Talk {
     const isConnected = this.others.some(({ state }) => state === 'connected')
@@ -178,11 +178,21 @@ export class CallSession {
     return { from: this.#talkSince ?? this.startedAt, to }
   }
 
-  /** Called when a connection works. */
-  beginTalk(): void {
-    // Whoever joins a talk does not know when the first of the others has answered.
-    const isJoining = this.answer && (this.answer.call.ongoing || this.others.length > 1)
-    this.#talkSince ??= isJoining ? this.startedAt : Date.now()
+  /** How long people have talked, in whole seconds. Undefined if that is not known. */
+  get secondsTalked(): number | undefined {
+    // Rounded down, or the beginning would move back each time that the participants tell it to each other.
+    return this.#talkSince && Math.floor((Date.now() - this.#talkSince) / 1000)
+  }
+
+  /**
+   * Notes that people have talked since this time. The earliest one counts, so that all participants show and log the
+   * same length. Returns whether it is news.
+   */
+  noteTalk(since: number): boolean {
+    const earliest = Math.max(Math.min(since, this.#talkSince ?? since), this.startedAt)
+    if (earliest === this.#talkSince) return false
+    this.#talkSince = earliest
+    return true
   }
 
   /**

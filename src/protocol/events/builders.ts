@@ -325,17 +325,20 @@ export type CallJoinOptions = Options<{
   mute: boolean
   /** The participant only receives media and sends none. */
   recv: boolean
+  /** How long people have talked in the call. */
+  secondsTalked: number
 }>
 
 export const buildCallJoinEnvelope = (
   did: string,
   callId: string,
   startedAt: number,
-  { device, hold, mute, recv }: CallJoinOptions = {},
+  { device, hold, mute, recv, secondsTalked }: CallJoinOptions = {},
 ) =>
   event('CJ', did, {
     cid: callId,
     st: startedAt,
+    dur: secondsTalked,
     D: device,
     hold: hold || undefined,
     mute: mute || undefined,

@@ -198,6 +198,8 @@ export type IncomingCallEvent =
   | (AddressedCallEvent & {
       kind: 'heartbeat'
       startedAt: number | undefined
+      /** How long people have talked in the call. Older clients do not tell. */
+      secondsTalked: number | undefined
       muted: boolean
       listenOnly: boolean
     })
@@ -240,8 +242,10 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
       }
     case 'CJ': {
       const startedAt = Number.isFinite(event.st) ? Number(event.st) : undefined
+      const secondsTalked = Number.isFinite(event.dur) ? Math.max(0, Number(event.dur)) : undefined
       const [muted, listenOnly] = [event.mute === true, event.recv === true]
-      return { ...base, addressees, kind: 'heartbeat', startedAt, muted, listenOnly }
+      const facts = { startedAt, secondsTalked, muted, listenOnly }
+      return { ...base, addressees, kind: 'heartbeat', ...facts }
     }
     case 'CS': {
       const signal = readMeshSignal(event.sd)
