@@ -92,6 +92,8 @@ export interface ChatRow {
   createdBy?: string | undefined
   /** The DID of the member who made the link that the user joined with last. */
   inviterDid?: string | undefined
+  /** When that link was made, in milliseconds. Never set by a local node. */
+  linkMadeAt?: number | undefined
   metadata?: unknown
   leftAt?: Date
   /** Set if another member has removed the user from the chat. */

@@ -1,5 +1,6 @@
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
+import { identityIn } from './identity-in'
 
 /**
  * Whether the members let nobody in by the link that the user opened last: the chat was closed after the link
@@ -12,11 +13,16 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
 }
 
 /**
- * Whether the members would let nobody in by that link even if the chat were opened again, because the link's
- * author has left. Reactive.
+ * Whether the members would let nobody in by that link even if the chat were opened again: the link's author has
+ * left, or the user has given up the seat that it had reserved. Reactive.
  */
-export function isLinkVoid({ id, inviterDid, createdBy }: ChatRow): boolean {
+export function isLinkVoid(row: ChatRow): boolean {
+  const { id, inviterDid, createdBy, encryptionMode, linkMadeAt } = row
   const { membershipCache } = chatState()
   membershipCache.versionOf(id)
-  return membershipCache.isFormerMember(id, inviterDid ?? createdBy ?? '')
+  if (membershipCache.isFormerMember(id, inviterDid ?? createdBy ?? '')) return true
+  // Only a basic chat can be opened. A new personal link reserves a new seat, which may arrive later.
+  const seat = membershipCache.get(id)?.get(identityIn(id)?.did ?? '')
+  const isSeatLost = seat?.isActive === false && Number(linkMadeAt) <= Number(seat.leftAt)
+  return encryptionMode === 'enhanced' && isSeatLost
 }

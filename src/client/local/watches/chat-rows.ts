@@ -1,6 +1,7 @@
 import { compareStrings, omitNullish } from '@/base/values'
 import { standingInRow } from '@/chat/membership/read-own-standing'
 import { peerDidOf } from '@/chat/send/direct-chat-titles'
+import { parseInviteToken } from '@/protocol/contact/invites'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import { retentionCutoff } from '@/storage/cleanup/retention'
@@ -73,6 +74,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       type: record.type,
       createdBy: record.createdBy,
       inviterDid: record.inviterDid,
+      linkMadeAt: record.inviteToken ? parseInviteToken(record.inviteToken)?.ts : undefined,
       metadata,
       isSystem: record.isSystem,
       encryptionMode: record.encryptionMode,

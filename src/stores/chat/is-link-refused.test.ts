@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
+import type { ChatRow } from '@/client/contract/types'
+import type { AvatarRow } from '@/storage/schema'
+import { isLinkVoid } from './is-link-refused'
+
+it.each([
+  { encryptionMode: 'enhanced', linkMadeAt: 4, isVoid: true },
+  { encryptionMode: 'enhanced', linkMadeAt: 6, isVoid: false },
+  // Once the chat is opened, the members accept the older link, too.
+  { encryptionMode: 'basic', linkMadeAt: 4, isVoid: false },
+] as const)('judges the link of somebody who has left: %o', ({ isVoid, ...link }) => {
+  const anna = { id: 'anna', did: 'anna' } as AvatarRow
+  setOwnIdentities([anna])
+  setCurrentIdentity(anna)
+  const roster = chatState().membershipCache.getOrCreate('tea')
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(3) })
+  roster.deactivate('anna', { leftAt: new Date(5), reason: 'left' })
+  expect(isLinkVoid({ id: 'tea', inviterDid: 'boris', ...link } as ChatRow)).toBe(isVoid)
+})
