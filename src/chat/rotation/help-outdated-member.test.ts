@@ -90,6 +90,27 @@ it('answers a member as soon as he has the new key, although he had repeated his
   expect(Date.now() - start).toBeLessThan(14_000)
 })
 
+it('brings a member what he missed soon after he was given the key that he lacked', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+  const [anna, boris] = [await open('anna'), await open('boris')]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  await anna.admit(boris, chat)
+  await untilJoined(chat, [anna, boris])
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.rotateChatKey(chat, 'test')
+  await anna.say(chat, 'Tea?')
+  await untilQuiet(relay)
+
+  // He requests the key by a knock, so it comes after the history, which he cannot open yet.
+  relay.rule({ type: 'knock_terms' }, { delay: 100 })
+  const start = Date.now()
+  relay.client('boris').cut()
+  await untilAllRead(chat, [boris], ['Tea?'])
+  expect(Date.now() - start).toBeLessThan(14_000)
+})
+
 it('helps a guest who has deleted the chat for good, and returns by a link older than the key', async () => {
   useVirtualTime()
   const relay = await testRelay()

@@ -76,9 +76,12 @@ async function runSyncCycle(
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   const since = await historyEnd(context, chatId)
   const earlier = questions.get(chatId)
-  if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS)
-    // The request may have been lost with a connection that has just come back.
-    return askAgain(context, chatId, ASK_AGAIN_MS)
+  if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS) {
+    // The request may have been lost with a connection that has just come back, or answered under a chat key
+    // that we have got only now. So repeat it after the shortest pause, whatever the timer was set to.
+    context.askTimers.clear(chatId)
+    return askAgain(context, chatId, 0)
+  }
   const { attempts = 0 } = earlier ?? {}
   const question: Question = {
     askedAt: Date.now(),
