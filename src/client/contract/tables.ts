@@ -135,6 +135,7 @@ const COMMAND_DEADLINES: Partial<Record<CommandName, number>> = {
   // While others download the file, the database is so busy that this can take over ten seconds.
   'message.delete': LONG_COMMAND_DEADLINE_MS,
   'file.delete': LONG_COMMAND_DEADLINE_MS,
+  'space.clear': LONG_COMMAND_DEADLINE_MS,
   // Waits for other devices to tell what they hold.
   'space.reclaim': LONG_COMMAND_DEADLINE_MS,
 }

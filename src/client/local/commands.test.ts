@@ -617,7 +617,7 @@ test('never rejects, even with malformed parameters, unknown commands or throwin
 
 test('times out a hanging command at its deadline and ignores a late result', async () => {
   vi.useFakeTimers()
-  const { commands, account, knocks, search, profile } = deps
+  const { commands, account, knocks, search, space, profile } = deps
   const never = () => new Promise<never>(() => {})
   commands.exportAccount.mockImplementation(never)
   commands.rotateProfileKey.mockImplementation(never)
@@ -631,6 +631,12 @@ test('times out a hanging command at its deadline and ignores a late result', as
   commands.removeReaction.mockImplementation(never)
   commands.pinChat.mockImplementation(never)
   commands.writeCollection.mockImplementation(never)
+  commands.declareCollection.mockImplementation(never)
+  commands.setChatRetention.mockImplementation(never)
+  commands.blockRemove.mockImplementation(never)
+  commands.editFileInfo.mockImplementation(never)
+  space.clear.mockImplementation(never)
+  space.reclaim.mockImplementation(never)
   commands.editMessage.mockImplementation(never)
   commands.deleteMessage.mockImplementation(never)
   commands.forwardMessage.mockImplementation(never)
@@ -663,6 +669,12 @@ test('times out a hanging command at its deadline and ignores a late result', as
     ['reaction.remove', { ...chat, message: 'tea', emoji: '🍵' }, 60_000],
     ['chat.pin', { ...chat, pinned: true }, 60_000],
     ['collection.write', { ...chat, name: 'pins', key: 'msg:tea' }, 60_000],
+    ['collection.declare', { ...chat, name: 'x.pl.tea', delete: true }, 60_000],
+    ['chat.retention', { ...chat, forever: true }, 60_000],
+    ['block.remove', chat, 60_000],
+    ['file.info', { ...attached, info: [] }, 60_000],
+    ['space.clear', { all: true }, 60_000],
+    ['space.reclaim', { bytes: 9 }, 60_000],
     ['message.edit', { ...chat, message: 'tea', text: 'milk' }, 60_000],
     ['message.delete', { ...chat, message: 'tea' }, 60_000],
     ['chat.meta', { ...chat, title: 'Tea' }, 60_000],

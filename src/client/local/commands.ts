@@ -201,6 +201,8 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.setChatRetention(params)
       return retentionRuleFrom(params)
     },
+    // A new rule waits for the end of what the old one erases.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.leave': withBackend('leave', {
     refuse: checkChatParam,
@@ -297,6 +299,7 @@ const COMMANDS: CommandRunners<CommandName> = {
   'block.remove': withBackend('blockRemove', {
     refuse: checkBlockTarget('снимать'),
     run: (to, params) => to.blockRemove(params),
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
 
   // ── Files ──
@@ -318,6 +321,7 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.editFileInfo(params)
       return { fileId: params.file }
     },
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'file.delete': withBackend('deleteFile', {
     refuse: checkFileParams,
@@ -382,6 +386,8 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.declareCollection(params)
       return { declarationId: '' }
     },
+    // After a timeout the user would create the list a second time.
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'collection.write': withBackend('writeCollection', {
     refuse: (params) =>

@@ -56,12 +56,14 @@ export const SOURCE_COMMANDS = {
   'space.reclaim': defineCommand('space', `${NO_SPACE}освобождать нечем`, {
     refuse: ({ bytes }) => !(Number(bytes) > 0) && 'Не названо, сколько освободить',
     run: (space, { bytes, includeOnlyHere }) => space.reclaim(bytes, includeOnlyHere === true),
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'space.clear': defineCommand('space', `${NO_SPACE}очищать нечем`, {
     refuse: ({ all, chat, kind }) =>
       [all === true, !isMissing(chat), !isMissing(kind)].filter(Boolean).length !== 1 &&
       'Область очистки называется одна: всё, чат или вид файла',
     run: async (space, scope) => ({ freedBytes: await space.clear(scope) }),
+    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
 
   'search.messages': defineCommand('search', 'В этом окне поиска нет: индекс не поднят', {
