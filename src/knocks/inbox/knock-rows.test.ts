@@ -18,7 +18,7 @@ beforeEach(() => {
   now = 1_800_000_000_000
 })
 
-const offer = (chatId: string): KnockMessage =>
+const offer = (chatId: string, note?: string): KnockMessage =>
   buildDirectRequest({
     invite: {
       chatId,
@@ -28,6 +28,7 @@ const offer = (chatId: string): KnockMessage =>
       inviteToken: 't',
       encryptionMode: 'enhanced',
     },
+    note,
   })
 
 const arrives = (id: string, content = offer('tea'), senderDid = 'anna') =>
@@ -53,6 +54,18 @@ it('shows the same offer again only after the accepted chat was deleted', async 
   expect(await arrives('third')).toMatchObject({ status: 'repeat' })
   await db.chats.delete('tea')
   expect(await arrives('fourth')).toMatchObject({ status: 'pending' })
+})
+
+it('shows what a sender adds to a pending request, but not to a declined one', async () => {
+  await arrives('first')
+  await arrives('explained', offer('tea', 'We met on Monday'))
+  await arrives('first repeated')
+  await arrives('explained again', offer('tea', 'It is urgent'))
+  await arrives('explained repeated', offer('tea', 'We met on Monday'))
+  expect((await pendingKnocks(db)).map(({ id }) => id)).toEqual(['explained again'])
+  await answerPendingKnock(db, 'explained again', 'declined')
+  await arrives('insisting', offer('tea', 'Please'))
+  expect(await pendingKnocks(db)).toEqual([])
 })
 
 it('keeps only the newest request and the newest refusal of a sender pending', async () => {

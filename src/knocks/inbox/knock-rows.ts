@@ -1,4 +1,8 @@
-import { DIRECT_REFUSED_KIND, DIRECT_REQUEST_KIND } from '@/protocol/contact/knock-messages'
+import {
+  DIRECT_REFUSED_KIND,
+  DIRECT_REQUEST_KIND,
+  isDirectRequestKnock,
+} from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { goneSince } from '@/storage/user/identities'
@@ -125,8 +129,9 @@ const store = (
       ...ANSWERED.map((status) => knocks.where({ status }).primaryKeys()),
     ])
     if (ofSender.some(({ id }) => id === knock.id)) return null
-    const known = new Set(sameSubject(knock, ofSender).map((row) => row.status))
-    const isRepeat = known.has('pending') || known.has('declined')
+    const earlier = sameSubject(knock, ofSender)
+    const known = new Set(earlier.map((row) => row.status))
+    const isRepeat = known.has('declined') || (known.has('pending') && !hasNewNote(knock, earlier))
     if (!isRepeat && known.has('accepted') && !decided) return 'accepted before'
 
     const status = isRepeat && decided !== 'accepted' ? 'repeat' : (decided ?? 'pending')
@@ -147,6 +152,15 @@ function sameSubject(knock: KnockSubject, ofSender: readonly KnockRecord[]): Kno
   const subject = knockSubjectKey(knock)
   return subject ? ofSender.filter((row) => knockSubjectKey(row) === subject) : []
 }
+
+/** Whether the sender has written something that none of the earlier knocks says. */
+function hasNewNote({ content }: KnockSubject, earlier: readonly KnockRecord[]): boolean {
+  const note = noteOf(content)
+  return Boolean(note) && !earlier.some((row) => noteOf(row.content) === note)
+}
+
+const noteOf = (content: KnockRecord['content']): string | undefined =>
+  isDirectRequestKnock(content) ? content.note : undefined
 
 const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): KnockRecord[] =>
   KINDS_SHOWN_ONCE.includes(newest.kind)
