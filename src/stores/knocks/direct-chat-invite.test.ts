@@ -123,6 +123,16 @@ it.each([
   expect(asked()).toEqual(['knock.send'])
 })
 
+it.each<Partial<ChatRow>>([{ leftAt: new Date() }, { isRemoved: true }])(
+  'sends a note from outside the chat with a request to come back: %o',
+  async (row) => {
+    showChat('joined', row)
+    const outcome = await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+    expect(outcome).toEqual({ chatId: CHAT, delivered: true })
+    expect(contract.asked).toMatchObject([{ name: 'knock.send', params: { text: 'Tea?' } }])
+  },
+)
+
 it('finds the chat in which both people are, if they have several', async () => {
   const chat = { type: 'direct', peer: BORIS } as ChatRow
   const rows = [

@@ -56,6 +56,8 @@ export interface DirectChat {
   existed: boolean
   /** Whether the person has made the chat, and so needs no invite. */
   isTheirs?: boolean
+  /** Whether the user has left the chat or was removed from it. */
+  isOutside?: boolean
   /** Whether the user has agreed to share the chat's keys. If undefined, they are asked. */
   confirmed?: boolean
 }
@@ -99,10 +101,11 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 
 async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
   const found = await findDirectChat(order.targetDid)
-  if (found && !found.leftAt) return { chatId: found.id, existed: true }
+  const isOutside = Boolean(found?.leftAt || found?.isRemoved)
+  if (found && !isOutside) return { chatId: found.id, existed: true }
   const offered = await acceptOffer(order)
   if (offered) return { chatId: offered, existed: true, isTheirs: true }
-  if (found) return { chatId: found.id, existed: true }
+  if (found) return { chatId: found.id, existed: true, isOutside }
   if (!order.card) await requireRecipient(order.targetDid)
   return createDirectChat(order)
 }
@@ -167,6 +170,7 @@ export async function deliverDirectInvite({
   chatId,
   existed,
   isTheirs,
+  isOutside,
   confirmed,
   targetDid,
   targetName,
@@ -176,7 +180,9 @@ export async function deliverDirectInvite({
   Pick<DirectChatOrder, 'targetDid' | 'targetName' | 'card'> & {
     note?: string | undefined
   }): Promise<DirectInviteOutcome> {
-  if (isTheirs || (existed && (await peerIsActiveMember(chatId, targetDid)))) {
+  // Somebody outside the chat cannot send the note there, but can ask with it to come back.
+  const asksToReturn = isOutside && note
+  if (isTheirs || (existed && !asksToReturn && (await peerIsActiveMember(chatId, targetDid)))) {
     console.log('[DirectChatInvite] The direct chat exists, so no invite is sent')
     await sendNote(chatId, note)
     return { chatId, delivered: false, alreadyExisted: true }
@@ -342,7 +348,7 @@ const isStartedBy = (
 async function mayInvite(chatId: string, did: string): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
   const row = chats.find(({ id }) => id === chatId)
-  if (row?.leftAt) return false
+  if (row?.leftAt || row?.isRemoved) return false
   const members = await waitForMembersLoaded(chatContract(), chatId)
   return members === null || !isStartedBy(did, row, members)
 }
