@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { chatState } from '@/chat/chat-state'
+import type { ChatRow } from '@/client/contract/types'
+import { awaitedStep } from './missing-peer'
+
+const chat = { id: 'tea', type: 'direct', peer: 'boris' } as ChatRow
+
+it('waits for an invited person only while the user is in the chat', () => {
+  const show = (hotPublicKey?: string) =>
+    chatState().membershipCache.showMembers('tea', [
+      { did: 'boris', joinedAt: new Date(), ...(hotPublicKey && { hotPublicKey }) },
+    ])
+  show()
+  expect([awaitedStep(chat, true), awaitedStep(chat, false)]).toEqual(['peer', undefined])
+  show('key')
+  expect(awaitedStep(chat, true)).toBeUndefined()
+})
