@@ -19,12 +19,21 @@ export interface KnockRequest {
 
 export type KnockVerdict = 'accepted' | 'declined'
 
-/** The pending requests, newest first. The page watches them once, from the first call on. */
+/** The pending requests of people who are not blocked, newest first. The page watches them once, from the first call on. */
 export const useKnockRequests = createGlobalState(() => {
   const pending = shallowRef<readonly KnockEntry[]>([])
   watchView(chatContract(), 'knocks', {}, ({ knocks }) => (pending.value = knocks))
+  const blocked = shallowRef<ReadonlySet<string | undefined>>(new Set())
+  watchView(chatContract(), 'blocked', {}, (list) => {
+    blocked.value = new Set(list.blocked.map(({ did }) => did))
+  })
   const { nicknames } = useContacts()
-  const requests = computed(() => pending.value.map((knock) => requestOf(knock, nicknames.value)))
+  const requests = computed(() =>
+    pending.value
+      // The mailbox only keeps out what comes after the person was blocked.
+      .filter(({ from }) => !blocked.value.has(from.id))
+      .map((knock) => requestOf(knock, nicknames.value)),
+  )
   return { requests }
 })
 
