@@ -14,7 +14,7 @@ import {
   sendLeftRequests,
   writeByCard,
 } from './direct-chat-invite'
-import { isInvitedByLink, isRequestRefused } from './request-notes'
+import { isInvitedByLink, isRequestRefused, isRequestUnanswered } from './request-notes'
 
 const BORIS = 'did:kiv:avatar-boris'
 const CHAT = 'dev:boris:1'
@@ -224,7 +224,7 @@ describe('with a request that nobody answers', () => {
     expect(outcome).toMatchObject({ delivered: false, refusal: { code: 'request-waits' } })
   })
 
-  it('sends it again every ten minutes, for less than a day', async () => {
+  it('sends it again every ten minutes, for less than a day, and then says so', async () => {
     showChat('invited')
     await vi.advanceTimersByTimeAsync(TEN_MINUTES)
     expect(requests()).toHaveLength(2)
@@ -232,10 +232,14 @@ describe('with a request that nobody answers', () => {
     contract.refuse('knock.send', 'timeout', 1)
     await vi.advanceTimersByTimeAsync(2 * TEN_MINUTES)
     expect(requests()).toHaveLength(4)
+    expect(isRequestUnanswered(CHAT)).toBe(false)
     await vi.advanceTimersByTimeAsync(24 * 6 * TEN_MINUTES)
     const sent = requests().length
     expect(sent).toBeLessThan(24 * 6)
     expect(localStorage.getItem(NOTE)).toBeNull()
+    expect(isRequestUnanswered(CHAT)).toBe(true)
+    await createAndDeliverDirectChat(order)
+    expect(isRequestUnanswered(CHAT)).toBe(false)
   })
 
   it('asks to come back again every ten minutes until the user is in the chat', async () => {

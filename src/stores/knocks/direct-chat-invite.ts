@@ -27,6 +27,7 @@ import {
   isInvitedByLink,
   noteInvitedByLink,
   noteRequestRefused,
+  noteRequestUnanswered,
   REQUEST_NOTE_PREFIX,
 } from './request-notes'
 
@@ -219,6 +220,7 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
 ): Promise<Outcome> {
   const request = { ...knock, askedAt }
   const changeNote = keepPageNote(REQUEST_NOTE_PREFIX + knock.chat, request)
+  noteRequestUnanswered(knock.chat, false)
   let isRepeated = false
   try {
     const outcome = await send()
@@ -278,7 +280,8 @@ async function sendAgain(request: NotedKnock): Promise<void> {
   const { askedAt, sentAt: _, ...knock } = request
   // A time ahead of ours comes from a clock that has been set back since.
   const isOld = Math.abs(Date.now() - askedAt) > GIVE_UP_MS
-  if (isOld || !(await isStillAwaited(knock, askedAt))) return
+  if (isOld) return noteRequestUnanswered(knock.chat, true)
+  if (!(await isStillAwaited(knock, askedAt))) return
   await whileNoted(knock, () => sendDirectKnock(knock), askedAt)
 }
 

@@ -6,6 +6,7 @@ export const REQUEST_NOTE_PREFIX = 'kiv-sending-request:'
 
 const invitedByLink = notedChats('kiv-invited-by-link:')
 const refused = notedChats('kiv-refused-request:')
+const unanswered = notedChats('kiv-unanswered-request:')
 
 /** Whether the other person of a direct chat can only come by the link, since the request was refused. */
 export const isInvitedByLink = invitedByLink.has
@@ -14,6 +15,10 @@ export const noteInvitedByLink = invitedByLink.note
 /** Whether the request for a direct chat was refused, and the person has no link either. */
 export const isRequestRefused = refused.has
 export const noteRequestRefused = refused.note
+
+/** Whether the request for a direct chat is no longer repeated, although nobody has answered it. */
+export const isRequestUnanswered = unanswered.has
+export const noteRequestUnanswered = unanswered.note
 
 /** A set of chat ids in localStorage. */
 function notedChats(prefix: string) {

@@ -1,5 +1,9 @@
 import type { ChatRow } from '@/client/contract/types'
-import { isInvitedByLink, isRequestRefused } from '@/stores/knocks/request-notes'
+import {
+  isInvitedByLink,
+  isRequestRefused,
+  isRequestUnanswered,
+} from '@/stores/knocks/request-notes'
 import { screenState } from '@/stores/screen-state'
 
 /** Returns why the other person of a direct chat cannot be reached there, if that is so. */
@@ -14,16 +18,20 @@ export function missingPeer(chat: ChatRow | undefined): 'awaited' | 'left' | und
   return seat.isActive ? undefined : 'left'
 }
 
-/** Returns what the other person of a direct chat has to do before the user's messages reach them, if anything. */
+/**
+ * Returns what a direct chat waits for, if the other person is not in it. With 'again', the user has to
+ * ask once more.
+ */
 export function awaitedStep(
   chat: ChatRow | undefined,
   mayPost: boolean,
-): 'peer' | 'link' | 'return' | undefined {
+): 'peer' | 'link' | 'again' | 'return' | undefined {
   // Once the user has left the chat, nobody is asked into it any more.
   const reason = mayPost && missingPeer(chat)
   if (!chat || !reason) return undefined
   // What the user writes meanwhile is sent when the other person is back.
   if (reason === 'left') return 'return'
   if (chat.awaitsMessages || isRequestRefused(chat.id)) return undefined
+  if (isRequestUnanswered(chat.id)) return 'again'
   return isInvitedByLink(chat.id) ? 'link' : 'peer'
 }
