@@ -583,7 +583,7 @@ it('stops showing a call once the user has blocked the caller', async () => {
 })
 
 it.each([
-  ['left it', () => anna!.service.leaveCall(), 6000],
+  ['left it', () => anna!.service.leaveCall(), 100],
   ['vanished', async () => room.cut(anna!), 21_000],
 ])('names somebody who is still in the call once the caller has %s', async (_, go, ms) => {
   const [clara, dora] = [room.device('clara'), room.device('dora')]

@@ -66,7 +66,7 @@ function hasListened({ company }: CallState, chatId: string, cid: string): boole
 }
 
 /** Returns the spot of a device that is in a call, if one has just been heard there. */
-function heardInCall(
+export function heardInCall(
   { company }: CallState,
   chatId: string,
   cid: string,

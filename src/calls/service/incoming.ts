@@ -2,13 +2,15 @@ import { logError } from '@/base/errors'
 import type { CallEventArrival } from '@/chat/ports'
 import {
   CALL_ABANDONED_AFTER_MS,
+  deviceOfSpot,
+  didOfSpot,
   type IncomingCallEvent,
   RING_EXPIRY_MS,
   spotOf,
 } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
 import type { CallTabMessage } from './call-tabs'
-import { followCompany, isDeserted, mayBeGreeted } from './company'
+import { followCompany, heardInCall, isDeserted, mayBeGreeted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
@@ -386,9 +388,8 @@ function onLeave(
   // heard by then, unless it has lost its connection.
   if (known?.cid === event.cid)
     known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
-  // The caller whom the call banner names has left. The next member who announces the call replaces them.
   if (known?.cid === event.cid && known.from === event.from && !known.own)
-    state.updateObserved(known, { hasCallerLeft: true })
+    replaceCaller(state, known)
   // The user has hung up on another device. If others go on, their next heartbeat shows the call again.
   const isOwn = known?.own === 'device' && known.from === event.from
   if (isOwn && known.fromDevice === event.device && state.forget(chatId, 'left there', event.cid))
@@ -398,6 +399,22 @@ function onLeave(
   reconcile(session)
   state.notify()
   checkCompany(state, session, event.from)
+}
+
+/** Names somebody else who is in a call, because the caller whom the call banner names has left. */
+function replaceCaller(state: CallState, call: ObservedCall): void {
+  const { chatId, cid } = call
+  const spot = heardInCall(state, chatId, cid)
+  // Otherwise, the next member who announces the call replaces the caller.
+  if (!spot || state.deps.isBlocked(didOfSpot(spot)))
+    return void state.updateObserved(call, { hasCallerLeft: true })
+  const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
+  const fromName = state.deps.getParticipantName(chatId, from)
+  // A call that still rings must stop soon, unless the next heartbeat confirms that somebody is in it.
+  const hasCallerLeft = !call.ongoing
+  const callerSeen = Date.now()
+  state.updateObserved(call, { from, fromDevice, fromName, hasCallerLeft, callerSeen })
+  state.notify()
 }
 
 async function forgetIfDeserted(
