@@ -14,6 +14,7 @@ import {
   sendLeftRequests,
   writeByCard,
 } from './direct-chat-invite'
+import { heldKnockNote } from './knock-notes'
 import { isInvitedByLink, isRequestRefused, isRequestUnanswered } from './request-notes'
 
 const BORIS = 'did:kiv:avatar-boris'
@@ -31,6 +32,7 @@ beforeEach(() => {
   contract.answer('invite.create', () => ({ url: 'link' }))
   contract.push('chats', [])
   contract.push('blocked', { blocked: [] })
+  contract.push('knocks', { knocks: [] })
   fakeStores(contract)
   setKeySharingPolicy(() => true)
   setKeySharingAsker(confirm.mockReset().mockResolvedValue(true))
@@ -68,6 +70,8 @@ it('creates a chat once, and invites by knock and by link after a single questio
 })
 
 it('joins the chat that the person has offered, and sends the note there', async () => {
+  const request = { id: '1', from: { id: BORIS, name: 'Boris' }, text: 'Coffee?', at: '' }
+  contract.push('knocks', { knocks: [request] })
   contract.answer('send', () => ({ messageId: 'note' }))
   fakeStores(contract, { ...fakeEngine(), acceptOfferOf: async () => 'theirs' })
   const outcome = await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
@@ -76,6 +80,7 @@ it('joins the chat that the person has offered, and sends the note there', async
     { name: 'knock.send', params: { chat: 'theirs', to: BORIS } },
     { name: 'send', params: { chat: 'theirs', text: 'Tea?' } },
   ])
+  expect(heldKnockNote('theirs', false)).toEqual({ from: 'Boris', text: 'Coffee?' })
 })
 
 it('accepts the request to come back to a chat that the user has left', async () => {

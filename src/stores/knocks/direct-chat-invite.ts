@@ -23,6 +23,7 @@ import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
+import { holdKnockNote } from './knock-notes'
 import {
   isInvitedByLink,
   noteInvitedByLink,
@@ -128,12 +129,17 @@ async function findDirectChat(did: string): Promise<ChatRow | undefined> {
 async function acceptOffer(order: DirectChatOrder): Promise<string | undefined> {
   const { targetDid: to, targetName: name, card } = order
   const { pageEngine } = await chatStorePorts.get().loadEngine()
+  const waiting = once(chatContract(), 'knocks', {}).catch(() => undefined)
   const chat = await pageEngine.acceptOfferOf(to).catch((error: unknown) => {
     console.warn('[DirectChatInvite] Their offer cannot be accepted:', error)
     return undefined
   })
+  if (!chat) return undefined
   // If they have deleted that chat since, this asks them into it. Otherwise they see nothing of it.
-  if (chat) void sendDirectKnock({ to, chat, name, ...(card && { card }) })
+  void sendDirectKnock({ to, chat, name, ...(card && { card }) })
+  // Their request leaves the list now, perhaps unread.
+  const request = (await waiting)?.knocks.find(({ from, refusal }) => from.id === to && !refusal)
+  if (request?.text) holdKnockNote(chat, { from: name || abbreviateDid(to), text: request.text })
   return chat
 }
 
