@@ -278,7 +278,7 @@ it.each([
   const lost = people[name]
   const { service } = people[name === 'anna' ? 'boris' : 'anna']
   const { presence, silentChats, heardAt } = service.state
-  const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now())
+  const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now() - 60_000)
   await until(() => expect(heardAt.has(chat)).toBe(true))
   await followSilentPeer(service, chat, 0)
   expect(silentChats.size).toBe(0)
@@ -298,7 +298,8 @@ it.each([
   // An old account file brings back the identity, but not the chat.
   const restored = await (await lost.device(name, relay)).openMailbox(relay)
   lost.fuse.blow()
-  onlineSince.mockReturnValue(Date.now() + 3_600_000)
+  // They come back soon after they were last heard.
+  onlineSince.mockReturnValue(Date.now() + 1000)
   await followSilentPeer(service, chat, 0)
   expect([...silentChats]).toEqual([chat])
   // A reloaded page does not repeat the offer.

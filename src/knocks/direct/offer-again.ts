@@ -12,8 +12,6 @@ import { knockDirectInWindow } from './knock-direct-in-window'
 
 /** Two devices that have the chat hear each other within this time of a start or a request for news. */
 const SILENCE_MS = 30_000
-/** How long after somebody has connected a relay may report it. */
-const REPORT_DELAY_MS = 60_000
 
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
 const OFFERED_PREFIX = 'kiv-offered-again:'
@@ -42,7 +40,7 @@ export async function followSilentPeer(
   if (!to) return
 
   const heardAt = () => state.heardAt.get(chatId) ?? 0
-  const isSilent = () => (state.presence.onlineSince(to) ?? 0) - REPORT_DELAY_MS > heardAt()
+  const isSilent = () => (state.presence.onlineSince(to) ?? 0) > heardAt()
 
   const check = async () => {
     const number = ++following.check
@@ -50,8 +48,8 @@ export async function followSilentPeer(
     const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
     if (heardAt() > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
-    // After a short interruption, a relay reports people as newly online, although their devices
-    // send no request that we could hear. So ask for news first.
+    // A relay may report people only after their device was heard. After a short interruption, it reports
+    // them as newly online, although their devices send no request that we could hear. So ask for news first.
     await context.syncCoordinator?.initiateSync(chatId, undefined, { byHand: true })
     await sleep(silenceMs)
     if (number !== following.check) return
