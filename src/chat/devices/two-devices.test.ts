@@ -352,6 +352,18 @@ it('erases a blocked chat on both devices, and refuses to block the storage chat
   await expect(phone.client.service.sendLeaveEvent(storage)).rejects.toThrow()
 })
 
+it('blocks a chat even if the page closes while it is being erased', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { service } = phone.client
+  const chat = await phone.client.create()
+  const purge = vi.spyOn(service, 'purgeChat').mockReturnValue(new Promise(() => {}))
+  void phone.command('block.add', { chat })
+  await until(() => expect(purge).toHaveBeenCalled())
+  const again = await phone.restart()
+  expect(await again.values('blocked')).toMatchObject([{ key: `chat:${chat}` }])
+  await until(async () => expect(await again.client.db.chats.get(chat)).toBeUndefined())
+})
+
 it('blocks a chat for the identity that takes part in it, whichever one is current', async () => {
   const phone = await AccountDevice.named('phone', await testRelay())
   const { service, db } = phone.client

@@ -57,8 +57,9 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
     if (await chats.db.chats.get(chatId)) await chats.leaveChat(chatId)
     // The chat's row tells whose list it is on, so take it off before erasing it.
     await dropFromAccount(chatId)
-    await chats.purgeChat(chatId)
+    // If the page closes while it erases a long history, the next one finds the block and goes on.
     await setBlocked(blocks, chatId, true)
+    await chats.purgeChat(chatId)
   }
 
   return {
