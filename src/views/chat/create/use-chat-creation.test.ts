@@ -59,6 +59,8 @@ describe('useChatCreation', () => {
   const createChat = vi.fn<(chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>>()
   const writeTo = vi.fn<ChatCreationDeps['writeTo']>()
   const pickPicture = vi.fn<() => Promise<string | undefined>>()
+  const isShown = vi.fn<() => boolean>()
+  const onUnseenError = vi.fn<(message: string) => void>()
   const fresh = () =>
     useChatCreation({
       t: i18n.global.t,
@@ -69,10 +71,14 @@ describe('useChatCreation', () => {
       onInvited: async () => {},
       pickPicture,
       onCreated: (chatId) => created.push(chatId),
+      isShown,
+      onUnseenError,
     })
 
   beforeEach(() => {
     created.length = 0
+    isShown.mockReset().mockReturnValue(true)
+    onUnseenError.mockReset()
     createChat.mockReset().mockResolvedValue({ ok: true, value: { chatId: 'a:tea:1' } })
   })
 
@@ -185,4 +191,19 @@ describe('useChatCreation', () => {
     await sent
     expect([form.name, error.value, isBusy.value]).toEqual(['Coffee', '', false])
   })
+
+  it.each(['group', 'direct'] as const)(
+    'tells the user that a %s chat was not created after they have closed the form',
+    async (type) => {
+      const { chooseType, typeName, typeDid, submit } = fresh()
+      chooseType(type)
+      typeName('Tea')
+      if (type === 'direct') typeDid('did:vera')
+      createChat.mockRejectedValueOnce(new Error('gone'))
+      writeTo.mockRejectedValueOnce(new Error('gone'))
+      isShown.mockReturnValue(false)
+      await submit()
+      expect(onUnseenError.mock.calls).toEqual([['Failed to create chat. Please try again.']])
+    },
+  )
 })

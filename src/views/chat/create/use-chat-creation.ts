@@ -25,6 +25,10 @@ export interface ChatCreationDeps {
   /** Resolves with a data URL, or undefined if the user cancels. Rejects if it is no picture. */
   pickPicture: () => Promise<string | undefined>
   onCreated: (chatId: string) => void
+  /** Whether the user sees the form, and so its error. */
+  isShown: () => boolean
+  /** Tells the user why a chat was not created whose form they have closed. */
+  onUnseenError: (message: string) => void
   /** Tells the user how the invite to a direct chat went. */
   onInvited: (outcome: DirectInviteOutcome) => Promise<void>
 }
@@ -146,9 +150,14 @@ export function useChatCreation(deps: ChatCreationDeps) {
       if (own === run) onCreated(outcome.chatId)
       await deps.onInvited(outcome)
     } catch (failure) {
-      if (own === run) error.value = wordsFor(failure)
+      showError(own, wordsFor(failure))
     }
     if (own === run) isBusy.value = false
+  }
+
+  function showError(own: number, message: string): void {
+    if (own === run && deps.isShown()) error.value = message
+    else if (message) deps.onUnseenError(message)
   }
 
   function wordsFor(failure: unknown): string {
@@ -177,9 +186,9 @@ export function useChatCreation(deps: ChatCreationDeps) {
       console.error('Failed to create chat:', failure)
       return { ok: false as const, code: undefined, message: '' }
     })
+    if (own === run) isBusy.value = false
+    if (!answer.ok) return showError(own, refusalWords(answer, t, 'chat.create.error_failed'))
     if (own !== run) return
-    isBusy.value = false
-    if (!answer.ok) return void (error.value = refusalWords(answer, t, 'chat.create.error_failed'))
     console.log('[CreateChatModal]', answer.value.chatId)
     onCreated(answer.value.chatId)
   }
