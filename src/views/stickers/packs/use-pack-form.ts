@@ -2,6 +2,7 @@ import { computed, onScopeDispose, shallowReactive } from 'vue'
 import { isCollectionRejection } from '@/collections/rules/checks'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import {
   MAX_PACK_STICKERS,
   type PackPhase,
@@ -81,6 +82,7 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
   /** Runs the form's action. Returns undefined if it failed, and shows why. */
   async function run<Result>(action: () => Promise<Result>): Promise<Result | undefined> {
     Object.assign(form, { error: '', isBusy: true, progress: undefined })
+    const stopAsking = askBeforeLeaving()
     try {
       return await action()
     } catch (error) {
@@ -91,6 +93,7 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
         : caughtWords(error, t, failureKey)
       return undefined
     } finally {
+      stopAsking()
       form.isBusy = false
     }
   }
