@@ -1,6 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useDialog } from '@/shell/dialogs/use-dialog'
 import { useChatStore } from '@/stores/chat'
@@ -55,7 +56,9 @@ export function useForwarding() {
   /** Ignored while another batch is being sent, because that batch is still selected. */
   async function forwardMany(messages: DraggedMessages, target: string): Promise<void> {
     if (busy.value || target === messages.chatId || !messages.ids.length) return
-    await whileBusy(() => forwardInOrder(messages, target))
+    // If the page closed now, nothing would say which of them are missing.
+    const stopAsking = askBeforeLeaving()
+    await whileBusy(() => forwardInOrder(messages, target)).finally(stopAsking)
   }
 
   return {
