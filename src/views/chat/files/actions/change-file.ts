@@ -1,3 +1,4 @@
+import { combineStops } from '@/base/combine-stops'
 import { editableTagFields, tagFieldLabelKey } from '@/files/describe/info-blocks'
 import { mimeOf } from '@/files/describe/media-types'
 import { pickedFromFile } from '@/files/describe/picked-file'
@@ -5,7 +6,9 @@ import { translate } from '@/locales'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { pickFile } from '@/media/pick-file'
 import { infoTagsOf } from '@/protocol/events/info-tags'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { confirmDialog, type ConfirmDialogOptions } from '@/shell/dialogs/dialog-queue'
+import { noteUnsent } from '@/shell/files-in-flight'
 import { useChatStore } from '@/stores/chat'
 import type { FileRecord } from '@/stores/files/file-record'
 import { escapeHtml } from '@/text/escape-html'
@@ -52,7 +55,10 @@ export async function attachPart({ id, chatId }: FileRecord): Promise<void> {
   })
   if (!fields) return
   const part = { kind: isAudio ? 'audio' : 'subtitles', lang: fields.lang?.trim() || undefined }
-  valueOrThrow(await useChatStore().attachPartTo(chatId, id, pickedFromFile(file), part))
+  // An audio track can be as large as a film.
+  const noteEnd = combineStops(askBeforeLeaving(), noteUnsent([file.name]))
+  const attaching = useChatStore().attachPartTo(chatId, id, pickedFromFile(file), part)
+  valueOrThrow(await attaching.finally(noteEnd))
   toast(translate(isAudio ? 'audio_track.attached' : 'subtitles.attached'), 2000, 'success')
 }
 
