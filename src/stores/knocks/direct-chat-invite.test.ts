@@ -2,9 +2,11 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
+import { setOwnIdentities } from '@/account/current-user'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import type { AvatarRow } from '@/storage/schema'
 import type { PeerCard } from '@/protocol/contact/cards'
 import {
   askToComeBack,
@@ -137,6 +139,18 @@ it.each<Partial<ChatRow>>([{ leftAt: new Date() }, { isRemoved: true }])(
     expect(contract.asked).toMatchObject([{ name: 'knock.send', params: { text: 'Tea?' } }])
   },
 )
+
+it('leaves the chat that the person has with another identity of the user', async () => {
+  const work = { id: 'work', did: 'did:kiv:avatar-work' } as AvatarRow
+  setOwnIdentities([{ ...work, id: 'anna', did: 'did:kiv:avatar-anna' }, work])
+  onTestFinished(() => setOwnIdentities([]))
+  showChat('joined')
+  const active = [BORIS, work.did].map((did) => ({ did, ...KEYS.joined }) as MemberEntry)
+  contract.push('members', { chatId: CHAT, active, former: [], loaded: true })
+  expect(await createOrFindDirectChat(order)).toMatchObject({ existed: false })
+  const asWork = { ...order, creatorAvatarId: work.id }
+  expect(await createOrFindDirectChat(asWork)).toEqual({ chatId: CHAT, existed: true })
+})
 
 it('finds the chat in which both people are, if they have several', async () => {
   const chat = { type: 'direct', peer: BORIS } as ChatRow

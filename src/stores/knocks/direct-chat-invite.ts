@@ -102,7 +102,7 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 }
 
 async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
-  const found = await findDirectChat(order.targetDid)
+  const found = await findDirectChat(order)
   const isOutside = Boolean(found?.leftAt || found?.isRemoved)
   if (found && !isOutside) return { chatId: found.id, existed: true }
   const offered = await acceptOffer(order)
@@ -112,14 +112,35 @@ async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
   return createDirectChat(order)
 }
 
-async function findDirectChat(did: string): Promise<ChatRow | undefined> {
+async function findDirectChat({
+  targetDid: did,
+  creatorAvatarId,
+}: DirectChatOrder): Promise<ChatRow | undefined> {
   const chats = await once(chatContract(), 'chats', {})
-  const direct = chats.filter(({ peer, type }) => type === 'direct' && peer === did)
+  const direct: ChatRow[] = []
+  for (const chat of chats)
+    if (chat.type === 'direct' && chat.peer === did && (await mayBeOf(creatorAvatarId, chat.id)))
+      direct.push(chat)
   const open = direct.filter(({ leftAt }) => !leftAt)
   // There are several if the person lost a device and created another chat. Choose one that they are in.
   if (open.length > 1)
     for (const chat of open) if (await peerIsActiveMember(chat.id, did)) return chat
   return open[0] ?? direct[0]
+}
+
+/**
+ * Whether no other identity of the user has the chat instead. In that one, the person would learn that
+ * both identities are the same user.
+ */
+async function mayBeOf(avatarId: string, chatId: string): Promise<boolean> {
+  const own = ownIdentities()
+  if (own.length < 2) return true
+  const members = await waitForMembersLoaded(chatContract(), chatId)
+  const dids = new Set(
+    [...(members?.active ?? []), ...(members?.former ?? [])].map(({ did }) => did),
+  )
+  const seated = own.filter(({ did }) => dids.has(did))
+  return !seated.length || seated.some(({ id }) => id === avatarId)
 }
 
 /**
