@@ -39,19 +39,23 @@ export async function acceptKnock(context: ChatContext, id: string): Promise<str
 }
 
 /**
- * Joins the direct chat that somebody has offered us last, also if we declined it. Returns its id, or
- * undefined if there is no such offer.
+ * Joins the direct chat that somebody has offered the current identity last, also if we declined it. Returns
+ * its id, or undefined if there is no such offer.
  */
 export async function acceptLastOfferOf(
   context: ChatContext,
   senderDid: string,
 ): Promise<string | undefined> {
   const knocks = await context.db.knocks.where({ senderDid }).sortBy('receivedAt')
-  const offer = knocks.findLast(
+  const offers = knocks.filter(
     ({ status, content }) =>
       (status === 'pending' || status === 'declined') && isDirectRequestKnock(content),
   )
-  return offer && acceptOffer(context, offer)
+  // If another identity answered, the person would learn that it belongs to the same user.
+  for (const offer of offers.toReversed())
+    if ((await addresseeOf(context, offer)).id === context.ports.identity.current()?.id)
+      return acceptOffer(context, offer)
+  return undefined
 }
 
 /** Like `acceptKnock`, whatever has been answered to the knock before. */

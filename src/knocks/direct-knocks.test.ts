@@ -151,6 +151,10 @@ it('brings both into the chat of a declined request, which its sender has left s
   await declineKnock(boris.service, await nextKnock(boris))
   await anna.service.leaveChat(chat)
 
+  const current = vi.spyOn(boris.service.ports.identity, 'current')
+  current.mockReturnValue({ ...boris.avatar, id: 'work', did: 'did:kiv:avatar-work' })
+  expect(await acceptLastOfferOf(boris.service, anna.did)).toBeUndefined()
+  current.mockRestore()
   expect(await acceptLastOfferOf(boris.service, anna.did)).toBe(chat)
   await boris.say(chat, 'Hello')
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
