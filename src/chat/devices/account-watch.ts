@@ -171,7 +171,9 @@ async function leaveDroppedChat(
   await leaveAgain(context, chatId)
   // Somebody who was removed sends no departure, so this device learns of it only here.
   const seat = await anySeatOf(context, chatId, identity.did)
-  if (seat?.isActive === false) await leaveChat(context, chatId)
+  const speaker = await context.identities.seatIdentityOf(chatId)
+  // Another identity of the user may be in the chat.
+  if (seat?.isActive === false && speaker?.did === identity.did) await leaveChat(context, chatId)
 }
 
 /** Drops the records whose chat and keys are all stored, since every start meets them again. */

@@ -50,6 +50,10 @@ export const affectsMembership = (event: ProtocolEvent): boolean =>
 export const isBatchable = (event: ProtocolEvent): boolean =>
   isMessageEnvelope(event) || event.T === 'SC'
 
+/** Returns a sender's time by the relay's clock, like that of messages. A lie must not lead into the future. */
+const shownTimeOf = (chatId: string, metadata: ProtocolEvent, claimed: number): Date =>
+  microsToDate(Math.min(relayTimeOf(metadata, claimed), orderKeyNow(chatId)))
+
 /** Converts an event to a reaction. Returns undefined if it lacks a message id or an emoji. */
 export function toReaction({
   transport,
@@ -69,7 +73,7 @@ export function toReaction({
     senderDid,
     timestamp,
     wallClockTime: microsToDate(timestamp),
-    givenAt: microsToDate(relayTimeOf(metadata, timestamp)),
+    givenAt: shownTimeOf(chatId, metadata, timestamp),
     // Passing the envelope marks the event as materialized in the same transaction.
     envelope: JSON.stringify(transport),
   }
@@ -91,7 +95,6 @@ export function toReadReceipt({ transport, metadata, content }: VerifiedEvent): 
         .filter((id) => !isOverlongId(id))
     : []
   const claimed = typeof rat === 'number' ? rat * 1_000_000 : ts
-  // Messages show their times on the relay's clock. A lie must not show one as read in the future.
-  const readAt = microsToDate(Math.min(relayTimeOf(metadata, claimed), orderKeyNow(chatId)))
+  const readAt = shownTimeOf(chatId, metadata, claimed)
   return { eventId, chatId, senderDid, senderName: senderDid, messageIds, readAt }
 }
