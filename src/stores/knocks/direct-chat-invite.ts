@@ -21,6 +21,7 @@ import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
+import { isMemberOf } from '../chat/open-chat-row'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
 import { holdKnockNote } from './knock-notes'
@@ -94,7 +95,9 @@ const creations = new SingleFlight<object, DirectChat>()
  * asked before that, so a refusal leaves nothing behind.
  */
 export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
-  return creations.share(creations, order.targetDid, async () => {
+  // The answer depends on the identity that writes.
+  const key = `${order.creatorAvatarId} ${order.targetDid}`
+  return creations.share(creations, key, async () => {
     // Another tab may be creating the chat.
     const release = await acquireTabLock(`kiv-direct-chat:${order.targetDid}`)
     return findOrCreate(order).finally(release)
@@ -103,11 +106,10 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 
 async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
   const found = await findDirectChat(order)
-  const isOutside = Boolean(found?.leftAt || found?.isRemoved)
-  if (found && !isOutside) return { chatId: found.id, existed: true }
+  if (found && isMemberOf(found)) return { chatId: found.id, existed: true }
   const offered = await acceptOffer(order)
   if (offered) return { chatId: offered, existed: true, isTheirs: true }
-  if (found) return { chatId: found.id, existed: true, isOutside }
+  if (found) return { chatId: found.id, existed: true, isOutside: true }
   if (!order.card) await requireRecipient(order.targetDid)
   return createDirectChat(order)
 }
@@ -121,7 +123,7 @@ async function findDirectChat({
   for (const chat of chats)
     if (chat.type === 'direct' && chat.peer === did && (await mayBeOf(creatorAvatarId, chat.id)))
       direct.push(chat)
-  const open = direct.filter(({ leftAt }) => !leftAt)
+  const open = direct.filter(isMemberOf)
   // There are several if the person lost a device and created another chat. Choose one that they are in.
   if (open.length > 1)
     for (const chat of open) if (await peerIsActiveMember(chat.id, did)) return chat
@@ -320,8 +322,7 @@ async function isStillAwaited({ chat, to }: DirectKnock, askedAt: number): Promi
   const chats = await once(chatContract(), 'chats', {})
   const row = chats.find(({ id }) => id === chat)
   if (!row || Number(row.leftAt ?? 0) >= askedAt) return false
-  const isOutside = row.leftAt || row.isRemoved
-  if (!isOutside && (await peerIsActiveMember(chat, to))) return false
+  if (isMemberOf(row) && (await peerIsActiveMember(chat, to))) return false
   const list = await once(chatContract(), 'blocked', {}).catch(() => null)
   if (list?.blocked.some(({ did }) => did === to)) return false
   const members = await waitForMembersLoaded(chatContract(), chat)
@@ -378,7 +379,7 @@ const isStartedBy = (
 async function mayInvite(chatId: string, did: string): Promise<boolean> {
   const chats = await once(chatContract(), 'chats', {})
   const row = chats.find(({ id }) => id === chatId)
-  if (row?.leftAt || row?.isRemoved) return false
+  if (row && !isMemberOf(row)) return false
   const members = await waitForMembersLoaded(chatContract(), chatId)
   return members === null || !isStartedBy(did, row, members)
 }

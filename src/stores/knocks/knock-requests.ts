@@ -19,7 +19,10 @@ export interface KnockRequest {
 
 export type KnockVerdict = 'accepted' | 'declined'
 
-/** The pending requests of people who are not blocked, newest first. The page watches them once, from the first call on. */
+/**
+ * The pending requests of people who are not blocked, newest first. The page watches them once, from the first
+ * call on.
+ */
 export const useKnockRequests = createGlobalState(() => {
   const pending = shallowRef<readonly KnockEntry[]>([])
   watchView(chatContract(), 'knocks', {}, ({ knocks }) => (pending.value = knocks))

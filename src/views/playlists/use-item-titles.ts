@@ -43,6 +43,8 @@ export function useItemTitles(
       if (message?.isDeleted) return translate('message_item.deleted')
       if (isPersonBlocked(message?.senderAvatarId)) return translate('blocked.message_hidden')
       const words = message?.content.trim().slice(0, MAX_MESSAGE_CHARS)
+      const file = firstFileOf(pointer.i)
+      if (!words && file && !files.isLoaded(file)) return undefined
       return words || (message && previewOf(message)) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined
