@@ -10,6 +10,7 @@ import {
 } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { CHAT_CLASS_GROUP } from '@/files/space/eviction'
 import { MediaStorageUsage } from '@/files/space/media-storage-usage'
 import { BLOB_MIN_GAP_MS } from '@/files/transfer/pace'
 import { getDeviceId } from '@/relay/device-id'
@@ -61,6 +62,19 @@ test('a file that others have fetched exists only here once they have left the c
   await clara.service.leaveChat(chat)
   const space = anna.service.space!
   await until(async () => expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]))
+})
+
+test.each(['was removed', 'has left'])('files exist only here once the user %s', async (how) => {
+  const { anna, boris, chat } = await threeMembers()
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  await untilRow(boris, id)
+  await filesOf(boris).ensureFile(id, chat)
+  const space = boris.service.space!
+  expect(await space.onlyHereByChat()).toEqual([])
+  if (how === 'was removed') await anna.service.removeParticipant(chat, boris.did)
+  else await boris.service.leaveChat(chat)
+  await until(async () => expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]))
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
 })
 
 test('a forwarded file is found with a member who had it before, although the original is deleted', async () => {

@@ -39,6 +39,8 @@ export interface ChatSpaceDeps {
   membersOf: (chatId: string) => number
   /** Makes the member counts of all chats known. */
   loadMembers?: () => Promise<unknown>
+  /** Whether the user has left the chat or was removed, so that its members send them none of its files. */
+  hasLostAccess?: (chat: ChatRow) => Promise<boolean>
   /** Returns true if everybody else has left the chat, so that no other device can send its files again. */
   isDeserted?: (chatId: string) => boolean
   /** Returns the user's storage limit in bytes, if they set one. */
@@ -65,7 +67,7 @@ interface ChunkOwner {
   isOwn: boolean
   /** Whether another device has announced or fetched the file, and can be counted on to keep it. */
   isElsewhere: boolean
-  /** Whether the user has left the chat. Its members do not tell what they hold any more, nor send it. */
+  /** Whether the user is no longer in the chat. Its members do not tell what they hold any more, nor send it. */
   isLeft: boolean
 }
 
@@ -276,7 +278,7 @@ export class ChatSpace {
   async findCopies(onFound: () => void): Promise<void> {
     const { rows, policy, owners } = await this.facts()
     const { fileMetadata } = this.deps.db
-    const onlyHere = rows.filter((row) => onlyHereChatOf(row, policy))
+    const onlyHere = rows.filter((row) => !row.isLeft && onlyHereChatOf(row, policy))
     const files = await fileMetadata.bulkGet(filesWith(onlyHere, owners))
     const unfetched = files.flatMap((file) =>
       file && isAnnouncedHere(file) && !file.isHeldElsewhere ? file : [],
@@ -318,7 +320,9 @@ export class ChatSpace {
       this.deps.loadMembers?.(),
     ])
     const publicChats = new Set(chats.filter(isPublicChannel).map(({ id }) => id))
-    const leftChats = new Set(chats.filter(chatIsLeft).map(({ id }) => id))
+    const isLost = await Promise.all(chats.map(async (chat) => this.deps.hasLostAccess?.(chat)))
+    const lostChats = new Set(chats.filter((_, at) => isLost[at]).map(({ id }) => id))
+    const leftChats = new Set([...lostChats, ...chats.filter(chatIsLeft).map(({ id }) => id)])
     const desertedChats = new Set(
       chats.map(({ id }) => id).filter((id) => this.deps.isDeserted?.(id)),
     )
@@ -330,7 +334,8 @@ export class ChatSpace {
       // Readers come and go, so a public channel's author keeps its files. A device that has sent a newer
       // snapshot of the account deletes the older ones, which the account's other devices keep.
       const isSuperseded = row.name === VAULT_FILE && eventId && row !== latestSnapshot
-      const isKept = !publicChats.has(chat) && !desertedChats.has(chat) && !isSuperseded
+      const isKept =
+        ![publicChats, desertedChats, lostChats].some((set) => set.has(chat)) && !isSuperseded
       const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
       const isLeft = leftChats.has(chat)
       const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere, isLeft }
@@ -351,7 +356,7 @@ export class ChatSpace {
       const isElsewhereIn = (chat: string) =>
         users.some((user) => user.chat === chat && user.isElsewhere)
       const unfetched = users.filter(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
-      const isUnfetched = unfetched.length > 0
+      const isLastCopy = unfetched.length > 0 || users.some(({ chat }) => lostChats.has(chat))
       // In a chat without other members, nobody could send a forwarded file back.
       const alone = [
         ...users.filter(({ chat }) => desertedChats.has(chat)),
@@ -361,7 +366,7 @@ export class ChatSpace {
       // file stays while one of them keeps it for ever.
       const chats = [...new Set([...alone, ...users, ...everywhere].map(({ chat }) => chat))]
       const isElsewhere = !alone.length && users.some((user) => user.isElsewhere)
-      rows.push({ ...chunk, chats, isUnfetched, isElsewhere, isLeft })
+      rows.push({ ...chunk, chats, isLastCopy, isElsewhere, isLeft })
     })
     return { readAt, rows, policy: (chat) => policies.get(chat), owners }
   }
@@ -416,8 +421,8 @@ const sizeOf = (chunks: readonly { size: number }[]): number =>
 /**
  * Returns the class under which a chunk is reported. One that another device has can come back like a
  * group's, although making room keeps it: there may be only one such device, or the file was forwarded
- * to a group that only this device can supply. Returns undefined for what is neither only here nor can be
- * had again, because the user has left the chat.
+ * to a group that only this device can supply. Returns undefined for what is neither only here nor comes back
+ * by itself, because the user has left a public channel or removed a sticker pack.
  */
 function shownClassOf(row: ChunkInChats, policy: ChatPolicyLookup): ChatClass | undefined {
   const known = chunkSpaceClass(row, policy)

@@ -4,6 +4,7 @@ import { createMediaPreloader } from '@/files/auto/create-media-preloader'
 import type { FileServiceDeps } from '@/files/service/deps'
 import { FileService } from '@/files/service/file-service'
 import { getStorageBridge } from '@/platform/native/storage'
+import type { ChatRow } from '@/storage/schema'
 import type { ApplyOwnEvent, ChatContext } from '../chat-context'
 import { handleServiceFile } from '../devices/chat-list-sync'
 import { isPublicChannel } from '../membership/is-public-channel'
@@ -26,6 +27,7 @@ export function startFiles(context: ChatContext, deviceId: string): void {
     db,
     membersOf: (chatId) => membershipCache.get(chatId)?.activeCount() ?? 0,
     loadMembers: () => membershipCache.warmAll(db),
+    hasLostAccess: (chat) => hasLostAccess(context, chat),
     isDeserted: (chatId) => !hasOtherDevices.value && hasOnlyFormerPeers(context, chatId),
     budget: () => numberOrNull(context.ports.identity.settings()?.spaceBudgetBytes),
     pinned: (hash) => service.isPinned(hash),
@@ -55,6 +57,25 @@ function hasOnlyFormerPeers({ state, identities }: ChatContext, chatId: string):
   return roster.getActive().every(({ did }) => ownDids.includes(did))
 }
 
+/**
+ * Whether the user has left the chat or was removed from it, so that its members send them none of its files.
+ * A public channel and a sticker pack are open to readers too.
+ */
+async function hasLostAccess(context: ChatContext, chat: ChatRow | undefined): Promise<boolean> {
+  const { db, state, identities } = context
+  const own = chat && (await identities.participantOf(chat))
+  if (!own) return false
+  const roster = await state.membershipCache.ensureLoaded(chat.id, db)
+  return roster.get(own.did)?.isActive === false && !(await mayRead(context, own.did, chat.id))
+}
+
+async function mayRead(context: ChatContext, did: string, chatId: string): Promise<boolean> {
+  const { db, state } = context
+  if ((await state.membershipCache.ensureLoaded(chatId, db)).get(did)?.isActive) return true
+  if (isPublicChannel(await db.chats.get(chatId))) return true
+  return (await readPackChat(context, chatId)).kind !== 'other'
+}
+
 function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceDeps {
   const { db, state } = context
   const rosters = state.membershipCache
@@ -77,11 +98,7 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     },
     waitForRoom: (chatId) => context.wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER),
     getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
-    async mayRead(did, chatId) {
-      if ((await rosters.ensureLoaded(chatId, db)).get(did)?.isActive) return true
-      if (isPublicChannel(await db.chats.get(chatId))) return true
-      return (await readPackChat(context, chatId)).kind !== 'other'
-    },
+    mayRead: (did, chatId) => mayRead(context, did, chatId),
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
     async makeRoom(bytes) {

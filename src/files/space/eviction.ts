@@ -16,11 +16,14 @@ export type ChatClass =
 export interface ChunkInChats extends ChunkFact {
   /** The chats whose files use the chunk. */
   chats: readonly string[]
-  /** Whether this device sent a file with this chunk, and nobody is known to have fetched it. */
-  isUnfetched?: boolean
+  /**
+   * Whether nobody may be able to send the chunk again: this device sent it, and nobody is known to have fetched
+   * it, or the user is in none of the chats any more.
+   */
+  isLastCopy?: boolean
   /** Whether another device has announced or fetched a file with this chunk, in any of the chats. */
   isElsewhere?: boolean
-  /** Whether the user has left all of the chats. */
+  /** Whether the user is no longer in any of the chats. */
   isLeft?: boolean
 }
 
@@ -81,15 +84,14 @@ export function pickEvictionCandidates(need: EvictionNeed): Eviction {
 }
 
 /**
- * Returns a chunk's class. Sent files that nobody has fetched yet count as a direct chat's even in
- * groups, because this device may hold the only copy.
+ * Returns a chunk's class. What may be the last copy counts as a direct chat's even in groups.
  */
 export function chunkSpaceClass(
-  { chats, isUnfetched }: Pick<ChunkInChats, 'chats' | 'isUnfetched'>,
+  { chats, isLastCopy }: Pick<ChunkInChats, 'chats' | 'isLastCopy'>,
   policy: ChatPolicyLookup,
 ): ChatClass {
   const highest = highestSpaceClass(chats, policy)
-  return isUnfetched && highest === CHAT_CLASS_GROUP ? CHAT_CLASS_DIRECT : highest
+  return isLastCopy && highest === CHAT_CLASS_GROUP ? CHAT_CLASS_DIRECT : highest
 }
 
 /** Returns the class, among the chats that use a chunk, that is evicted last. */
