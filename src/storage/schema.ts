@@ -595,7 +595,13 @@ export interface FileMetadataRow {
   terms?: string[] | undefined
 }
 
-export type DownloadStallReason = 'waiting-sender' | 'waiting-holder' | 'idle-holder' | 'no-answer'
+export type DownloadStallReason =
+  | 'waiting-sender'
+  | 'waiting-holder'
+  | 'idle-holder'
+  | 'no-answer'
+  /** The user is no longer in the chat. */
+  | 'no-seat'
 
 export interface PoolSettingsRow {
   /** The pool's id. */

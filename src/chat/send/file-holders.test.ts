@@ -64,18 +64,26 @@ test('a file that others have fetched exists only here once they have left the c
   await until(async () => expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]))
 })
 
-test.each(['was removed', 'has left'])('files exist only here once the user %s', async (how) => {
-  const { anna, boris, chat } = await threeMembers()
-  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
-  await untilRow(boris, id)
-  await filesOf(boris).ensureFile(id, chat)
-  const space = boris.service.space!
-  expect(await space.onlyHereByChat()).toEqual([])
-  if (how === 'was removed') await anna.service.removeParticipant(chat, boris.did)
-  else await boris.service.leaveChat(chat)
-  await until(async () => expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]))
-  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
-})
+test.each(['was removed', 'has left'])(
+  'files exist only here, and are not asked for, once the user %s',
+  async (how) => {
+    const { anna, boris, chat } = await threeMembers()
+    const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+    await untilRow(boris, id)
+    await filesOf(boris).ensureFile(id, chat)
+    const space = boris.service.space!
+    expect(await space.onlyHereByChat()).toEqual([])
+    if (how === 'was removed') await anna.service.removeParticipant(chat, boris.did)
+    else await boris.service.leaveChat(chat)
+    await until(async () =>
+      expect(await space.onlyHereByChat()).toMatchObject([{ chat, count: 1 }]),
+    )
+    expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+
+    await space.media.clearChatCache(chat)
+    await expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ reason: 'no-seat' })
+  },
+)
 
 test('a forwarded file is found with a member who had it before, although the original is deleted', async () => {
   const { anna, boris, clara, chat } = await threeMembers()

@@ -99,6 +99,7 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     waitForRoom: (chatId) => context.wsAdapter.waitForDrain(chatId, BLOB_HIGH_WATER),
     getMembership: (chatId) => rosters.get(chatId)?.getActiveDids() ?? [],
     mayRead: (did, chatId) => mayRead(context, did, chatId),
+    hasLostAccess: async (chatId) => hasLostAccess(context, await db.chats.get(chatId)),
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
     async makeRoom(bytes) {

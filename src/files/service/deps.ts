@@ -48,6 +48,8 @@ export interface FileServiceDeps {
   getMembership(chatId: string): readonly string[]
   /** Whether somebody can read the chat now. Anybody can read a public one. */
   mayRead(did: string, chatId: string): Promise<boolean>
+  /** Whether the user has left the chat or was removed, so that its members send them none of its files. */
+  hasLostAccess(chatId: string): Promise<boolean>
   getChatRetention(chatId: string): Promise<ChatRow['retention']>
   isChatCreator(did: string, chatId: string): Promise<boolean>
   /** Evicts other chunks if `bytes` more would not fit. */

@@ -40,7 +40,7 @@ export type OnProgress = (received: number, total: number) => void
 
 export interface FileDownloadDeps extends Pick<
   FileServiceDeps,
-  'db' | 'makeRoom' | 'getMyDid' | 'mayRead'
+  'db' | 'makeRoom' | 'getMyDid' | 'mayRead' | 'hasLostAccess'
 > {
   pins: ChunkPins
   lanes: DownloadLanes
@@ -206,6 +206,9 @@ export class FileDownload {
       countHeldChunks(this.deps.db, row),
       this.deps.transfers.open(chatId),
     ])
+    // Nobody would answer. A member who is let in again is woken like after any other stall.
+    if (held < chunks.length && (await this.deps.hasLostAccess(chatId)))
+      throw new DownloadStalledError(id, 'no-seat')
     // A background retry leaves the stall on show until a chunk arrives, so the row does not flicker.
     const isDeferred = this.background && Boolean(row.downloadStalled)
     if (!isDeferred) {

@@ -3,12 +3,13 @@ import type { ConcurrencyLimiter } from '@/base/limiter'
 import { Listeners } from '@/base/listeners'
 import type { Bytes } from '@/protocol/encoding'
 import type { BlobFrame, BlobMessage, BlobPeer } from '@/protocol/events/blob-frames'
+import type { DownloadStallReason } from '@/storage/schema'
 import { ChunkWaiters } from './chunk-waiters'
 import type { Claim } from './claim'
 import { deal } from './deal'
 import { decodeChunk } from './decode-chunk'
 import type { BlobTransferDeps } from './deps'
-import { DownloadCancelledError, DownloadStalledError, type StallReason } from './errors'
+import { DownloadCancelledError, DownloadStalledError } from './errors'
 import { Holders } from './holders'
 import { BLOB_MIN_GAP_MS, Pace } from './pace'
 import { peerKey, peerLabel, postFrame } from './peers'
@@ -334,12 +335,12 @@ export class Download {
     return true
   }
 
-  #denialReason(): StallReason {
+  #denialReason(): DownloadStallReason {
     const { senderDid } = this.options
     return !senderDid || this.holders.hasAnswered(senderDid) ? 'waiting-holder' : 'waiting-sender'
   }
 
-  #stall(reason: StallReason): void {
+  #stall(reason: DownloadStallReason): void {
     const missing = `${this.#needed.size} of ${this.allChunks.length} chunks missing`
     this.#log(`Download stalled (${reason}): ${missing}`)
     countWork(`file.download.stalled.${reason}`)

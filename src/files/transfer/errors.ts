@@ -1,11 +1,12 @@
-export type StallReason = 'waiting-sender' | 'waiting-holder' | 'idle-holder' | 'no-answer'
+import type { DownloadStallReason } from '@/storage/schema'
 
-const STALL_MESSAGES: Record<StallReason, (fileId: string) => string> = {
+const STALL_MESSAGES: Record<DownloadStallReason, (fileId: string) => string> = {
   'waiting-sender': (id) => `Download waits: the sender has not answered the request for ${id}`,
   'waiting-holder': (id) =>
     `Download waits: no answering holder has the missing chunks of ${id} yet`,
   'idle-holder': (id) => `Download stalled: the holder of ${id} answers and does not send`,
   'no-answer': (id) => `Download stalled: nobody answered the request for ${id}`,
+  'no-seat': (id) => `Download waits: only the members of its chat get ${id}`,
 }
 
 /** Nobody can send the missing chunks right now. Another attempt may succeed later. */
@@ -15,7 +16,7 @@ export class DownloadStalledError extends Error {
 
   constructor(
     readonly fileId: string,
-    readonly reason: StallReason,
+    readonly reason: DownloadStallReason,
   ) {
     super(STALL_MESSAGES[reason](fileId))
   }

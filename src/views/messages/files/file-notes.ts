@@ -13,6 +13,7 @@ const STALL_KEYS = {
   'idle-holder': 'file_message.stalled_idle_holder',
   'waiting-sender': 'file_message.stalled_waiting_sender',
   'waiting-holder': 'file_message.stalled_waiting_holder',
+  'no-seat': 'collections.error.no_seat',
 }
 
 export const stallReasonKey = (reason: string): string =>
@@ -27,7 +28,7 @@ export function downloadStallKey(
   isOnline?: (did: string) => boolean,
 ): string | undefined {
   if (!reason) return undefined
-  if (reason.startsWith('waiting-')) return stallReasonKey(reason)
+  if (reason.startsWith('waiting-') || reason === 'no-seat') return stallReasonKey(reason)
   if (!holders.length) {
     // The sender has the file, and may only be too busy to answer in time.
     const isSenderOnline = senderDid && senderDid !== ownDid && isOnline?.(senderDid)
