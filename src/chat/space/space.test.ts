@@ -205,13 +205,13 @@ test('counts files as only here once everybody else has left their chat, whoever
   expect(await space.onlyHereByChat()).toContainEqual({ chat: 'direct', bytes: 150, count: 2 })
 })
 
-test('counts the files of a chat that the user is no longer in as only here, whoever has them', async () => {
-  const { space, db } = await spaceOf({ hasLostAccess: async ({ id }) => id === 'group' })
+test('neither promises to free what others have in a chat that the user has left, nor calls it only here', async () => {
+  const { space, db } = await spaceOf()
   await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
   await db.fileMetadata.update('f1', { senderDid: 'did:boris', eventId: 'e' })
-  expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'group', bytes: 150 }])
+  await db.chats.update('group', { participation: { state: 'departed', since: 1 } })
+  expect(await space.onlyHereByChat()).toEqual([])
   expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
-  expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
 
   // The photo was also sent to a chat whose members can send it again.
   const inAlbum = { id: 'again', chatId: 'album', senderDid: 'did:boris', eventId: 'e' }
@@ -219,6 +219,15 @@ test('counts the files of a chat that the user is no longer in as only here, who
   expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(100)
   await db.chats.update('album', { retention: undefined })
   expect(await space.freeUp(100)).toMatchObject({ chunks: ['a'], short: 0 })
+})
+
+test('counts the files of a chat whose members refuse the user as only here, whoever has them', async () => {
+  const { space, db } = await spaceOf({ hasLostAccess: async ({ id }) => id === 'group' })
+  await db.fileMetadata.bulkDelete(['f2', 'f3', 'f4'])
+  await db.fileMetadata.update('f1', { senderDid: 'did:boris', eventId: 'e' })
+  expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'group', bytes: 150 }])
+  expect((await space.report()).byClass[CHAT_CLASS_GROUP].bytes).toBe(0)
+  expect(await space.reclaim(100)).toMatchObject({ chunks: [], short: 100 })
 })
 
 test('keeps the files of a public channel that the user has left, since nobody is asked for them', async () => {
