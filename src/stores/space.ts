@@ -53,6 +53,10 @@ export const useSpaceStore = defineStore('space', () => {
     await (await source()).findCopies?.(() => void load())
   }
 
+  /** Returns how many bytes nobody else confirms to have, of one chat or of all, and 0 if nobody can be asked. */
+  const unconfirmedBytes = async (chat?: string): Promise<number> =>
+    (await (await source()).unconfirmedBytes?.(chat)) ?? 0
+
   /** Saves the budget, or null for no limit. Either way the user is not asked again. */
   async function setBudget(bytes: number | null): Promise<void> {
     await changeSettings({ spaceBudgetBytes: bytes ?? undefined, spaceBudgetAsked: true })
@@ -112,6 +116,7 @@ export const useSpaceStore = defineStore('space', () => {
     dropOnlyHere: (chat: string) => free((space) => space.dropOnlyHere(chat)),
     onlyHereByChat,
     findCopies,
+    unconfirmedBytes,
     setBudget,
     postpone,
     adoptOldLimit,

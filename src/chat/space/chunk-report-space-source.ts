@@ -22,6 +22,7 @@ export const chunkReportSpaceSource = (space: ChatSpace): SpaceViewSource => ({
 
   onlyHereByChat: () => space.onlyHereByChat(),
   findCopies: (onFound) => space.findCopies(onFound),
+  unconfirmedBytes: (chat) => space.unconfirmedBytes(chat),
   dropOnlyHere: (chat) => space.dropOnlyHere(chat),
 
   async reclaim(wanted, options) {

@@ -320,6 +320,20 @@ test('reclaim deletes evictable chunks in one call and reports the shortfall', a
   expect(fileChunks.delete.mock.calls).toEqual([[['a']], [['a', 'c', 'd']]])
 })
 
+test('counts what no other device confirms to have now, though some had told of it before', async () => {
+  const { space, db } = await spaceOf({ heldElsewhere: async () => new Set(['held']) })
+  await db.fileMetadata.clear()
+  const received = { chatId: 'group', senderDid: 'did:boris', eventId: 'e' }
+  await db.fileMetadata.bulkAdd([
+    fileRow({ ...received, id: 'held', chunks: ['a'] }),
+    fileRow({ ...received, id: 'freed there', chunks: ['b'] }),
+  ])
+  expect(await space.onlyHereByChat()).toEqual([])
+  const facts = (await space.facts()).rows
+  const size = facts.find(({ hash }) => hash === 'b')!.size
+  expect(await space.unconfirmedBytes('group')).toBe(size)
+})
+
 test('asks others about as many files as are needed, and about more if some are not held', async () => {
   const asked: string[][] = []
   const { space, db } = await spaceOf({

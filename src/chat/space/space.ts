@@ -299,6 +299,19 @@ export class ChatSpace {
   }
 
   /**
+   * Returns how many bytes no other device confirms to have now, of one chat or of all. Others may have freed
+   * space since they told of their copies.
+   */
+  async unconfirmedBytes(chat?: string): Promise<number> {
+    const { rows, owners } = await this.facts()
+    const asked = chat ? rows.filter((row) => isInOneChat(row) && row.chats.includes(chat)) : rows
+    const filesOf = ({ hash }: { hash: string }) =>
+      (owners.get(hash) ?? []).flatMap(({ file, isLeft }) => (isLeft ? [] : file))
+    const held = await this.deps.heldElsewhere([...new Set(asked.flatMap(filesOf))])
+    return sizeOf(asked.filter((chunk) => !filesOf(chunk).some((file) => held.has(file))))
+  }
+
+  /**
    * Reads all files, chunks and chats. This is expensive, so call it only to free or display space.
    * Concurrent calls share one read.
    */

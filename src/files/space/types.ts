@@ -49,6 +49,8 @@ export interface SpaceViewSource {
    * A shell and a node keep accounts of their own, and do not offer this.
    */
   findCopies?(onFound: () => void): Promise<void>
+  /** Asks the other devices, too, and returns how many bytes none of them has, of one chat or of all. */
+  unconfirmedBytes?(chat?: string): Promise<number>
   reclaim(bytes: number, options?: ReclaimOptions): Promise<Reclaimed>
   /** Deletes a chat's files that may have no copy elsewhere, and returns the bytes freed. */
   dropOnlyHere(chat: string): Promise<number>

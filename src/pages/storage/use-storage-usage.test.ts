@@ -14,6 +14,7 @@ test('asks before it clears the last copies of a chat, and only then', async () 
       view: vi.fn(),
       onlyHereByChat: async () => [{ chat: 'alone', bytes: 2048, count: 1 }],
       dropOnlyHere: async () => 0,
+      unconfirmedBytes: async (chat) => (chat === 'freed elsewhere' ? 4096 : 0),
       reclaim: async (short) => ({ bytes: 0, short }),
     }),
   })
@@ -23,6 +24,8 @@ test('asks before it clears the last copies of a chat, and only then', async () 
   expect(ask).toHaveBeenCalledOnce()
   expect(await clearChat('shared')).toBe(true)
   expect(ask).toHaveBeenCalledOnce()
+  expect(await clearChat('freed elsewhere')).toBe(false)
+  expect(ask.mock.lastCall?.[1]).toBe('Nobody else has confirmed having a copy of 4.0 KB.')
   const cleared = contract.asked.filter(({ name }) => name === 'space.clear')
   expect(cleared.map(({ params }) => params)).toEqual([{ chat: 'shared' }])
 })

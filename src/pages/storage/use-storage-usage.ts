@@ -43,14 +43,19 @@ export function useStorageUsage() {
     }
   }
 
+  /** Returns a warning if nobody else may have a copy of what is cleared. `onlyHere` is what is known to have none. */
+  async function lastCopyWarning(onlyHere = 0, chat?: string): Promise<string | undefined> {
+    const unconfirmed = await space.unconfirmedBytes(chat)
+    if (unconfirmed > onlyHere)
+      return t('space.ask.unconfirmed', { size: formatBytes(unconfirmed) })
+    return onlyHere ? t('space.ask.only_here', { size: formatBytes(onlyHere) }) : undefined
+  }
+
   async function clearAll(): Promise<void> {
-    const { onlyHere } = space.view ?? {}
+    const warning = await whileBusy(() => lastCopyWarning(space.view?.onlyHere ?? 0))
     const isAgreed = await confirmDialog.confirmDestructive(
       t('storage.clear_all_title'),
-      [
-        t('storage.clear_all_message'),
-        ...(onlyHere ? [t('space.ask.only_here', { size: formatBytes(onlyHere) })] : []),
-      ].join(' '),
+      [t('storage.clear_all_message'), warning].filter(Boolean).join(' '),
       t('storage.clear_btn'),
     )
     if (isAgreed) await whileBusy(() => clearMedia({ all: true }))
@@ -59,11 +64,12 @@ export function useStorageUsage() {
   /** Asks only if that would delete the last copy of something. Returns false if the user keeps it. */
   async function clearChat(chat: string): Promise<boolean> {
     const onlyHere = (await space.onlyHereByChat()).find((used) => used.chat === chat)?.bytes
+    const warning = await whileBusy(() => lastCopyWarning(onlyHere, chat))
     const isAgreed =
-      !onlyHere ||
+      !warning ||
       (await confirmDialog.confirmDestructive(
         t('storage.clear_chat_media'),
-        t('space.ask.only_here', { size: formatBytes(onlyHere) }),
+        warning,
         t('storage.clear_btn'),
       ))
     if (isAgreed) await whileBusy(() => clearMedia({ chat }))
