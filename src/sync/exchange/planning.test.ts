@@ -90,6 +90,19 @@ describe('planSyncRequests', () => {
     ])
   })
 
+  it('requests the members first, and whole if we have few of their events', () => {
+    const date = '2024-05-01'
+    const peer = { membership: daysOf({ [date]: 30 }), messages: daysOf({ [date]: 40 }) }
+    const planWith = (n: number) => {
+      const localDays = [{ streamType: 'membership' as const, date, hours: { '09': { n, h: '' } } }]
+      return plan({ membership: daysOf({ [date]: n }) }, peer, { localDays })
+    }
+    const messages = { need: [`messages:${date}:0`] }
+    expect(planWith(2)).toEqual([{ need: [], conflicts: [`membership:${date}:0`] }, messages])
+    const listing = { st: 'membership', d: date, hrs: expect.any(Array), want: 'ids' }
+    expect(planWith(29)).toEqual([{ need: [], dd: [listing] }, messages])
+  })
+
   it('requests only newer events when all day digests match', () => {
     const state = { messages: daysOf({ '2024-05-01': 1 }) }
     expect(plan(state, state, { localLatest: 5, peerLatest: 6 })).toEqual([{ need: [], since: 5 }])

@@ -79,14 +79,22 @@ export function planSyncRequests(facts: PlanningInput): SyncPlan[] {
   const { comparison, localLatest, peerLatest, cutoff } = facts
   // Retention never erases membership events: the others are checked against them.
   const isKept = (key: string) =>
-    placeOf(key).stream === 'membership' || chunkDateWithinHorizon(placeOf(key).date, cutoff)
+    isMembership(key) || chunkDateWithinHorizon(placeOf(key).date, cutoff)
   const needs = comparison.needFromPeer.filter(isKept)
   const conflicts = comparison.conflicts.filter(isKept)
   const { length: all } = [...comparison.needFromPeer, ...comparison.conflicts]
   const tooOld = all - needs.length - conflicts.length
   if (tooOld) console.log(`[SyncCoordinator] ${tooOld} days lie before the chat's horizon`)
 
-  const plans = [...planNeeds(needs, facts), ...planConflicts(conflicts, facts)]
+  // An invite brings a newcomer the first membership events, so their day differs instead of being missing. Until
+  // the rest arrives, messages of members who are still unknown cannot be shown.
+  const members = conflicts.filter(isMembership)
+  const others = conflicts.filter((key) => !isMembership(key))
+  const plans = [
+    ...planConflicts(members, facts),
+    ...planNeeds(needs, facts),
+    ...planConflicts(others, facts),
+  ]
   if (!plans.length && localLatest > 0 && localLatest < peerLatest)
     return [{ need: [], since: localLatest }]
   return plans
@@ -118,7 +126,10 @@ function planNeeds(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
   return plans
 }
 
-/** A differing day with at most this many events is requested whole, and one with more by its ids. */
+/**
+ * A differing day with at most this many events is requested whole, and one with more by its ids. That takes
+ * longer, so for a day of membership events only those count that we already have.
+ */
 const SMALL_DAY = 10
 
 function planConflicts(keys: readonly string[], facts: PlanningInput): SyncPlan[] {
@@ -128,8 +139,9 @@ function planConflicts(keys: readonly string[], facts: PlanningInput): SyncPlan[
   for (const key of keys) {
     const count = countAt(key, facts)
     const hours = count > MAX_EVENTS_PER_CRS && hoursAt(key, facts)
+    const repeated = isMembership(key) ? ownCountAt(key, facts) : count
     if (hours) plans.push(...planHourRequests(placeOf(key), hours, ownHoursAt(key, facts)))
-    else (count > SMALL_DAY ? listed : whole).add(key, count)
+    else (repeated > SMALL_DAY ? listed : whole).add(key, count)
   }
   whole.close()
   listed.close()
@@ -205,6 +217,8 @@ function placeOf(key: string): KeyPlace {
   return { stream: stream as StreamType, date, day: key.slice(key.indexOf(':') + 1) }
 }
 
+const isMembership = (key: string): boolean => placeOf(key).stream === 'membership'
+
 function countAt(key: string, { peerState }: PlanningInput): number {
   const { stream, day } = placeOf(key)
   return peerState[stream]?.[day]?.n ?? 0
@@ -220,6 +234,9 @@ function ownHoursAt(key: string, { localDays }: PlanningInput): HourDigests | un
   const { stream, date } = placeOf(key)
   return localDays.find((day) => day.streamType === stream && day.date === date)?.hours
 }
+
+const ownCountAt = (key: string, facts: PlanningInput): number =>
+  Object.values(ownHoursAt(key, facts) ?? {}).reduce((sum, { n }) => sum + n, 0)
 
 /** Returns a filter for the days, keyed "stream:day:0", on which one side has more events. */
 export const hasMoreIn =
