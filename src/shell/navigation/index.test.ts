@@ -55,6 +55,15 @@ it('goes back from a search hit to the results, without opening the list over th
   expect(openList).not.toHaveBeenCalled()
 })
 
+it('returns from the settings to the invite they were opened from, not to its unjoined chat', async () => {
+  const invite = '/join/dev:a:1?key=x'
+  const router = await followed(invite)
+  await page.navigate({ type: 'open-settings', section: 'sound' })
+  router.options.history.state.back = invite
+  await page.navigate({ type: 'close-settings' })
+  await vi.waitFor(() => expect(screen()).toMatchObject({ kind: 'join', chat: 'dev:a:1' }))
+})
+
 it("opens the chat list when the browser's Back leaves the settings, but not when a chat is chosen", async () => {
   const router = await followed('/?chatId=c1')
   const openList = vi.fn()

@@ -87,8 +87,8 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
     exit?.()
     return next
   }
-  // A chat that was opened from search results leads back to them. The router updates the location.
-  if (next.history === 'back' && leadsBackToSearch()) {
+  if (leadsToPreviousScreen(next)) {
+    // The router updates the location.
     router?.back()
     return next
   }
@@ -100,9 +100,14 @@ export async function navigate(event: NavEvent): Promise<NavTransition> {
   return next
 }
 
-function leadsBackToSearch(): boolean {
+/** Whether to go back to the previous screen, of which the current location does not tell. */
+function leadsToPreviousScreen({ history }: NavTransition): boolean {
+  if (history !== 'back' && history !== 'return') return false
   const back = previousAddress()
-  return Boolean(back && readLocation(router!.resolve(back)).screen.kind === 'search')
+  const previous = back && readLocation(router!.resolve(back)).screen.kind
+  // A chat that was opened from search results leads back to them. Settings and searches that were opened
+  // from an invite lead back to it, as its chat cannot be opened yet.
+  return previous === (history === 'back' ? 'search' : 'join')
 }
 
 function previousAddress(): string | undefined {
