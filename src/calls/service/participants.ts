@@ -76,7 +76,7 @@ export async function openMesh(
       const trouble = isPresent ? failure : undefined
       if (link === 'connected') {
         session.reached.add(spot)
-        // Whoever joins a running call learns from the others when the talk began.
+        // If the call was already running when we joined, the others' heartbeats tell when the talk began.
         const isJoining = session.answer?.call.ongoing
         if (!isJoining && session.noteTalk(Date.now())) sendHeartbeat(state, session)
         welcomeCompany(state)
