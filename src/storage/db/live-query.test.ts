@@ -227,3 +227,13 @@ test('keeps track of the rows it reads while long chains of promises and transac
   }
   for (const live of queries) await live.until(150)
 })
+
+test('lets code write that has waited for the same read as a query', async () => {
+  let reading: Promise<unknown> | undefined
+  const readOnce = () => (reading ??= value('a'))
+  const live = follow(liveQuery(async () => [await readOnce(), await value('b')]))
+  while (!reading) await sleep(0)
+  await readOnce()
+  await put('b', 2)
+  await live.until([null, 2])
+})

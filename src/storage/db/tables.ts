@@ -8,6 +8,7 @@ import { DATABASE_NAME, NEWEST_VERSION, TABLE_LAYOUT, type TableRows } from '../
 import { ArrivingEvents } from '../log/arriving-events'
 import { UnverifiedEvents } from '../log/unverified-events'
 import { UpgradingIdbFactory } from './upgrading-idb-factory'
+import { writesBesideQueries } from './writes-beside-queries'
 
 /** Number of rows per page when reading the event log. */
 export const EVENT_PAGE = 2000
@@ -54,6 +55,7 @@ export class ChatTables extends TypedDexie {
     liveDatabases.add(this)
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
     this.use(freshRowsMiddleware)
+    this.use(writesBesideQueries)
     this.use(KivDerivedFields(() => this.name))
     this.use(KivIdCache(() => this.name))
     skipTransactionsForCachedRows(this, [this.chats, this.hotKeys])
