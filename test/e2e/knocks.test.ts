@@ -94,6 +94,30 @@ test('somebody who has left the only shared group can still be written to', asyn
     .waitFor()
 })
 
+test('a blocked person must be unblocked before they can be written to', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const openCard = async () => {
+    await anna.see('chat-subtitle').click()
+    await anna.page
+      .getByTestId(/^participant-row-/)
+      .filter({ hasText: 'Boris' })
+      .click()
+  }
+  await openCard()
+  await anna.see('participant-block').click()
+  await anna.page.getByRole('button', { name: 'Block', exact: true }).click()
+  await anna.see('participant-card').waitFor({ state: 'hidden' })
+
+  await openCard()
+  await anna.see('person-write').click()
+  await anna.page.getByRole('button', { name: 'Unblock', exact: true }).click()
+  await boris.see('sidebar-knocks').waitFor()
+  await boris.page.getByRole('button', { name: 'Accept', exact: true }).click()
+  await boris.isIn('Anna')
+  await boris.say('Hello')
+  await anna.message('Hello').waitFor()
+})
+
 test('a chat whose request the relay refuses waits for the invite link to be opened', async ({
   visitor,
   relay,
