@@ -1,18 +1,25 @@
 import type { CommandAnswer } from '@/client/contract/types'
+import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
-import type { MutePreset } from '@/protocol/time'
+import { type MutePreset, resolveWithin } from '@/protocol/time'
 import type { InviteMode } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
+import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
+
+/** How long the question before leaving may wait for the count of the chat's files. */
+const COUNT_MS = 500
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
 export function useChatActions() {
   const store = useChatStore()
+  const space = useSpaceStore()
   const { t } = useInterfaceLanguage()
+  const { formatBytes } = useByteFormatter()
   const { confirmDestructive } = useConfirmDialog()
 
   function report(answer: CommandAnswer, done: string, failedKey: string): void {
@@ -36,7 +43,14 @@ export function useChatActions() {
 
   async function leave(chatId: string): Promise<void> {
     const name = shortLabel(store.rowOf(chatId)?.title || chatId, NAME_MAX_CHARS)
-    const question = t('chat_view.leave_message', { name: escapeHtml(name) })
+    const counts = await resolveWithin(COUNT_MS, space.onlyHereByChat())
+    const onlyHere = counts?.find(({ chat }) => chat === chatId)?.bytes
+    const question = [
+      t('chat_view.leave_message', { name: escapeHtml(name) }),
+      onlyHere && t('chat_view.leave_only_here', { size: formatBytes(onlyHere) }),
+    ]
+      .filter(Boolean)
+      .join(' ')
     if (!(await confirmDestructive(t('chat.header.leave'), question, t('chat_view.leave_btn'))))
       return
     report(await store.leaveChat(chatId), t('chat_view.left', { name }), 'chat_view.leave_failed')

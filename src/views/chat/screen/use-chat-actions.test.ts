@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { fakeStores } from '@test/support/fakes/stores'
+import type { ChatSpaceUsage } from '@/files/space/types'
+import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { spaceStorePorts } from '@/stores/space'
+import { useChatActions } from './use-chat-actions'
+
+const LOST = '2.0 KB of its files may exist only on this device'
+
+test.each<[string, Promise<ChatSpaceUsage[]>, boolean]>([
+  [
+    'names its files that only this device has',
+    Promise.resolve([{ chat: 'tea', bytes: 2048, count: 1 }]),
+    true,
+  ],
+  [
+    'does not name those of another chat',
+    Promise.resolve([{ chat: 'work', bytes: 2048, count: 1 }]),
+    false,
+  ],
+  ['does not wait for a count that never ends', new Promise(() => {}), false],
+])('the question before leaving a chat %s', async (_, counts, isNamed) => {
+  fakeStores()
+  spaceStorePorts.fill({
+    loadSource: async () => ({
+      view: vi.fn(),
+      onlyHereByChat: () => counts,
+      dropOnlyHere: async () => 0,
+      reclaim: async (short) => ({ bytes: 0, short }),
+    }),
+  })
+  const ask = vi.spyOn(confirmDialog, 'confirmDestructive').mockResolvedValue(false)
+  await useChatActions().leave('tea')
+  expect(ask.mock.lastCall?.[1]?.includes(LOST)).toBe(isNamed)
+})
