@@ -277,7 +277,7 @@ it('switches the microphone during a call, and closes every one it opened', asyn
 
   const [anna, boris] = [join('anna', 500), join('boris', 500)]
   const onStream = (stream: MediaStream) => anna.mesh.replaceLocalStream(stream)
-  const microphone = await openMicrophone({ capture, isMuted: false, onStream })
+  const microphone = await openMicrophone({ capture, isMuted: false, onStream, onLost: vi.fn() })
   await onStream(microphone.stream)
   await meet()
   await hears(boris.heard, 'anna', 440)
@@ -300,4 +300,38 @@ it('switches the microphone during a call, and closes every one it opened', asyn
     .poll(() => tracks.map(({ readyState }) => readyState))
     .toEqual(Array(4).fill('ended'))
   CallAudio.reset()
+})
+
+it('captures another microphone when the one in use is taken away, or says that there is none', async () => {
+  const [anna, boris] = [join('anna', 500), join('boris', 500)]
+  const captured: MediaStreamTrack[] = []
+  let isAllowed = true
+  const capture = async () => {
+    if (!isAllowed) throw new DOMException('', 'NotAllowedError')
+    const stream = toneStream(440 + 220 * captured.length)
+    captured.push(...stream.getAudioTracks())
+    return stream
+  }
+  const takeAway = () => {
+    captured.at(-1)!.stop()
+    captured.at(-1)!.dispatchEvent(new Event('ended'))
+  }
+  const onLost = vi.fn()
+  const onStream = (stream: MediaStream) => anna.mesh.replaceLocalStream(stream)
+  const microphone = await openMicrophone({ capture, isMuted: false, onStream, onLost })
+  await onStream(microphone.stream)
+  await meet()
+
+  takeAway()
+  await hears(boris.heard, 'anna', 660)
+  expect(onLost).not.toHaveBeenCalled()
+  isAllowed = false
+  takeAway()
+  await expect.poll(() => onLost.mock.calls.length).toBe(1)
+
+  microphone.setMuted(true)
+  isAllowed = true
+  microphone.setMuted(false)
+  await hears(boris.heard, 'anna', 880)
+  microphone.stop()
 })

@@ -15,6 +15,7 @@ export const openMicrophone: OpenMicrophone = async (options) => {
 }
 
 class Microphone implements LocalStreamHandle {
+  #captured: MediaStream
   #chain: LocalAudioChain
   #isMuted: boolean
   #isStopped = false
@@ -28,6 +29,7 @@ class Microphone implements LocalStreamHandle {
     captured: MediaStream,
   ) {
     this.#isMuted = options.isMuted
+    this.#captured = captured
     this.#chain = this.#process(captured)
     this.#unsubscribe = CallAudio.subscribe(({ inputGain }) => {
       this.setGain(inputGain)
@@ -48,6 +50,8 @@ class Microphone implements LocalStreamHandle {
   setMuted(isMuted: boolean): void {
     this.#isMuted = isMuted
     this.#chain.setMuted(isMuted)
+    // The user may have plugged the microphone in again, or allowed it.
+    if (!isMuted && this.#isLost) void this.#switchInputDevice({ isLost: true })
   }
 
   stop(): void {
@@ -56,22 +60,32 @@ class Microphone implements LocalStreamHandle {
     this.#chain.stop()
   }
 
+  /** Whether the device was unplugged, or the browser no longer allows it. */
+  get #isLost(): boolean {
+    return this.#captured.getAudioTracks().every(({ readyState }) => readyState === 'ended')
+  }
+
   #process(captured: MediaStream): LocalAudioChain {
     const chain = createLocalAudio(captured, CallAudio.state().inputGain)
     chain.setMuted(this.#isMuted)
+    // Not reported when we stop a track ourselves.
+    for (const track of captured.getAudioTracks())
+      track.addEventListener('ended', () => void this.#switchInputDevice({ isLost: this.#isLost }))
     return chain
   }
 
   /** Captures the chosen device, and again if the choice changes meanwhile. */
-  async #switchInputDevice(): Promise<void> {
+  async #switchInputDevice({ isLost = false } = {}): Promise<void> {
     if (this.#isSwitching) return
     this.#isSwitching = true
-    while (!this.#isStopped && this.deviceId !== CallAudio.effectiveInput()) {
+    while (!this.#isStopped && (isLost || this.deviceId !== CallAudio.effectiveInput())) {
+      isLost = false
       this.deviceId = CallAudio.effectiveInput()
       try {
         await this.#replaceChain(await this.options.capture(this.deviceId))
       } catch (error) {
         console.warn('[CallService] Микрофон не переключился:', error)
+        if (!this.#isStopped && this.#isLost) this.options.onLost()
       }
     }
     this.#isSwitching = false
@@ -80,6 +94,7 @@ class Microphone implements LocalStreamHandle {
   async #replaceChain(captured: MediaStream): Promise<void> {
     if (this.#isStopped) return captured.getTracks().forEach((track) => track.stop())
     const previous = this.#chain
+    this.#captured = captured
     this.#chain = this.#process(captured)
     try {
       await this.options.onStream(this.#chain.stream)

@@ -16,6 +16,11 @@ export interface OpenMicrophoneOptions {
    * open until this resolves.
    */
   onStream: (stream: MediaStream) => void | Promise<void>
+  /**
+   * Called when the microphone was unplugged or taken away, and no other could be captured. The next
+   * `setMuted(false)` tries again.
+   */
+  onLost: () => void
 }
 
 /**

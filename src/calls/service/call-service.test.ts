@@ -39,6 +39,22 @@ const nextCallId = (digit: '0' | 'f') => {
 const allOff = () => room.devices.every(({ openMicrophones }) => openMicrophones === 0)
 
 describe('a call of two', () => {
+  it('shows somebody as muted whose microphone is taken away', async () => {
+    const onLost = vi.fn()
+    anna!.service.onMicrophoneLost(onLost)
+    await call()
+    const [microphone] = anna!.microphones
+    microphone!.lose()
+    await room.pass(100)
+    const annaAtBoris = () =>
+      boris!.service.viewFor('chat').participants.find(({ did }) => did === 'anna')
+    expect([anna!.service.viewFor('chat').muted, annaAtBoris()?.muted]).toEqual([true, true])
+    expect(onLost).toHaveBeenCalledTimes(1)
+    anna!.service.setMuted(false)
+    await room.pass(100)
+    expect(annaAtBoris()?.muted).toBe(false)
+  })
+
   it('connects both, carries the mute, and ends for both with one summary', async () => {
     const cid = await call()
     expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])

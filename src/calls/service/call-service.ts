@@ -12,7 +12,7 @@ import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
 import { finishInterruptedCall } from './interrupted'
 import { decline, dropAnswer, hangUp } from './leaving'
-import { sendHeartbeat } from './participants'
+import { setMuted } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
 import { endUnansweredCall, endUnfinishedCall, notedCalls } from './unfinished-call'
@@ -112,15 +112,7 @@ export class PageCallService implements CallService {
     state.notify()
   }
 
-  setMuted(on: boolean): void {
-    const { session } = this.#state
-    if (!session || session.listenOnly || session.isMuted === on) return
-    session.isMuted = on
-    session.microphone?.setMuted(on)
-    session.update(session.spot, { muted: on })
-    sendHeartbeat(this.#state, session)
-    this.#state.notify()
-  }
+  readonly setMuted = (on: boolean) => setMuted(this.#state, on)
 
   /** Ends what runs in a chat that the user has left or erased. */
   readonly forgetChat = (chatId: string) => dropCalls(this.#state, (lost) => lost === chatId)
@@ -176,5 +168,7 @@ export class PageCallService implements CallService {
   readonly onPeerReturned: CallService['onPeerReturned'] = (it) =>
     this.#state.on.peerReturned.add(it)
   readonly onFull: CallService['onFull'] = (it) => this.#state.on.full.add(it)
+  readonly onMicrophoneLost: CallService['onMicrophoneLost'] = (it) =>
+    this.#state.on.microphoneLost.add(it)
   readonly onUnreached: CallService['onUnreached'] = (it) => this.#state.on.unreached.add(it)
 }

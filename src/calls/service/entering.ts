@@ -14,6 +14,7 @@ import {
   openMesh,
   reconcile,
   sendHeartbeat,
+  setMuted,
   startHeartbeat,
 } from './participants'
 import { type Answer, CallSession, type InterruptedCall } from './session'
@@ -316,6 +317,12 @@ async function openMicrophone(
         if (session?.microphone !== microphone) return
         await session?.mesh?.replaceLocalStream(stream)
         state.notify()
+      },
+      onLost() {
+        const { session } = state
+        if (!session || session.microphone !== microphone || session.isMuted) return
+        setMuted(state, true)
+        state.on.microphoneLost.emit(chatId)
       },
     })
     return microphone

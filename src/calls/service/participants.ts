@@ -117,6 +117,16 @@ export function sendHeartbeat(state: CallState, session: CallSession): void {
   tellTabs(state, session)
 }
 
+export function setMuted(state: CallState, on: boolean): void {
+  const { session } = state
+  if (!session || session.listenOnly || session.isMuted === on) return
+  session.isMuted = on
+  session.microphone?.setMuted(on)
+  session.update(session.spot, { muted: on })
+  sendHeartbeat(state, session)
+  state.notify()
+}
+
 /** Tells the other tabs of this browser that we are in the call. */
 export function tellTabs({ deps }: CallState, session: CallSession): void {
   const { chatId, cid, startedAt, choices: kept } = session

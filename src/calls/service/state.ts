@@ -103,6 +103,7 @@ export class CallState {
     reconnecting: new Listeners<[chatId: string]>('[CallService] Redial:'),
     peerReturned: new Listeners<[chatId: string, did: string]>('[CallService] Returned peer:'),
     full: new Listeners<[chatId: string]>('[CallService] Full call:'),
+    microphoneLost: new Listeners<[chatId: string]>('[CallService] Lost microphone:'),
     unreached: new Listeners<[chatId: string, trouble: LinkTrouble]>('[CallService] No path:'),
   }
 

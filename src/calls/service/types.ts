@@ -154,6 +154,8 @@ export interface CallService {
   readonly onPeerReturned: Subscribe<[chatId: string, did: string]>
   /** Emitted when the call already has the maximum number of participants, so we cannot join. */
   readonly onFull: Subscribe<[chatId: string]>
+  /** The microphone has gone during a call, and no other works. The user is muted from then on. */
+  readonly onMicrophoneLost: Subscribe<[chatId: string]>
   /** A call has ended without a connection to anybody who was in it. */
   readonly onUnreached: Subscribe<[chatId: string, trouble: LinkTrouble]>
 

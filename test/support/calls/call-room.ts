@@ -18,6 +18,8 @@ export interface FakeMicrophone extends LocalStreamHandle {
   isOpen: boolean
   isMuted: boolean
   hasCamera: boolean
+  /** Takes the microphone away, when there is no other. */
+  lose: () => void
 }
 
 /**
@@ -136,11 +138,11 @@ export class CallDevice {
         return []
       },
       getUserMedia: () => Promise.reject(new Error('not captured in this test')),
-      openMicrophone: async ({ isMuted }) => {
+      openMicrophone: async ({ isMuted, onLost }) => {
         this.requests++
         await wait(this.promptMs)
         if (this.isRefusing) throw new Error('Permission denied')
-        return this.#openMicrophone(isMuted)
+        return this.#openMicrophone(isMuted, onLost)
       },
       loadMesh: async () => (options) => new FakeMesh(room, this, options),
       tabs: {
@@ -180,12 +182,13 @@ export class CallDevice {
     return this.microphones.filter(({ isOpen }) => isOpen).length
   }
 
-  #openMicrophone(isMuted: boolean): FakeMicrophone {
+  #openMicrophone(isMuted: boolean, lose: () => void): FakeMicrophone {
     const microphone: FakeMicrophone = {
       owner: this.did,
       isOpen: true,
       isMuted,
       hasCamera: false,
+      lose,
       stream: { getVideoTracks: () => [] } as unknown as MediaStream,
       setGain() {},
       setMuted: (on) => void (microphone.isMuted = on),

@@ -51,6 +51,7 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
       calls.onReconnecting(callSounds.playReconnectKnock),
       calls.onPeerReturned(callSounds.playPeerReturnedTone),
       calls.onFull(() => showOutcome('warning', translate('call.full'))),
+      calls.onMicrophoneLost(() => showOutcome('warning', translate('call.microphone_lost'))),
       calls.onUnreached((_, trouble) =>
         showOutcome('warning', translate(`call.trouble.${trouble}_hint`)),
       ),
