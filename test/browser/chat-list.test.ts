@@ -17,24 +17,21 @@ import { useChatFilter } from '@/stores/use-chat-filter'
 import CreateChatModal from '@/views/chat/create/CreateChatModal.vue'
 import ChatSidebar from '@/views/chat/list/ChatSidebar.vue'
 import { useBlockedList } from '@/views/people/blocked-list'
+import { fakeChatRow } from '../support/fakes/chat-row'
 import { fakeStores } from '../support/fakes/stores'
 
 const { activityService, chatViewLanes, membershipCache } = chatState()
 
-const row = (at: number, more: Partial<ChatRow> = {}): ChatRow => ({
-  id: `dev:${at}:x`,
-  chatId: `dev:${at}:x`,
-  title: `Chat ${at}`,
-  name: `Chat ${at}`,
-  type: 'group',
-  lastMessagePreview: 'Tea is ready, and the rain has stopped. '.repeat(5),
-  lastMessageSenderName: at % 2 ? 'Anna' : undefined,
-  unreadCount: 0,
-  mutedUntil: 0,
-  isPinned: false,
-  isStickerPack: false,
-  ...more,
-})
+const row = (at: number, more: Partial<ChatRow> = {}) =>
+  fakeChatRow(
+    { id: `dev:${at}:x`, title: `Chat ${at}` },
+    {
+      type: 'group',
+      lastMessagePreview: 'Tea is ready, and the rain has stopped. '.repeat(5),
+      lastMessageSenderName: at % 2 ? 'Anna' : undefined,
+      ...more,
+    },
+  )
 
 const list = shallowReactive({
   chats: [] as ChatRow[],

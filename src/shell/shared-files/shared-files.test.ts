@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { fakeChatRow } from '@test/support/fakes/chat-row'
 import { fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
 import { setCurrentIdentity, setIdentityPending, setOwnIdentities } from '@/account/current-user'
@@ -64,19 +65,7 @@ async function openStores() {
   const anna = await makeIdentity(db, 'Anna')
   setOwnIdentities([anna])
   setCurrentIdentity(anna)
-  contract.push('chats', [
-    {
-      id: 'tea',
-      chatId: 'tea',
-      title: 'Tea',
-      name: 'Tea',
-      lastMessagePreview: '',
-      unreadCount: 0,
-      mutedUntil: 0,
-      isPinned: false,
-      isStickerPack: false,
-    },
-  ])
+  contract.push('chats', [fakeChatRow({ id: 'tea', title: 'Tea' })])
   return contract
 }
 

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { fakeChatRow } from '@test/support/fakes/chat-row'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { makeIdentity } from '@test/support/identity'
@@ -19,19 +20,8 @@ import { isMutedNow, MUTE_CLOCK_MS, startMuteClock } from '../mute-clock'
 const CHATS = ['tea', 'work'].map((name, at) => `dev:${name}:${String(at + 1).repeat(12)}`)
 const [TEA = '', WORK = ''] = CHATS
 
-const chatRow = (id: string, facts: Partial<ChatRow> = {}): ChatRow => ({
-  id,
-  chatId: id,
-  title: id.split(':')[1]!,
-  name: id.split(':')[1]!,
-  lastMessagePreview: '',
-  unreadCount: 0,
-  mutedUntil: 0,
-  isPinned: false,
-  isStickerPack: false,
-  type: 'group',
-  ...facts,
-})
+const chatRow = (id: string, facts: Partial<ChatRow> = {}) =>
+  fakeChatRow({ id, title: id.split(':')[1]! }, { type: 'group', ...facts })
 
 beforeEach(async () => {
   for (const level of ['log', 'info', 'warn', 'error'] as const)

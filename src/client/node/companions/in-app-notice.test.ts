@@ -1,21 +1,11 @@
 import { expect, it } from 'vitest'
 import type { ChatRow } from '../../contract/types'
+import { fakeChatRow } from '@test/support/fakes/chat-row'
 import { type NodeNotice, startNodeInAppNotice } from './in-app-notice'
 
 const START = 1_000_000
 
-const row = (changes: Partial<ChatRow>): ChatRow => ({
-  id: 'tea',
-  chatId: 'tea',
-  title: 'Tea',
-  name: 'Tea',
-  lastMessagePreview: '',
-  unreadCount: 0,
-  mutedUntil: 0,
-  isPinned: false,
-  isStickerPack: false,
-  ...changes,
-})
+const row = (changes: Partial<ChatRow>) => fakeChatRow({ id: 'tea', title: 'Tea' }, changes)
 
 /** The chat after this many new messages, of which each came a second after the one before. */
 const unread = (unreadCount: number, changes: Partial<ChatRow> = {}): ChatRow => {
