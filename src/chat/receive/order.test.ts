@@ -176,7 +176,8 @@ it('tells of each stay of a member who has left three times, also if the latest 
     await hasMembers(anna, chat, 3)
     if (end === 'leaves') await boris.service.leaveChat(chat)
     else await anna.service.removeParticipant(chat, boris.did)
-    await hasMembers(anna, chat, 2)
+    // As long as Boris does not know that he is out, he sends no new join.
+    for (const client of [anna, boris]) await hasMembers(client, chat, 2)
   }
   const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
   const stays = rows.filter(({ envelopeType }) => ['J', 'L', 'R'].includes(envelopeType)).slice(-6)
