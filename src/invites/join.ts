@@ -51,7 +51,11 @@ export async function joinChatWithInvite(
   else if (seated.length) await importMissingKeys(context, invite, identity.did)
   else await importInviteKeys(context, invite)
   context.state.keylessChats.delete(chatId)
-  if (seated.includes(identity.id)) return rememberLink(context, invite)
+  if (seated.includes(identity.id)) {
+    await rememberLink(context, invite)
+    // A removal that has arrived meanwhile may not have found the link yet.
+    if ((await seatedIdentities(context, chatId)).includes(identity.id)) return
+  }
 
   if (!imported) noteOpenedLink(context, chatId)
   await saveChatRow(context, invite, identity.id)
@@ -164,10 +168,12 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
  */
 async function rememberLink(
   { db, permissions }: ChatContext,
-  { chatId, inviteToken, createdBy: inviterDid }: InviteData,
+  { chatId, inviteToken, createdBy: inviterDid, invitedAtKey }: InviteData,
 ): Promise<void> {
-  const madeAt = inviteToken && parseInviteToken(inviteToken)?.ts
-  if (!madeAt || !(await permissions.getActiveIntroduction(chatId, inviterDid))) return
+  const signedAt = inviteToken && parseInviteToken(inviteToken)?.ts
+  if (!signedAt || !(await permissions.getActiveIntroduction(chatId, inviterDid))) return
+  // The token is dated by its author's own clock, which may be behind that of whoever removes us.
+  const madeAt = invitedAtKey ? invitedAtKey / 1000 : signedAt
   // A link dated ahead must not undo a removal that is yet to come.
   const at = Math.min(madeAt, orderKeyNow(chatId) / 1000)
   await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })

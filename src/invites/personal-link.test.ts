@@ -210,6 +210,52 @@ it.each([
   },
 )
 
+it.each([
+  ['learns of it while he opens the link', false],
+  ['was invited by a member whose clock is slow', true],
+])('whoever was removed, and %s, returns by the new link', async (_, isSlow) => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  useVirtualTime()
+  const relay = await testRelay()
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'vera'], creation)
+  const [anna, vera] = all
+  const boris = await ChatClient.named('boris', relay)
+  // The members refuse the link that Boris came by, because Vera has left.
+  await vera.admit(boris, chat)
+  await untilJoined(chat, [anna, vera, boris])
+  await vera.service.leaveChat(chat)
+  await sleep(5000)
+
+  // A token from before the removal stands for one that a slow clock has dated.
+  const early = await anna.service.keys.hotKeys.signInviteToken(anna.avatar.id, chat, anna.did)
+  relay.client('boris').cut({ outMs: Infinity })
+  await sleep(5000)
+  await anna.service.removeParticipant(chat, boris.did)
+  await sleep(5000)
+  const invites = new InviteService(boris.service)
+  const { url } = await new InviteService(anna.service).generateInviteLink(chat)
+  const link = await invites.parseInviteLink(url)
+  const learn = async () => {
+    relay.client('boris').cut()
+    await sleep(5000)
+  }
+  if (!isSlow) {
+    const { permissions } = boris.service
+    const find = permissions.getActiveIntroduction.bind(permissions)
+    vi.spyOn(permissions, 'getActiveIntroduction').mockImplementationOnce(async (...seat) => {
+      const found = await find(...seat)
+      await learn()
+      return found
+    })
+  }
+  await invites.joinChatWithInvite(isSlow ? { ...link, inviteToken: early } : link, boris.avatar)
+  await boris.service.ensureIntroduced(boris.avatar, chat)
+  if (isSlow) await learn()
+  await sleep(5000)
+  expect(await anna.members(chat)).toHaveLength(2)
+})
+
 it('whoever opens an old link after the chat was closed gets nothing from a removed member', async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   useVirtualTime()
