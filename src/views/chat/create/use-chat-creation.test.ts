@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { i18n } from '@/locales'
 import '@/locales/on-demand'
+import { isPackChatTitle } from '@/stickers/pack-chats'
 import { UnknownRecipientError } from '@/stores/knocks/direct-chat-invite'
 import { type ChatCreationDeps, useChatCreation } from './use-chat-creation'
 import { createChatBlocker } from './create-chat-form'
@@ -141,6 +142,15 @@ describe('useChatCreation', () => {
       })
     },
   )
+
+  it('keeps a typed name from marking the chat as a sticker pack', async () => {
+    const { form, submit } = fresh()
+    form.name = 'SP: News'
+    await submit()
+    const [{ name }] = createChat.mock.calls[0]!
+    expect(name).toBe('SP:\u00a0News')
+    expect(isPackChatTitle(name)).toBe(false)
+  })
 
   it('turns encryption back on when a public channel is changed into a group', () => {
     const { form, chooseType } = fresh()

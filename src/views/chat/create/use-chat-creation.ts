@@ -6,6 +6,7 @@ import { refusalWords, type Translate } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { fixedInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode } from '@/protocol/types'
+import { conversationTitle } from '@/stickers/pack-chats'
 import { poolRows } from '@/stores/chat/pool-commands'
 import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/knocks/direct-chat-invite'
 import type { NewChatType } from './chat-kind-choices'
@@ -169,7 +170,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
 
   async function create(creatorAvatarId: string, poolSlug: string): Promise<void> {
     const own = run
-    const name = form.name.trim()
+    const name = conversationTitle(form.name.trim())
     console.log('[CreateChatModal]', name, form.slug, poolSlug)
     isBusy.value = true
     error.value = ''

@@ -6,6 +6,7 @@ import { type MutePreset, resolveWithin } from '@/protocol/time'
 import type { InviteMode } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { conversationTitle } from '@/stickers/pack-chats'
 import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
@@ -92,7 +93,8 @@ export function useChatActions() {
     leave,
     report,
     setInviteMode,
-    rename: (chatId: string, title: string) => describe(chatId, { title }),
+    rename: (chatId: string, title: string) =>
+      describe(chatId, { title: conversationTitle(title) }),
     setPicture: (chatId: string, avatar: string) => describe(chatId, { avatar }),
     rotateKey,
   }
