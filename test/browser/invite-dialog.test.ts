@@ -4,6 +4,7 @@ import '@/styles/base.css'
 import '@/styles/buttons.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import decodeQR from 'qr/decode.js'
+import { createPinia } from 'pinia'
 import { type App, createApp, h, reactive } from 'vue'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -13,6 +14,7 @@ import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { db } from '@/storage/database'
 import type { AvatarRow, ContactRow } from '@/storage/schema'
 import { chatStorePorts } from '@/stores/chat/ports'
+import { useParticipantsStore } from '@/stores/participants'
 import InviteModal from '@/views/invites/InviteModal.vue'
 import { until } from '../support/until'
 
@@ -21,6 +23,9 @@ const linkTo = (chat: string) =>
   `https://kiv.example/invite/${chat}?key=${'%22kty%22%3A'.repeat(165)}`
 
 const BORIS = 'did:kiv:boris'
+const CLARA = 'did:kiv:clara'
+const boris = { did: BORIS, hotPublicKey: '' }
+const clara = { did: CLARA, hotPublicKey: 'hot' }
 const tea = {
   chatId: 'tea',
   chatName: 'Чай',
@@ -41,15 +46,24 @@ beforeEach(async () => {
       return { ok: true, value: { url: linkTo(order.chat) } }
     },
     watch(view: string, _: object, deliver: (value: object) => void) {
-      const members = { loaded: true, active: [], former: [] }
-      queueMicrotask(() => deliver(view === 'chats' ? [{ id: 'tea', peer: BORIS }] : members))
+      const values = {
+        chats: [{ id: 'tea', peer: BORIS }],
+        members: { loaded: true, active: [clara, boris], former: [] },
+        route: { serving: [] },
+        presence: { presence: [] },
+      }
+      queueMicrotask(() => deliver(values[view as keyof typeof values]))
+      return () => {}
+    },
+    onAnnounced(start: () => void) {
+      start()
       return () => {}
     },
     supportsOption: () => true,
   }
   chatStorePorts.fill({ contract: contract as unknown as ContractClient })
   app = createApp(() => h(IonApp, () => h(InviteModal, { ...dialog })))
-  app.use(IonicVue, { mode: 'ios' })
+  app.use(IonicVue, { mode: 'ios' }).use(createPinia())
   app.mount(document.body.appendChild(document.createElement('main')))
 })
 
@@ -141,6 +155,18 @@ it('hides the link for one person while another is chosen', async () => {
   await expect.element(link).not.toBeInTheDocument()
   await did.fill(BORIS)
   await expect.element(link).toBeVisible()
+})
+
+it('says that a person has joined already, but not when they were only invited', async () => {
+  useParticipantsStore().loadParticipants('tea')
+  Object.assign(dialog, tea, { isOpen: true, inviteMode: 'closed' })
+  await page.getByTestId('mode-by-did').click()
+  const did = page.getByTestId('personal-invite-did-input')
+  const notice = page.getByTestId('invite-already-member')
+  await did.fill(CLARA)
+  await expect.element(notice).toBeVisible()
+  await did.fill(BORIS)
+  await expect.element(notice).not.toBeInTheDocument()
 })
 
 it('offers an open link once the chat allows one, unless somebody has been named', async () => {
