@@ -1,5 +1,7 @@
 import { liveQuery } from 'dexie'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { sleep } from '@/base/sleep'
+import { until } from '@test/support/until'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
@@ -435,4 +437,19 @@ test("sends the read position to the current identity's other devices, and appli
   await read(1)
   await service.sendAndClear(CHAT)
   expect(sendEnvelope).toHaveBeenLastCalledWith({ T: 'RP', S: OTHER_ME, lrt: at(1) }, CHAT)
+})
+
+test('removes the notification of a push once all in the chat was read on another device', async () => {
+  const close = vi.fn()
+  const getNotifications = async () => [{ data: { chatId: CHAT }, close }]
+  const serviceWorker = { getRegistration: async () => ({ getNotifications }) }
+  vi.stubGlobal('navigator', { serviceWorker })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  cursors.init(db, ME_NOW)
+  await arrive(5)
+  await read(4, 'remote')
+  await sleep(0)
+  expect(close).not.toHaveBeenCalled()
+  await read(6, 'remote')
+  await until(() => expect(close).toHaveBeenCalled())
 })

@@ -3,6 +3,7 @@ import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import { closeChatNotifications } from '@/platform/notifications'
 import { callState } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -367,7 +368,10 @@ export class ReadCursorManager {
     if (stored) this.#keep(stored)
     if (!moved) return false
     if (origin === 'remote') await this.#followLate(chatId)
-    await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
+    const unread = await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
+    // A push can have told of messages that were read elsewhere before they arrive. Then the chat never
+    // counts as unread on this device.
+    if (origin === 'remote' && unread === 0) void closeChatNotifications(new Set([chatId]))
     if (origin === 'local') {
       this.#advanced.emit(chatId, key)
       if (stored?.late) this.#late.emit(stored)
