@@ -64,10 +64,12 @@ function fieldsOf(
         actions: { ...NO_ACTIONS, canAnswer: true },
       }
     case 'reconnecting': {
-      const { cid, media, at, until } = is.call
+      const { cid, media, at, until, kept } = is.call
       return {
         cid,
         media,
+        muted: kept.isMuted,
+        listenOnly: kept.listenOnly,
         reconnect: { since: at, until },
         actions: { ...NO_ACTIONS, canCall: true, canStopReconnecting: true },
       }
