@@ -84,6 +84,21 @@ describe('useMessageSearch', () => {
     expect(requests).toHaveLength(3)
   })
 
+  it('shows what a slow search has found while messages keep arriving', async () => {
+    const search = start()
+    const arrive = async () => {
+      Dexie.on.storagemutated.fire({ 'idb://ChatDB/messageSearch/': new RangeSet() })
+      await pause(1000)
+    }
+    await pause()
+    await arrive()
+    await arrive()
+    await reply(0, 'found')
+    expect([search.hits[0]?.messageId, search.loading]).toEqual(['found', false])
+    await pause(3000)
+    expect(requests).toHaveLength(2)
+  })
+
   it('searches again when a message that it found has changed, and not at once for others', async () => {
     start()
     await pause()

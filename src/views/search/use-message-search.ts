@@ -48,6 +48,10 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
   /** True while the hits on screen were found in other chats than those now being searched. */
   const stale = shallowRef(false)
   let generation = 0
+  /** The latest search that has ended. */
+  let ended = 0
+  /** Whether messages have arrived or changed while a search was running. */
+  let isOutdated = false
 
   const trimmed = computed(() => toValue(query).trim())
   const isActive = computed(() => toValue(enabled) && trimmed.value.length >= MIN_QUERY_LENGTH)
@@ -67,6 +71,8 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     result.value = found ?? fallback
     failed.value = !found
     isRunning.value = stale.value = false
+    ended = own
+    if (isOutdated) searchForArrivals()
   }
 
   // The query is not trimmed: a trailing space means that its last word is complete.
@@ -88,9 +94,18 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
     generation++
     stale.value = isActive.value
   })
-  const searchAgain = useThrottleFn(() => isActive.value && update(), SEARCH_AGAIN_MS, true)
+  const searchAgain = useThrottleFn(
+    () => {
+      // A slow search would otherwise be replaced before it has an answer, for as long as messages arrive.
+      isOutdated = ended !== generation
+      if (isActive.value && !isOutdated) void update()
+    },
+    SEARCH_AGAIN_MS,
+    true,
+  )
   const updateHits = useTimeoutFn(searchAgain, UPDATE_HITS_MS, { immediate: false })
   const updateHitsSoon = () => updateHits.isPending.value || updateHits.start()
+  const searchForArrivals = () => void (result.value.hits.length ? updateHitsSoon() : searchAgain())
   const isShown = (id: string): boolean =>
     result.value.hits.some(({ messageId }) => messageId === id)
   // What was not found may be in the history that is still arriving, and a message that was found
@@ -103,11 +118,7 @@ export function useMessageSearch(options: UseMessageSearchOptions) {
   )
   // If a local node has the index, the page sees only by its chat list that messages have arrived,
   // which is a moment before they are indexed.
-  const later = useTimeoutFn(
-    () => void (result.value.hits.length ? updateHitsSoon() : searchAgain()),
-    SEARCH_AGAIN_MS,
-    { immediate: false },
-  )
+  const later = useTimeoutFn(searchForArrivals, SEARCH_AGAIN_MS, { immediate: false })
   watch(
     () => useChatStore().allChats,
     () => later.isPending.value || later.start(),
