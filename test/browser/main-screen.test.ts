@@ -185,6 +185,22 @@ it("does not say in the chat list's search that there is nothing while the index
   await note.toHaveTextContent('Nothing found')
 })
 
+it("does not show another chat's messages as found in this one until that has been searched", async () => {
+  const hit = { ts: 1, snippet: 'tea', hits: [] }
+  const hits = chats.map(({ id }) => ({ ...hit, chat: id, message: id }))
+  setSearchFacade(() => ({
+    command: async (_, { chat }) => {
+      if (chat) await new Promise(() => {})
+      return { ok: true, value: { hits, total: 2, truncated: false, perChat: {} } }
+    },
+  }))
+  await open(`/?chatId=${TEA}&search=tea&scope=all`, 1200)
+  const found = seen('search-panel').getByTestId(/^search-result-/)
+  await expect.poll(() => found.elements().length).toBe(2)
+  await seen('search-scope-chat').click()
+  await expect.poll(() => found.elements().length).toBe(1)
+})
+
 it('closes the chat list during its opening animation', async () => {
   await open(`/?chatId=${TEA}`, 390)
   await expect.element(title).toHaveTextContent('Tea')
