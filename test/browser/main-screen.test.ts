@@ -201,6 +201,27 @@ it("does not show another chat's messages as found in this one until that has be
   await expect.poll(() => found.elements().length).toBe(1)
 })
 
+it('says that a search of the playlists has found nothing, not that there are none', async () => {
+  stores.contract.push('playlists', {
+    playlists: [
+      {
+        chat: TEA,
+        chatTitle: 'Tea',
+        owner: { id: 'did:kiv:anna', name: 'Anna' },
+        name: 'x.pl.saturday',
+        title: 'Saturday',
+        tracks: 1,
+        updatedAt: 1,
+        mayWrite: true,
+      },
+    ],
+  })
+  await open('/', 1200)
+  await seen('filter-playlists').click()
+  await seen('search-bar-input').fill('Sunday')
+  await expect.element(seen('playlists-empty')).toHaveTextContent(/^Nothing found$/)
+})
+
 it('closes the chat list during its opening animation', async () => {
   await open(`/?chatId=${TEA}`, 390)
   await expect.element(title).toHaveTextContent('Tea')
