@@ -252,6 +252,20 @@ describe('unread messages', () => {
     await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(100)))
   })
 
+  it('are marked as read once, although the newest is dated in the future', async () => {
+    const chat = await openTimelinePage({ messages: 100, read: 99 })
+    const createdAt = new Date(Date.now() + 86_400_000)
+    await chat.arrive(1, { createdAt, ts: createdAt.getTime() * 1000 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(101))
+    await until(() => expect(chat.position()).toBeGreaterThanOrEqual(chat.keyOf(100)))
+    await sleep(1000)
+    const position = chat.position()
+    await sleep(500)
+    expect(chat.position()).toBe(position)
+    expect(chat.unread()).toBe(0)
+  })
+
   it('stay unread if the user leaves the chat from a dialog that covers them', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, watch } from 'vue'
 import { onBroughtToFront, personIsLooking } from '@/platform/window/window-visibility'
 import { orderKeyOf } from '@/storage/messages/order'
+import { latestOrderKey } from '@/storage/messages/relay-clock'
 import type { LateMessage } from '@/storage/schema'
 import { requestTimeJump } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
@@ -148,8 +149,11 @@ export function useMarkRead(
     const reason = obstacle()
     if (!reason) {
       logged.clear()
-      // Use `list` rather than `rows`, so that hidden rows are marked as read too.
-      return markReadUpTo(orderKeyOf(list.value.at(-1)!), 'низ ленты')
+      // Use `list` rather than `rows`, so that hidden rows are marked as read too. A row from the future
+      // cannot be: the present would count instead, and each new mark would lead to the next one.
+      const latest = latestOrderKey(chatId)
+      const newest = list.value.findLast((row) => orderKeyOf(row) <= latest)
+      return newest && markReadUpTo(orderKeyOf(newest), 'низ ленты')
     }
     const key = `${reason}, ${present}`
     if (logged.has(key)) return
