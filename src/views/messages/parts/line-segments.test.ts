@@ -68,6 +68,21 @@ it('calls a person by their current name, not by the one in the event', () => {
   expect(read(systemLineSegments(row, 'Anna', t))).toBe('<Vera Nova> was removed from chat')
 })
 
+it('says that somebody is no longer a co-author only if the creator has decided that', () => {
+  const { membershipCache } = screenState()
+  const joinedAt = new Date()
+  const roster = membershipCache.getOrCreate('tea')
+  roster.addMember({ did: 'anna', joinedAt, isCreator: true })
+  roster.addMember({ did: 'mallory', joinedAt })
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const technicalData: MessageRow['technicalData'] = { avatarDid: did, role: 'viewer' }
+  const lines = ['anna', 'mallory'].map((senderAvatarId) => {
+    const row = { type: 'invite', chatId: 'tea', senderAvatarId, technicalData } as MessageRow
+    return read(systemLineSegments(row, 'Anna', t)).split('> ')[1]
+  })
+  expect(lines).toEqual(['is no longer a co-author', 'was invited'])
+})
+
 it('never names a blocked person', () => {
   const { contract } = fakeStores()
   useBlockedList()

@@ -31,7 +31,7 @@ export function joinLineSegments(people: readonly JoinedPerson[], t: Translate):
 
 /** Builds the line for a system message, such as a leave or a key rotation. */
 export function systemLineSegments(
-  { chatId, type, content, createdAt, technicalData: facts }: MessageRow,
+  { chatId, type, content, createdAt, senderAvatarId, technicalData: facts }: MessageRow,
   senderName: string,
   t: Translate,
 ): LineSegments {
@@ -72,8 +72,12 @@ export function systemLineSegments(
       if (role === 'admin') return [{ name }, ` ${t('chat.system.became_coauthor')}`]
       // The same event takes the role away from a co-author, and then carries no name. The time of
       // joining alone would not tell, because the member may have left and returned since.
-      const joinedAt = screenState().membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
-      const isRevoked = role !== undefined && (!avatarName || Number(joinedAt) < Number(createdAt))
+      const { membershipCache } = screenState()
+      const joinedAt = membershipCache.resolveMember(chatId, avatarDid)?.joinedAt
+      // Anybody can send such an event, but only the creator's changes a role.
+      const mayRevoke = membershipCache.resolveMember(chatId, senderAvatarId)?.isCreator !== false
+      const isRevoked =
+        mayRevoke && role !== undefined && (!avatarName || Number(joinedAt) < Number(createdAt))
       return [{ name }, ` ${t(`chat.system.${isRevoked ? 'ceased_coauthor' : 'was_invited'}`)}`]
     }
     case 'key_rotation': {
