@@ -19,6 +19,7 @@ import {
   type EventContent,
 } from './envelope'
 import { isOverlongId } from './event-id'
+import { isDuration } from './file-events'
 import { areKeyProofs } from './genesis'
 import { limitTime, microsToDate } from '../time'
 import type {
@@ -356,7 +357,7 @@ const exitOf = (event: ProtocolEvent): Partial<CallFacts> => ({
 
 const endOf = (event: ProtocolEvent, at: number): Partial<CallFacts> => ({
   startedAt: asFiniteNumber(event.st) ?? at,
-  durationSec: asFiniteNumber(event.dur) ?? 0,
+  durationSec: isDuration(event.dur) ? event.dur : 0,
   participants: asStringList(event.ps)?.slice(0, MAX_PARTICIPANTS) ?? [],
   endedTs: at,
 })

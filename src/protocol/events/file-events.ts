@@ -39,9 +39,10 @@ const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0
 const isMeasure = (value: unknown): value is number =>
   typeof value === 'number' && value >= 0 && value <= Number.MAX_SAFE_INTEGER
-/** A thousand hours. No recording is longer, so a greater number is not its length. */
+/** A thousand hours. No recording or call is longer, so a greater number is not its length. */
 const MAX_SECONDS = 3_600_000
-const isDuration = (value: unknown): value is number => isMeasure(value) && value <= MAX_SECONDS
+export const isDuration = (value: unknown): value is number =>
+  isMeasure(value) && value <= MAX_SECONDS
 const isWaveform = (value: unknown): value is number[] =>
   Array.isArray(value) && value.every((sample) => isMeasure(sample) && sample <= 255)
 
