@@ -9,6 +9,7 @@ import { page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity } from '@/account/current-user'
 import type { ChatRow, MemberEntry, MembersValue, PeriodEntry } from '@/client/contract/types'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { useFocusReturn } from '@/shell/dialogs/use-focus-return'
 import type { AvatarRow } from '@/storage/schema'
 import PeopleHost from '@/views/people/PeopleHost.vue'
 import { type PeopleDialogs, usePeopleDialogs } from '@/views/people/use-people-dialogs'
@@ -46,6 +47,7 @@ beforeEach(async () => {
   setCurrentIdentity({ id: ANNA.avatarId, did: ANNA.did, name: 'Anna' } as AvatarRow)
   contract.push('chats', [{ id: CHAT, title: 'Tea', type: 'group' } as ChatRow])
   const Screen = defineComponent(() => {
+    useFocusReturn()
     people = usePeopleDialogs()
     const opener = { 'data-testid': 'opener', onClick: () => people.openParticipants(CHAT) }
     return () => h(IonApp, () => [h('button', opener, 'Open'), h(PeopleHost, { people })])
