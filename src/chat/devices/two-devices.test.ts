@@ -21,6 +21,7 @@ import {
 import { chatIsLeft } from '@/storage/log/events'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
+import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
 import { announceChatMembership, unblockJoinedChat } from './chat-list-sync'
@@ -252,10 +253,15 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
   // A device that finds no other one online. Otherwise, another exchange could end after this.
   await disconnect(relay, 'phone', phone)
   await laptop.client.db.localUsers.toCollection().modify({ caughtUpChatId: '' })
-  const mode = () => presenceMode({ account: laptop.account, identity: identityWith({}) })
+  // From a backup that was made before the user chose to hide.
+  const identity = identityWith({ presenceMode: 'full', shareReadReceipts: true })
+  const ports = { account: laptop.account, identity }
+  const mode = () => presenceMode(ports)
   await until(() => expect(mode()).toBe('hidden'))
+  expect(isShared(ports, 'shareReadReceipts')).toBeUndefined()
   await sleep(60_000)
   expect(mode()).toBe('full')
+  expect(isShared(ports, 'shareReadReceipts')).toBe(true)
 })
 
 it("publishes a fresh device's old settings only where the account has none", async () => {

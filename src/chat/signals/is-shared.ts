@@ -4,13 +4,12 @@ type SharingSetting = 'shareReadReceipts' | 'shareReadPosition' | 'shareActivity
 
 /**
  * Whether the user lets others see such signals. Undefined on a device that was just added, until it
- * has read the account's settings, which may forbid them.
+ * has read the account's settings, which may forbid them. Those from a backup can be out of date.
  */
 export function isShared(
   { identity, account }: Pick<ChatPorts, 'identity' | 'account'>,
   setting: SharingSetting,
 ): boolean | undefined {
-  const value = identity.settings()?.[setting]
-  if (value === undefined && account?.awaitsSettings()) return undefined
-  return value !== false
+  if (identity.settings()?.[setting] === false) return false
+  return account?.awaitsSettings() ? undefined : true
 }

@@ -4,13 +4,12 @@ import type { ChatPorts } from '../ports'
 
 /**
  * Returns whether others may see the user online. A device that was just added hides them until it has
- * read the account's settings, which may say so.
+ * read the account's settings, which may say so. Those from a backup can be out of date.
  */
 export function presenceMode({
   identity,
   account,
 }: Pick<ChatPorts, 'identity' | 'account'>): PresenceMode {
-  const settings = identity.settings()
-  if (!settings?.['presenceMode'] && account?.awaitsSettings()) return 'hidden'
-  return settingOrDefault(settings, 'presenceMode')
+  const mode = settingOrDefault(identity.settings(), 'presenceMode')
+  return mode === 'full' && account?.awaitsSettings() ? 'hidden' : mode
 }
