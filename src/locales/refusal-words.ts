@@ -39,6 +39,7 @@ const OTHER_KEYS = new Map([
   ['lockhold-locked', 'profile.coldkey.link_locked'],
   ['offline', 'chat.sidebar.no_connection'],
   ['storage-full', 'downloads.reason_no_space'],
+  ['undecrypted', 'message.undecrypted'],
   ['unknown-recipient', 'invite.recipient_did_hint'],
 ])
 

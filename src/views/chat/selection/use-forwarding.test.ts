@@ -3,9 +3,21 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
 import { chatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { useForwarding } from './use-forwarding'
 
-vi.mock('@/shell/dialogs/toast', () => ({ showOutcome() {} }))
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn() }))
+
+const showMessage = (id: string, more: Partial<MessageRow> = {}) =>
+  chatState().messageListRegistry.insertMessage({
+    id,
+    chatId: 'tea',
+    senderAvatarId: 'anna',
+    content: id,
+    type: 'text',
+    createdAt: new Date(),
+    ...more,
+  } as MessageRow)
 
 it('makes the browser ask before it closes the page while several messages are being forwarded', async () => {
   const page = new EventTarget()
@@ -18,15 +30,7 @@ it('makes the browser ask before it closes the page while several messages are b
   const asks = () => !page.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const { contract } = fakeStores()
   const ids = ['m1', 'm2']
-  for (const id of ids)
-    chatState().messageListRegistry.insertMessage({
-      id,
-      chatId: 'tea',
-      senderAvatarId: 'anna',
-      content: id,
-      type: 'text',
-      createdAt: new Date(),
-    } as MessageRow)
+  for (const id of ids) showMessage(id)
   const answers: boolean[] = []
   contract.answer('message.forward', () => {
     answers.push(asks())
@@ -34,4 +38,19 @@ it('makes the browser ask before it closes the page while several messages are b
   })
   await scope.run(useForwarding)!.forwardMany({ chatId: 'tea', ids }, 'work')
   expect([...answers, asks()]).toEqual([true, true, false])
+})
+
+it('forwards what can be read of a selection, and says that the rest could not be decrypted', async () => {
+  const { contract } = fakeStores()
+  contract.answer('message.forward', () => ({ messageId: 'copy' }))
+  showMessage('unreadable', { undecrypted: true })
+  showMessage('readable')
+  const ids = ['unreadable', 'readable']
+  await effectScope().run(useForwarding)!.forwardMany({ chatId: 'tea', ids }, 'work')
+  const forwarded = contract.asked.filter(({ name }) => name === 'message.forward')
+  expect(forwarded).toMatchObject([{ params: { message: 'readable' } }])
+  expect(showOutcome).toHaveBeenLastCalledWith(
+    'danger',
+    'Forwarded to work: 1. Message could not be decrypted',
+  )
 })

@@ -41,6 +41,10 @@ export function useForwarding() {
       messages.length < ids.length ? { code: 'not-found' } : undefined
     const sent: string[] = []
     for (const message of messages) {
+      if (message.undecrypted) {
+        refusal = { code: 'undecrypted' }
+        continue
+      }
       const answer = await store.forwardMessage(message, target)
       if (answer.ok) sent.push(message.id)
       else refusal = answer
