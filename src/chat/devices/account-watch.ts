@@ -10,6 +10,7 @@ import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
 import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
+import { isPublicChannel } from '../membership/is-public-channel'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
 import { leaveAgain, leaveChat } from '../send/leaving'
@@ -169,11 +170,12 @@ async function leaveDroppedChat(
   await sleep(DEPARTURE_WAIT_MS)
   if (!chatId || signal.aborted || (await account.value(place, key))) return
   await leaveAgain(context, chatId)
-  // Somebody who was removed sends no departure, so this device learns of it only here.
+  // A removed member and a public channel's reader send no departure, so this device learns of it only here.
   const seat = await anySeatOf(context, chatId, identity.did)
+  const isSilent = seat ? !seat.isActive : isPublicChannel(await context.db.chats.get(chatId))
   const speaker = await context.identities.seatIdentityOf(chatId)
   // Another identity of the user may be in the chat.
-  if (seat?.isActive === false && speaker?.did === identity.did) await leaveChat(context, chatId)
+  if (isSilent && speaker?.did === identity.did) await leaveChat(context, chatId)
 }
 
 /** Drops the records whose chat and keys are all stored, since every start meets them again. */

@@ -727,6 +727,19 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
+it('leaves a public channel on both devices', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
+  vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
+  await boris.admit(phone.client, channel)
+  await announceChatMembership(phone.client.service, channel)
+  const { db } = laptop.client
+  await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
+  await phone.command('chat.leave', { chat: channel })
+  await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(true))
+})
+
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   // The laptop learns from the account's list that the phone has left, but not from the chat.
