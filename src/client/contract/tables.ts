@@ -130,21 +130,54 @@ export const SEARCH_DEADLINE_MS = 65_000
 /** Timeout for slow commands. */
 export const LONG_COMMAND_DEADLINE_MS = 60_000
 
-const COMMAND_DEADLINES: Partial<Record<CommandName, number>> = {
-  'search.messages': SEARCH_DEADLINE_MS,
-  // While others download the file, the database is so busy that this can take over ten seconds.
-  'message.delete': LONG_COMMAND_DEADLINE_MS,
-  'file.delete': LONG_COMMAND_DEADLINE_MS,
-  'space.clear': LONG_COMMAND_DEADLINE_MS,
+/**
+ * Commands that can take over ten seconds, for instance while others download files from this device. After an
+ * early timeout the user would repeat what is still being done, and so create a second chat or message.
+ */
+const LONG_COMMANDS: ReadonlySet<CommandName> = new Set([
+  'message.edit',
+  'message.delete',
+  'message.forward',
+  'reaction.add',
+  'reaction.remove',
+  'chat.pin',
+  'chat.mute',
+  'chat.meta',
+  'chat.access',
+  'chat.key.rotate',
+  // A new rule waits for the end of what the old one erases.
+  'chat.retention',
+  'chat.leave',
+  'chat.return',
+  'chat.purge',
+  'chat.create',
+  'chat.join',
+  'invite.create',
+  'invite.describe',
+  'member.grant',
+  'member.remove',
+  'block.add',
+  'block.remove',
+  // The files of a share that has started the app wait until the services are up.
+  'file.send',
+  'file.info',
+  'file.delete',
+  'collection.declare',
+  'collection.write',
+  'knock.accept',
   // Waits for other devices to tell what they hold.
-  'space.reclaim': LONG_COMMAND_DEADLINE_MS,
-}
+  'space.reclaim',
+  'space.clear',
+])
 
 /**
  * Returns the timeout that every client applies to this command, or undefined if it has no special
  * one.
  */
-export const commandDeadline = (name: CommandName): number | undefined => COMMAND_DEADLINES[name]
+export function commandDeadline(name: CommandName): number | undefined {
+  if (name === 'search.messages') return SEARCH_DEADLINE_MS
+  return LONG_COMMANDS.has(name) ? LONG_COMMAND_DEADLINE_MS : undefined
+}
 
 /** Whether "chat.join" parameters refer to an announcement message instead of an invite link. */
 export const isJoinByAnnouncement = (params: object): params is JoinByAnnouncement =>

@@ -2,7 +2,7 @@ import { errorCodeOf } from '@/base/errors'
 import { isNonEmptyString, omitNullish } from '@/base/values'
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { isInviteMode } from '@/protocol/trust/rules'
-import { isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
+import { commandDeadline, isJoinByAnnouncement, LONG_COMMAND_DEADLINE_MS } from '../contract/tables'
 import type {
   CommandAnswer,
   CommandName,
@@ -38,7 +38,7 @@ export async function runCommand<Name extends CommandName>(
     if (!deps.commands && !Object.hasOwn(SOURCE_COMMANDS, name))
       return refusal('internal', 'Команды без приёмника')
     if (!Object.hasOwn(COMMANDS, name)) return refusal('internal', `Неизвестная команда: ${name}`)
-    return await COMMANDS[name](deps, params ?? {})
+    return await COMMANDS[name](deps, params ?? {}, commandDeadline(name))
   } catch (error) {
     return refusalFromError(error)
   }
@@ -97,33 +97,26 @@ const COMMANDS: CommandRunners<CommandName> = {
   }),
   'message.edit': withBackend('editMessage', {
     refuse: checkMessageParams,
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: (to, params) => to.editMessage(params),
   }),
   'message.delete': withBackend('deleteMessage', {
     refuse: checkMessageParams,
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: (to, params) => to.deleteMessage(params),
   }),
   'message.forward': withBackend('forwardMessage', {
     refuse: (params) =>
       checkMessageParams(params) || (isMissing(params.to) && 'Нет чата-получателя'),
-    // After a timeout the user would forward the message a second time.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     run: async (to, params) => ({ messageId: await to.forwardMessage(params) }),
   }),
   'reaction.add': withBackend('addReaction', {
     refuse: checkReactionParams,
     run: (to, params) => to.addReaction(params),
     codeOf: refusalCodeOfPromise,
-    // After a timeout the user would press again, and so undo it.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'reaction.remove': withBackend('removeReaction', {
     refuse: checkReactionParams,
     run: (to, params) => to.removeReaction(params),
     codeOf: refusalCodeOfPromise,
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'receipt.send': withBackend('sendReceipts', {
     refuse: (params) =>
@@ -154,7 +147,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.pinChat({ chat, pinned })
       return { isPinned: pinned }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.mute': withBackend('muteChat', {
     refuse: (params) =>
@@ -164,8 +156,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.muteChat({ chat, until })
       return { mutedUntil: until }
     },
-    // On a slow device, the services that this needs can take over ten seconds to start.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.meta': withBackend('updateChatMeta', {
     refuse: (params) =>
@@ -178,7 +168,6 @@ const COMMANDS: CommandRunners<CommandName> = {
         'Пустое имя чата: «убрать название» действия нет'),
     run: (to, { chat, title, avatar }) =>
       to.updateChatMeta({ chat, ...(title && { title }), ...omitNullish({ avatar }) }),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.access': withBackend('setInviteMode', {
     refuse: (params) =>
@@ -187,13 +176,10 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.setInviteMode(params)
       return { invite: params.invite }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.key.rotate': withBackend('rotateChatKey', {
     refuse: checkChatParam,
     run: async (to, params) => ({ version: await to.rotateChatKey(params) }),
-    // After a timeout the user would change the key a second time.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.retention': withBackend('setChatRetention', {
     refuse: validateRetention,
@@ -201,13 +187,10 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.setChatRetention(params)
       return retentionRuleFrom(params)
     },
-    // A new rule waits for the end of what the old one erases.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.leave': withBackend('leave', {
     refuse: checkChatParam,
     run: (to, params) => to.leave(params),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.return': withBackend('returnTo', {
     refuse: checkChatParam,
@@ -220,7 +203,6 @@ const COMMANDS: CommandRunners<CommandName> = {
         throw new CommandError(outcome, 'После выхода ключ чата сменили')
       throw new CommandError('denied', 'Своё вступление места не откроет')
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.purge': withBackend('purge', {
     refuse: checkChatParam,
@@ -228,7 +210,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       if ((await to.purge(params)) === 'not-left')
         throw new CommandError('not-left', 'Из этого чата не выходили')
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'timeline.materialize': withBackend('materialize', {
     refuse: ({ chat, limit }) =>
@@ -249,29 +230,22 @@ const COMMANDS: CommandRunners<CommandName> = {
       checkOptionalBoolean('readReceipts', params.readReceipts) ||
       checkOptionalBoolean('reactions', params.reactions),
     run: async (to, params) => ({ chatId: await to.createChat(params) }),
-    // After a timeout the user would create the chat a second time.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'chat.join': withBackend('joinChat', {
     refuse: validateJoin,
     // The cast is safe: validation has already refused joining by announcement.
     run: async (to, params) => ({ chatId: await to.joinChat(params as LinkParams) }),
     codeOf: refusalCodeOfInvite,
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'invite.create': withBackend('createInvite', {
     refuse: checkChatParam,
     run: async (to, params) => ({ url: await to.createInvite(params) }),
     codeOf: refusedWith('unknown-recipient'),
-    // Without the link, a new direct chat would wait for a person who has not been asked.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'invite.describe': withBackend('describeInvite', {
     refuse: ({ link }) => isBlank(link) && 'Нет ссылки',
     run: (to, params) => to.describeInvite(params),
     codeOf: refusalCodeOfInvite,
-    // After a timeout the user would take the link for a broken one.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'member.grant': withBackend('grantSeat', {
     refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Нет участника'),
@@ -281,7 +255,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.grantSeat({ ...params, role })
       return { chat, did, role }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'member.remove': withBackend('removeMember', {
     refuse: (params) => checkChatParam(params) || (isMissing(params.did) && 'Не назван участник'),
@@ -289,17 +262,14 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.removeMember({ chat, did })
       return { chat, did }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'block.add': withBackend('blockAdd', {
     refuse: checkBlockTarget('блокировать'),
     run: (to, params) => to.blockAdd(params),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'block.remove': withBackend('blockRemove', {
     refuse: checkBlockTarget('снимать'),
     run: (to, params) => to.blockRemove(params),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
 
   // ── Files ──
@@ -312,8 +282,6 @@ const COMMANDS: CommandRunners<CommandName> = {
         !(await chats.db.chats.get(params.chat as string)) &&
         refusal('not-found', 'Такого чата нет')),
     run: async (to, params) => ({ fileIds: await to.sendFiles(params) }),
-    // The files of a share that has started the app wait until the services are up.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'file.info': withBackend('editFileInfo', {
     refuse: (params) => checkFileParams(params) || (!Array.isArray(params.info) && 'Нет описи'),
@@ -321,11 +289,9 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.editFileInfo(params)
       return { fileId: params.file }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'file.delete': withBackend('deleteFile', {
     refuse: checkFileParams,
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
     async run(to, params) {
       await to.deleteFile(params)
       return { fileId: params.file }
@@ -386,8 +352,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.declareCollection(params)
       return { declarationId: '' }
     },
-    // After a timeout the user would create the list a second time.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'collection.write': withBackend('writeCollection', {
     refuse: (params) =>
@@ -399,7 +363,6 @@ const COMMANDS: CommandRunners<CommandName> = {
       await to.writeCollection(params)
       return { recordId: '' }
     },
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'pool.add': withBackend('addPool', {
     refuse: ({ name, slug, serverUrl, key }) =>

@@ -13,6 +13,7 @@ import type { LocalClientDeps } from './local-client-deps'
 export type CommandRunner<Name extends CommandName> = (
   deps: LocalClientDeps,
   params: CommandParams[Name],
+  deadlineMs?: number,
 ) => CommandAnswer<CommandValues[Name]> | Promise<CommandAnswer<CommandValues[Name]>>
 
 export type CommandRunners<Name extends CommandName> = {
@@ -34,6 +35,7 @@ export interface CommandSpec<Name extends CommandName, Source> {
   ) => ParamError | Promise<ParamError>
   /** Carries out the command. May return void if the command's result can be an empty object. */
   run: (source: Source, params: CommandParams[Name]) => Promise<Value<Name>>
+  /** Overrides the shared deadline for a command that only the page gives more time. */
   deadlineMs?: number
   codeOf?: RefusalCodeMapper
 }
@@ -58,9 +60,9 @@ export const defineCommandOn =
   <Name extends CommandName, Source>(
     findSource: (deps: LocalClientDeps) => Source | undefined,
     missing: string,
-    { refuse, run, deadlineMs, codeOf }: CommandSpec<Name, Source>,
+    { refuse, run, deadlineMs: ownDeadlineMs, codeOf }: CommandSpec<Name, Source>,
   ): CommandRunner<Name> =>
-  async (deps, params) => {
+  async (deps, params, deadlineMs = DEFAULT_COMMAND_DEADLINE_MS) => {
     const source = findSource(deps)
     if (!source) return refusal('unsupported', missing)
     const objection = await refuse?.(params as Unchecked<typeof params>, deps)
@@ -68,7 +70,7 @@ export const defineCommandOn =
     return withDeadline(
       // The cast is safe: `run` may return void only when an empty object is a valid result.
       async () => ((await run(source, params)) ?? {}) as CommandValues[Name],
-      deps.deadlineMs ?? deadlineMs ?? DEFAULT_COMMAND_DEADLINE_MS,
+      deps.deadlineMs ?? ownDeadlineMs ?? deadlineMs,
       codeOf,
     )
   }

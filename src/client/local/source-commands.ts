@@ -1,7 +1,6 @@
 import { isLanguageTag } from '@/protocol/codes'
 import type { ChatDatabase } from '@/storage/database'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
-import { LONG_COMMAND_DEADLINE_MS, SEARCH_DEADLINE_MS } from '../contract/tables'
 import type { CommandName } from '../contract/types'
 import { CommandError, refusal, refusedWith } from './refusals'
 import { JOURNAL_COMMANDS } from './journal-commands'
@@ -56,20 +55,17 @@ export const SOURCE_COMMANDS = {
   'space.reclaim': defineCommand('space', `${NO_SPACE}освобождать нечем`, {
     refuse: ({ bytes }) => !(Number(bytes) > 0) && 'Не названо, сколько освободить',
     run: (space, { bytes, includeOnlyHere }) => space.reclaim(bytes, includeOnlyHere === true),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'space.clear': defineCommand('space', `${NO_SPACE}очищать нечем`, {
     refuse: ({ all, chat, kind }) =>
       [all === true, !isMissing(chat), !isMissing(kind)].filter(Boolean).length !== 1 &&
       'Область очистки называется одна: всё, чат или вид файла',
     run: async (space, scope) => ({ freedBytes: await space.clear(scope) }),
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
 
   'search.messages': defineCommand('search', 'В этом окне поиска нет: индекс не поднят', {
     refuse: ({ query }) => isBlank(query) && 'Пустой запрос',
     run: (search, params) => search.search(params),
-    deadlineMs: SEARCH_DEADLINE_MS,
   }),
   'file.message': (deps, params) => {
     const objection = checkFileParams(params)
@@ -91,8 +87,6 @@ export const SOURCE_COMMANDS = {
     refuse: checkKnockParam,
     run: async (knocks, { id }) => ({ chat: await knocks.accept(id) }),
     codeOf: refusalCodeOfKnock,
-    // After a timeout the user would accept a request that is no longer there.
-    deadlineMs: LONG_COMMAND_DEADLINE_MS,
   }),
   'knock.decline': defineCommand('knocks', NO_KNOCKS, {
     refuse: checkKnockParam,
