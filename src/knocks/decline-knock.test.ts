@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
+import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -9,18 +10,26 @@ import { storeKnock } from './inbox/knock-rows'
 
 beforeEach(useVirtualTime)
 
-it("declines a request on the account's other device too", async () => {
+/** Sets up two devices of one account. */
+async function twoDevices() {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)
-  const laptop = await phone.device('laptop', relay)
-  const invite = { chatId: 'dev:anna:1', chatName: 'Tea', metaKey: 'm', contentKey: 'c' }
+  return { relay, phone, laptop: await phone.device('laptop', relay) }
+}
+
+/** Brings a request for a direct chat to both devices, declines it on the phone, and waits for the laptop. */
+async function declineOnPhone(
+  [phone, laptop]: [AccountDevice, AccountDevice],
+  { chatId, senderDid }: { chatId: string; senderDid: string },
+): Promise<void> {
+  const invite = { chatId, chatName: 'Tea', metaKey: 'm', contentKey: 'c' }
   const content = buildDirectRequest({
     invite: { ...invite, inviteToken: 't', encryptionMode: 'enhanced' },
   })
   const knock = {
     id: 'sig:1',
     mailboxChatId: 'mailbox',
-    senderDid: 'did:anna',
+    senderDid,
     senderHotPublicKey: 'hot',
     kind: content.kind,
     content,
@@ -36,5 +45,30 @@ it("declines a request on the account's other device too", async () => {
   await until(async () =>
     expect(await laptop.client.db.knocks.get(knock.id)).toMatchObject({ status: 'declined' }),
   )
-  expect(await laptop.client.db.chats.get(invite.chatId)).toBeUndefined()
+}
+
+it("declines a request on the account's other device too", async () => {
+  const { phone, laptop } = await twoDevices()
+  const chatId = 'dev:anna:1'
+  await declineOnPhone([phone, laptop], { chatId, senderDid: 'did:anna' })
+  expect(await laptop.client.db.chats.get(chatId)).toBeUndefined()
+})
+
+it("declines on both devices to let somebody back into a direct chat, and keeps the chat on the account's list", async () => {
+  const { relay, phone, laptop } = await twoDevices()
+  const anna = await ChatClient.named('anna', relay)
+  const chatId = await phone.client.create({ chatType: 'direct', targetDid: anna.did })
+  await phone.client.admit(anna, chatId)
+  await anna.service.leaveChat(chatId)
+  for (const { client } of [phone, laptop])
+    await until(async () => {
+      const seat = await client.db.getIntroductionByDid(chatId, anna.did)
+      expect(seat).toMatchObject({ isActive: false })
+    })
+  const recordOf = async () =>
+    (await phone.values('chats')).find(({ key }) => key === `chat:${chatId}`)
+  const record = await recordOf()
+  expect(record).toBeDefined()
+  await declineOnPhone([phone, laptop], { chatId, senderDid: anna.did })
+  expect(await recordOf()).toEqual(record)
 })

@@ -11,7 +11,7 @@ export async function declineKnock(context: ChatContext, id: string): Promise<vo
   const knock = await db.knocks.get(id)
   await answerPendingKnock(db, id, 'declined')
   const chatId = knock && offeredChat(knock)
-  if (!chatId || (await db.chats.get(chatId))) return
+  if (!chatId) return
   addresseeOf(context, knock)
     .then((identity) => announceDeclinedChat(context, chatId, identity.id))
     .catch(logError('[knocks] The other devices were not told of the answer:'))

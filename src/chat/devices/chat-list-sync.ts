@@ -19,6 +19,7 @@ import {
   chatRecordKey,
   CHATS_COLLECTION,
   declinedChatRecordBody,
+  declinedReturnKey,
   parseChatMembershipRecord,
   poolSlugOf,
   type RecordedEpoch,
@@ -75,7 +76,10 @@ async function removeRecord(
   if (place) await account.write(place, chatRecordKey(chatId), {})
 }
 
-/** Tells the account's other devices that an identity was asked into a chat and has declined. */
+/**
+ * Tells the account's other devices that an identity was asked into a chat and has declined, or was asked to let
+ * somebody back into one that it has.
+ */
 export async function announceDeclinedChat(
   context: Pick<ChatContext, 'db' | 'ports'>,
   chatId: string,
@@ -83,7 +87,9 @@ export async function announceDeclinedChat(
 ): Promise<void> {
   const { account } = context.ports
   const place = await findChatList(context, { id: chatId, participantAvatarId: avatarId })
-  if (place) await account?.write(place, chatRecordKey(chatId), declinedChatRecordBody(chatId))
+  if (!place) return
+  const key = (await context.db.chats.get(chatId)) ? declinedReturnKey : chatRecordKey
+  await account?.write(place, key(chatId), declinedChatRecordBody(chatId))
 }
 
 /**

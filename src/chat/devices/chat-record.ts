@@ -55,6 +55,9 @@ export const chatMembershipRecordBody = (record: ChatMembershipRecord): object =
 export const declinedChatRecordBody = (chatId: string): object =>
   chatMembershipRecordBody({ chatId, pool: poolSlugOf(chatId), joinedAtMicros: 0, epochs: [] })
 
+/** The key for a declined request to be let back into a chat, whose own record must stay. */
+export const declinedReturnKey = (chatId: string): string => `return:${chatId}`
+
 export const isDeclinedChatRecord = (state: unknown): boolean => isRecord(state) && state.jt === 0
 
 /** Parses a chat record. Returns undefined if it is malformed, or tells of a declined chat. */

@@ -1,5 +1,10 @@
 import { knownSyncChat } from '@/account/sync-chat'
-import { CHATS_COLLECTION, chatRecordKey, isDeclinedChatRecord } from '@/chat/devices/chat-record'
+import {
+  CHATS_COLLECTION,
+  chatRecordKey,
+  declinedReturnKey,
+  isDeclinedChatRecord,
+} from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
@@ -23,23 +28,30 @@ export async function answersElsewhere(
   for (const knock of knocks) {
     const chatId = offeredChat(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
-    if (entered.has(chatId)) {
-      if (!(await asksToComeBack(db, knock))) answers.set(knock.id, 'accepted')
-      // A day later, the same person may ask again.
-    } else if (knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS)
+    const leftAt = await exitOfReturning(db, knock)
+    if (entered.has(chatId) && !leftAt) answers.set(knock.id, 'accepted')
+    // A day later, the same person may ask again, and at once if they were let back in and have left again.
+    else if (
+      knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS &&
+      !(leftAt && leftAt.getTime() > declinedAt)
+    )
       answers.set(knock.id, 'declined')
   }
   return answers
 }
 
 /** Whether the knock offers a direct chat that its sender is no longer in, while we are. */
-export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
+export const asksToComeBack = async (db: ChatDatabase, knock: KnockRecord): Promise<boolean> =>
+  (await exitOfReturning(db, knock)) !== undefined
+
+/** Returns when the sender left the chat, if they ask to come back. */
+async function exitOfReturning(db: ChatDatabase, knock: KnockRecord): Promise<Date | undefined> {
   const chatId = offeredChat(knock)
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
-  if (!seat || !goneSince(seat)) return false
-  if ((await db.chats.get(chatId))?.type !== 'direct') return false
+  const leftAt = seat && goneSince(seat)
+  if (!leftAt || (await db.chats.get(chatId))?.type !== 'direct') return undefined
   const dids = (await db.avatars.toArray()).map(({ did }) => did)
-  return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)
+  return (await enteredChats(db, new Set([chatId]), dids)).has(chatId) ? leftAt : undefined
 }
 
 /** Returns those of the chats that one of the identities has joined. */
@@ -65,7 +77,11 @@ async function declinedChats(
   const storageChat = await knownSyncChat(db)
   if (!storageChat) return new Map()
   const idsOf = (chatId: string) =>
-    dids.map((did) => valueId(storageChat, did, CHATS_COLLECTION, chatRecordKey(chatId)))
+    dids.flatMap((did) =>
+      [chatRecordKey, declinedReturnKey].map((key) =>
+        valueId(storageChat, did, CHATS_COLLECTION, key(chatId)),
+      ),
+    )
   const values = await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))
   return new Map(
     values.flatMap((value) =>
