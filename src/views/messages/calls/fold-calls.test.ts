@@ -162,6 +162,14 @@ test.each<[string, Partial<MessageRow>]>([
   expect(stateOf([{ ...rows[2]!, createdAt: new Date(START - 1) }, offer()])).toEqual(['ongoing'])
 })
 
+test('leaves out how long a call rang if it ends since its members leave the chat', () => {
+  const leave = (by: string, at: number) => row({ id: `${by} left`, by, at, type: 'leave' })
+  const entries = [enter('anna#phone', 0), enter('boris#phone', 20)]
+  const rows = [offer(), ...entries, leave('boris', 50), leave('anna', 60)]
+  const [widget] = foldCallRows(rows).widgets.values()
+  expect(widget!.record.durationSec).toBe(40)
+})
+
 test.each([0, 1800])(
   'leaves out a call that was given up for one of the same moment (its caller’s clock is %i s fast)',
   (fast) => {

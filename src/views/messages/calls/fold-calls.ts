@@ -87,7 +87,7 @@ export function foldCallRows(
   const foldedRows = new Map<string, readonly MessageRow[]>()
   const records = [...groups.values()].flatMap((group) => {
     const record = foldCallRecord(group)
-    return record ? endWithMembership(record, rows) : []
+    return record ? endWithMembership(record, group, rows) : []
   })
   // An attempt to restore a call has no card until somebody answers it.
   const candidates = records.filter(
@@ -134,7 +134,11 @@ export function foldCallRows(
  * Ends a call whose last people have left the chat or were removed from it. Their devices hang up, but
  * nobody hears of that any more.
  */
-function endWithMembership(record: CallRecord, rows: readonly MessageRow[]): CallRecord {
+function endWithMembership(
+  record: CallRecord,
+  group: readonly CallRow[],
+  rows: readonly MessageRow[],
+): CallRecord {
   const { durationSec, startedAt } = record
   if (durationSec !== undefined) return record
   const exits = [...peopleIn(record)].map(
@@ -142,7 +146,17 @@ function endWithMembership(record: CallRecord, rows: readonly MessageRow[]): Cal
   )
   if (!exits.length || exits.some((at) => at < startedAt)) return record
   const endedTs = Math.max(...exits)
-  return { ...record, durationSec: Math.round((endedTs - startedAt) / 1000), endedTs }
+  const talkMs = Math.max(0, endedTs - startedAt - ringTimeOf(record, group))
+  return { ...record, durationSec: Math.round(talkMs / 1000), endedTs }
+}
+
+/** Returns for how long a call rang until somebody answered it, in milliseconds. */
+function ringTimeOf({ initiator }: CallRecord, rows: readonly CallRow[]): number {
+  const offer = rows.find(isOffer)
+  const answer = rows.find(
+    (row) => row.type === 'call_participation' && participationOf(row).did !== initiator,
+  )
+  return offer && answer ? Number(sentAtOf(answer)) - Number(sentAtOf(offer)) : 0
 }
 
 /** Returns the DIDs of those who have entered the call and have not said that they left. */
