@@ -52,7 +52,8 @@ function hear(message: NoticesMessage): void {
   if (hasCard && !visibleChats.list.includes(notice.chatId)) showNotice(notice)
 }
 
-async function offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean> {
+/** See `OtherTabsPort`. */
+export async function offerNotice(notice: InAppNotice, hasCard: boolean): Promise<boolean> {
   if (!hasHeardOthers) return false
   const { key, preview } = notice
   // The notices of one call share a key, but each has its own text.

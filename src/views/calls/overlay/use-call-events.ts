@@ -10,6 +10,7 @@ import {
   showMessageNotification,
 } from '@/platform/notifications'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { offerNotice } from '@/shell/notices/other-tabs'
 import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
@@ -22,18 +23,24 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
   const store = useChatStore()
   const { displayName } = useDisplayName()
 
-  function notify({ chatId, cid, from, fromName }: AnnouncedCall): void {
+  async function notify({ chatId, cid, from, fromName }: AnnouncedCall): Promise<void> {
     const settings = localUser()?.settings
     if (!shouldNotify() || !personAllowsNotices(settings) || isPersonBlocked(from)) return
     const isMuted = isMutedNow(store.rowOf(chatId)?.mutedUntil)
-    void showMessageNotification({
+    const notice = {
       chatId,
       chatName: titleOf(chatId) || translate('call.incoming'),
       senderName: displayName(from, chatId, fromName || from.slice(-8)),
       preview: translate('call.incoming'),
-      messageId: cid,
-      withSound: !isMuted && noticeSoundAllowed(settings),
-    })
+    }
+    if (cid) {
+      // A tab that the user looks at shows the call itself. It may turn out later who the caller is.
+      if (await offerNotice({ ...notice, key: `${cid} ${from}` }, false)) return
+      const call = callService()?.observedCall(chatId)
+      if (call?.cid !== cid || call.ongoing) return
+    }
+    const withSound = !isMuted && noticeSoundAllowed(settings)
+    await showMessageNotification({ ...notice, messageId: cid, withSound })
   }
 
   watchEffect((onCleanup) => {
@@ -71,6 +78,6 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
     // A call without a heartbeat yet is announced by the event when that arrives.
     const hasRung = isAnnounced(view) && view.live !== false
     const call = hasRung && calls?.observedCall(view.chatId)
-    if (call) notify(call)
+    if (call) void notify(call)
   }
 }
