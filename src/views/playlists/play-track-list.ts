@@ -11,6 +11,7 @@ import { useChatStore } from '@/stores/chat'
 import { fileDescriptions } from '@/stores/files/file-descriptions'
 import { downloadPercent, type FileRecord } from '@/stores/files/file-record'
 import { isOffline } from '@/stores/files/is-offline'
+import { reportFailure } from '../chat/files/actions/file-toasts'
 
 export interface Track {
   fileId: string
@@ -48,7 +49,7 @@ export async function playListWithToast(
   tracks: readonly Track[],
   options: PlayListOptions,
 ): Promise<void> {
-  const { result: outcome, first } = await start(tracks, options)
+  const { result: outcome, first, arrival } = await start(tracks, options)
   // Nothing comes while this device is offline.
   const result = outcome === 'downloading' && isOffline() ? 'unavailable' : outcome
   if (result !== 'downloading' && result !== 'unavailable') return
@@ -56,12 +57,14 @@ export async function playListWithToast(
   const color = result === 'unavailable' ? { color: 'danger' } : {}
   const message = translate(`playlists.${result}`, { percent })
   await showToast({ message, duration: 3000, ...color })
+  if (result === 'downloading')
+    arrival?.catch((error: unknown) => reportFailure(error, 'chat_view.download_failed', 4000))
 }
 
 async function start(
   tracks: readonly Track[],
   { from, shuffle = false, random = Math.random, node }: PlayListOptions,
-): Promise<{ result: PlayListResult; first?: FileRecord }> {
+): Promise<{ result: PlayListResult; first?: FileRecord; arrival?: Promise<void> }> {
   const order = shuffle ? shuffled(tracks, random) : tracks
   const candidates = from === undefined ? order : order.filter(({ fileId }) => fileId === from)
   if (!candidates.length) return { result: 'empty' }
@@ -69,10 +72,9 @@ async function start(
   const [first] = await describe(candidates)
   if (!first) return { result: 'unavailable' }
   if (first.downloadStatus !== 'complete') {
-    useChatStore()
-      .ensureFileHere(first.id, first.chatId)
-      .catch((error: unknown) => console.warn('[Playlists] A track did not arrive:', error))
-    return { result: 'downloading', first }
+    const arrival = useChatStore().ensureFileHere(first.id, first.chatId)
+    arrival.catch((error: unknown) => console.warn('[Playlists] A track did not arrive:', error))
+    return { result: 'downloading', first, arrival }
   }
   const source = node && { kind: 'playlist' as const, ...node, ...(shuffle && { shuffle }) }
   const queue = listQueue(() => describe(order), source)
