@@ -28,4 +28,9 @@ test('keeps what another device changes in a folder while it is edited here', as
       { name: 'Job', icon: '💼', includedChatIds: ['tea'] },
     ]),
   )
+
+  await store.deleteFolder(folder.id)
+  await until(() => expect(store.userFolders).toEqual([]))
+  await save()
+  await until(() => expect(store.userFolders).toMatchObject([{ name: 'Job', icon: '💼' }]))
 })

@@ -47,7 +47,9 @@ export function useFolderDraft(folder?: FolderRow) {
   async function save(): Promise<FolderRow> {
     const { name, icon, ...rules } = draft
     const fields = { ...rules, name: name.trim(), icon: icon || undefined }
-    if (!folder) return store.createFolder(fields)
+    // Another device may have deleted the folder meanwhile.
+    if (!folder || !store.folders.some(({ id }) => id === folder.id))
+      return store.createFolder(fields)
     await store.updateFolder(folder.id, fields)
     return { ...folder, ...fields }
   }
