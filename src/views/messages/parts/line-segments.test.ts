@@ -68,6 +68,19 @@ it('calls a person by their current name, not by the one in the event', () => {
   expect(read(systemLineSegments(row, 'Anna', t))).toBe('<Vera Nova> was removed from chat')
 })
 
+it('tells of access to the account storage only if the user has given it', () => {
+  setOwnIdentities([{ id: 'me', did } as AvatarRow])
+  onTestFinished(() => setOwnIdentities([]))
+  const lines = [did, 'mallory'].map((senderAvatarId) => {
+    const row = { type: 'buddy_grant', senderAvatarId, content: '{"kind":"buddy.grant"}' }
+    return read(systemLineSegments(row as MessageRow, 'Mallory', t))
+  })
+  expect(lines).toEqual([
+    'Keeper was given access to the account storage',
+    '<Mallory>: {"kind":"buddy.grant"}',
+  ])
+})
+
 it('says that somebody is no longer a co-author only if the creator has decided that', () => {
   const { membershipCache } = screenState()
   const joinedAt = new Date()

@@ -4,6 +4,7 @@ import { asString } from '@/base/values'
 import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
 import { screenState } from '@/stores/screen-state'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { isPersonBlocked, useBlockedPersonName } from '../../people/blocked-list'
 import { nameFromAnyChat, useDisplayName } from '../../people/display-name'
 import type { JoinedPerson } from '../component-types'
@@ -53,8 +54,13 @@ export function systemLineSegments(
       return [sender, ` ${accessChangeWords(facts, t)}`]
     case 'chat_key_rotation':
       return [t('chat.system.chat_key_updated')]
-    case 'buddy_grant':
-      return [t('chat.system.buddy_grant')]
+    case 'buddy_grant': {
+      // Any member can write what looks like one. Only the user's own gives access to the account.
+      const isOwn = ownIdentities().some(({ id, did }) => [id, did].includes(senderAvatarId))
+      return isOwn
+        ? [t('chat.system.buddy_grant')]
+        : [sender, `: ${shortLabel(content, NAME_MAX_CHARS)}`]
+    }
   }
   if (!facts) return [content]
   switch (type) {
