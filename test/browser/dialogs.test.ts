@@ -178,6 +178,30 @@ it('returns the focus to an element that was scrolled away, without scrolling ba
   expect(list.scrollTop).toBe(900)
 })
 
+it('keeps the focused field clear of the buttons on a low screen and above a keyboard', async () => {
+  await page.viewport(360, 640)
+  const names = ['password', 'again', 'file']
+  const inputs = names.map((name) => ({ name, type: 'text' as const, label: name }))
+  const buttons = [{ text: 'Cancel', role: 'cancel' }, 'Export to this device']
+  const answer = present({ title: 'Backup', message: 'Why? '.repeat(50), inputs, buttons })
+  await opened('Backup')
+  const isFocusedInView = () => {
+    const { x, y, width, height } = document.activeElement!.getBoundingClientRect()
+    return document.elementFromPoint(x + width / 2, y + height / 2) === document.activeElement
+  }
+  await field.click()
+  await page.viewport(360, 350)
+  await until(() => expect(isFocusedInView()).toBe(true))
+  for (const name of names.slice(1)) {
+    await userEvent.keyboard('{Tab}')
+    await until(() => expect(document.activeElement?.id).toContain(name))
+    await until(() => expect(isFocusedInView()).toBe(true))
+  }
+  await cancel.click()
+  await answer
+  await page.viewport(1280, 800)
+})
+
 it('sanitizes the dialog message down to text and basic formatting', async () => {
   const name = escapeHtml('<i>Anna</i> & Co')
   const message = `<b class="x" onclick="alert(1)">${name}</b><br><a href="javascript:alert(1)">go</a><img src=x onerror="alert(1)">`
