@@ -13,6 +13,9 @@ import { knockDirectInWindow } from './knock-direct-in-window'
 /** Two devices that have the chat hear each other within this time of a start or a request for news. */
 const SILENCE_MS = 30_000
 
+/** A device that has just started usually asks for news itself within this time. */
+const START_MS = 5000
+
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
 const OFFERED_PREFIX = 'kiv-offered-again:'
 
@@ -44,7 +47,7 @@ export async function followSilentPeer(
 
   const check = async () => {
     const number = ++following.check
-    await sleep(silenceMs)
+    await sleep(Math.min(START_MS, silenceMs))
     const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
     if (heardAt() > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
