@@ -98,6 +98,15 @@ it('stays off after it was turned off, even while a subscription is being made',
   expect([browser.subscription, browser.binding]).toEqual([null, undefined])
 })
 
+it('tells the senders that pushes are off even if the browser fails to unsubscribe', async () => {
+  const { browser, createTab } = createBrowser()
+  const push = createTab()
+  await push.reconcile()
+  browser.subscription!.unsubscribe = () => Promise.reject(new DOMException('', 'NetworkError'))
+  await expect(push.disable()).rejects.toThrow()
+  expect(browser.binding).toBeUndefined()
+})
+
 it('never touches a binding of another kind', async () => {
   const { browser, createTab } = createBrowser()
   browser.binding = { s: 'other', a: 'x' }

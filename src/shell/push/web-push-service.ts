@@ -65,11 +65,12 @@ export class WebPushService {
     // Stored first: a subscription that is being made, here or in another tab, must not be kept.
     setPushOff(true)
     const { environment } = this
+    // The browser may fail to unsubscribe, and the senders must stop nevertheless.
+    if ((await environment.getBinding())?.s === 'webpush') await environment.setBinding(null)
     if (environment.supported()) {
       const manager = await this.#pushManager()
       await (await manager.getSubscription())?.unsubscribe()
     }
-    if ((await environment.getBinding())?.s === 'webpush') await environment.setBinding(null)
     startupHealth.clear(PUSH_PROBLEM)
   }
 
