@@ -233,3 +233,23 @@ test('closes when the film that it shows is deleted', async ({ visitor }) => {
   await anna.see('image-lightbox').waitFor({ state: 'detached' })
   expect(anna.complaints).toEqual([])
 })
+
+test('says that a picture is unavailable which was deleted before the user paged to it', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await sendPictures(anna)
+  await pictureOf(anna, 'red').press('Enter')
+  await anna.see('lightbox-zone-next').waitFor()
+  await anna.withEngine(async ({ chat }) => {
+    const blue = await engine.db.fileMetadata.filter(({ name }) => name === 'blue.png').first()
+    await engine.service.fileService!.sendFileDeleted(blue!.id, chat)
+  }, {})
+  await anna.page.keyboard.press('ArrowRight')
+  await isShowing(anna, 'green')
+  await anna.page.keyboard.press('ArrowRight')
+  await anna.see('lightbox-current').getByText('File unavailable').waitFor()
+})
