@@ -185,6 +185,20 @@ describe('roleLevelAt', () => {
     expect(Object.fromEntries(levels)).toEqual(expected)
   })
 
+  test('only the inviter or somebody of a higher rank gives a role before the member joins', () => {
+    const invited = foldMembershipPeriods([
+      genesis(0, 'a'),
+      join(1, 'a'),
+      join(2, 'm'),
+      join(3, 'n'),
+      join(10, 'b', { inviterDid: 'n' }),
+    ])
+    const levels = ['a', 'm', 'n'].map((by) =>
+      roleLevelAt(invited, [grant(9, 'viewer', by)], 'b', 15),
+    )
+    expect(levels).toEqual([3, 10, 3])
+  })
+
   test("the creator's level cannot be lowered", () => {
     expect(roleLevelAt(periods, [grant(3, 'viewer', 'a', 'a')], 'a', 5)).toBe(1000)
   })

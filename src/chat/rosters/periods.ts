@@ -241,9 +241,11 @@ export function createRoleLevelLookup(
     const stay = stays.get(subject)?.find(({ to }) => to === undefined || ts < to)
     if (!stay) continue
     const earlier = held.get(stay) ?? []
-    // A seated member's role can be changed only by someone who outranks them.
-    const isSeated = ts > stay.from || earlier.length > 0
-    if (isSeated && !(Number(levelAt(by, ts)) > levelIn(stay, ts))) continue
+    // The inviter chooses the role. After that, only someone who outranks the member can change it, even if
+    // others date an invite back to before the member joined.
+    const isInviter = stay.inviterDid === undefined || stay.inviterDid === by
+    const isInvitation = isInviter && ts <= stay.from && earlier.length === 0
+    if (!isInvitation && !(Number(levelAt(by, ts)) > levelIn(stay, ts))) continue
     held.set(stay, [...earlier, grant])
   }
   return levelAt
