@@ -49,10 +49,9 @@ it('takes an invisible name for none, so that screens show who it is', () => {
   expect(read(null, { T: 'J', n: '\u200B \u2060' }).technicalData?.avatarName).toBeUndefined()
 })
 
-it('takes no impossible length of a call', () => {
-  const lengths = [90, 0, -5, 1e300].map((dur) => {
-    const end = { T: 'CE', S: 'anna', cid: 'call', dur }
-    return eventToMessage(end, null, { id: 'end', c: 'tea', ts: 1, e: '' })?.call?.durationSec
-  })
+it('takes no impossible length of a call, and gives one without an id its own', () => {
+  const callOf = (event: object) => read(null, { T: 'CE', ...event }).call
+  const lengths = [90, 0, -5, 1e300].map((dur) => callOf({ dur })?.durationSec)
   expect(lengths).toEqual([90, 0, 0, 0])
+  expect(['call', '', 5].map((cid) => callOf({ cid })?.cid)).toEqual(['call', '1', '1'])
 })

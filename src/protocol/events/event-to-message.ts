@@ -38,6 +38,7 @@ export type MessageEnvelopeFields = Pick<TransportEnvelope, 'id' | 'c' | 'ts' | 
   Partial<Pick<TransportEnvelope, 'p' | 'k'>>
 
 interface Place {
+  id: string
   chatId: string
   at: Date
 }
@@ -73,7 +74,7 @@ export function eventToMessage(
     status: 'sent',
     encryptionLevel: encryptionLevel(metadata, envelope),
     ...(!content && envelope.p && { undecrypted: true }),
-    ...read(metadata, content, { chatId: envelope.c, at: createdAt }),
+    ...read(metadata, content, { id: envelope.id, chatId: envelope.c, at: createdAt }),
   }
 }
 
@@ -314,10 +315,11 @@ const joinLine = ({ avatarName, avatarDid = '' }: TechnicalData): string =>
 
 const readCall =
   (type: 'call' | 'call_participation', read: (event: ProtocolEvent, at: number) => object) =>
-  (metadata: ProtocolEvent, content: Content, { chatId, at }: Place): Facts => {
+  (metadata: ProtocolEvent, content: Content, { id, chatId, at }: Place): Facts => {
     const event = mergeEnvelope(metadata, content)
     const call: CallFacts = {
-      cid: asString(event.cid) ?? '',
+      // Without any id, the event would belong to no card, and leave an empty row.
+      cid: asNonEmptyString(event.cid) ?? id,
       chatId,
       initiator: '',
       startedAt: at.getTime(),
