@@ -3,7 +3,7 @@ import { bootstrapGuest, createChat, deliver, join } from '@test/support/chat/gu
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
-import { showNotificationForMessage } from './notices'
+import { messageNotificationKey, showNotificationForMessage } from './notices'
 
 it('takes back the notification of a deleted message, and shows none that comes later', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
@@ -46,4 +46,19 @@ it('takes back the notification of a deleted message, and shows none that comes 
   await showNotificationForMessage(boris.service, message, 'live')
   await sleep(0)
   expect([...onScreen.keys()]).toEqual(['Tea?'])
+})
+
+it('replaces the notification of a call, but not that of a message whose id a call bears', () => {
+  const cid = 'c'.repeat(32)
+  const keyOf = (id: string) => messageNotificationKey({ id: 'event', call: callWith(id) })
+  expect([cid, 'x3k0somebodysmessage'].map(keyOf)).toEqual([cid, 'event'])
+})
+
+const callWith = (cid: string) => ({
+  cid,
+  chatId: 'tea',
+  initiator: '',
+  startedAt: 0,
+  media: 'audio' as const,
+  participants: [],
 })

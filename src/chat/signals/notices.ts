@@ -1,4 +1,4 @@
-import { RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { isCallId, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { isMuteActive } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import {
@@ -21,10 +21,10 @@ import type { Arrival } from '../receive/outcomes'
 
 /**
  * Returns a message's notification key. Messages about one call share a key, so a later
- * notification replaces the earlier.
+ * notification replaces the earlier. A member could also give a call the id of somebody's message.
  */
 export const messageNotificationKey = ({ id, call }: Pick<MessageView, 'id' | 'call'>): string =>
-  call?.cid || id
+  isCallId(call?.cid) ? call.cid : id
 
 /**
  * Shows a system notification or an in-app toast for another member's new message, if the user's

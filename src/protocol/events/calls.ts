@@ -214,13 +214,15 @@ export type IncomingCallEvent =
   | { kind: 'query'; from: string; device: string | undefined }
 
 const CALL_ID = /^[\da-f]{32}$/
+export const isCallId = (value: unknown): value is string =>
+  typeof value === 'string' && CALL_ID.test(value)
 
 /** Returns undefined if the event is not a call event, or a field is malformed. */
 export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefined {
   const { T: type, S: from, D, cid } = event
   const device = isNonEmptyString(D) ? D : undefined
   if (type === 'CQ') return { kind: 'query', from, device }
-  if (typeof cid !== 'string' || !CALL_ID.test(cid)) return undefined
+  if (!isCallId(cid)) return undefined
   const base = { from, device, cid }
   const addressees = Array.isArray(event.pd) ? event.pd : undefined
   switch (type) {
