@@ -4,9 +4,12 @@ const KEPT_ENDING_CHARS = 40
 /** Direction controls could make "gnp.exe" read as a PNG, and line breaks could hide an ending. */
 const HIDDEN_CONTROLS = /[\p{Bidi_Control}\p{Cc}\u2028\u2029]/gu
 
+/** Removes what would change the direction or the lines of the text around a name. */
+export const withoutHiddenControls = (name: string): string => name.replace(HIDDEN_CONTROLS, '')
+
 /** Prepares a sender's file name, title or tag for display. A long one loses its middle. */
 export function shownFileName(name: string, maxChars = MAX_CHARS): string {
-  const text = name.replace(HIDDEN_CONTROLS, '')
+  const text = withoutHiddenControls(name)
   if (text.length <= maxChars) return text
   const ending = Math.min(KEPT_ENDING_CHARS, Math.floor(maxChars / 2))
   // A cut through a surrogate pair would leave half of a character.

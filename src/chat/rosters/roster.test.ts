@@ -62,6 +62,13 @@ describe('ChatRoster', () => {
     expect(roster.getCreator()).toBe('anna')
   })
 
+  it('drops from a name what would turn or break the sentence around it', () => {
+    const roster = rosterOf(seat('anna', 1, { avatarName: '\u202EAnna\n\nBoris' }))
+    expect(roster.get('anna')?.name).toBe('AnnaBoris')
+    roster.addMember({ did: 'anna', joinedAt: day(1), name: '\u2067Anna' })
+    expect(roster.get('anna')?.name).toBe('Anna')
+  })
+
   it('builds members from all their seats, ordered by first join', () => {
     const roster = rosterOf(
       seat('dan', 4, { isActive: false }),

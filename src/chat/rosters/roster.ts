@@ -1,3 +1,4 @@
+import { withoutHiddenControls } from '@/text/shown-file-name'
 import type { Seat } from '../membership/seats'
 
 /** A current or former member of a chat. Immutable: an update replaces the whole record. */
@@ -137,7 +138,7 @@ export class ChatRoster {
 // JavaScript engines.
 const newMember = (entry: RosterEntry): RosterMember => ({
   did: entry.did,
-  name: entry.name ?? '',
+  name: withoutHiddenControls(entry.name ?? ''),
   avatarId: entry.avatarId ?? '',
   hotPublicKey: entry.hotPublicKey ?? '',
   coldPublicKeyHash: entry.coldPublicKeyHash,
@@ -160,7 +161,7 @@ const newMember = (entry: RosterEntry): RosterMember => ({
 function mergeEntry(known: RosterMember, entry: RosterEntry): RosterMember {
   const member: RosterMember = {
     ...known,
-    name: entry.name || known.name,
+    name: withoutHiddenControls(entry.name ?? '') || known.name,
     hotPublicKey: entry.hotPublicKey || known.hotPublicKey,
     coldPublicKeyHash: entry.coldPublicKeyHash || known.coldPublicKeyHash,
     coldPublicKey: entry.coldPublicKey || known.coldPublicKey,
