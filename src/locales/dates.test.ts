@@ -10,6 +10,7 @@ it.each<[string, Date | number | undefined, string]>([
   ['today', new Date(2026, 6, 15, 0, 5), '00:05'],
   ['yesterday, less than a day ago', new Date(2026, 6, 14, 23, 30), 'Tue 23:30'],
   ['tomorrow, by the clock of another', new Date(2026, 6, 16, 9), 'Thu 09:00'],
+  ['next month, by the clock of another', new Date(2026, 7, 16, 9), '08/16 09:00'],
   ['seven days ago', new Date(2026, 6, 8, 12), '07/08 12:00'],
   ['last year', new Date(2025, 6, 15, 12), '07/15/25 12:00'],
 ])('formats the date for %s', (_, date, label) =>

@@ -66,7 +66,8 @@ export function shortDateLabel(
 }
 
 function dayOptions(day: Date, now: Date): Intl.DateTimeFormatOptions {
-  if (Math.floor((now.getTime() - day.getTime()) / DAY_MS) < 7) return WEEKDAY
+  // The sender of a message chooses its date, which can be in the future.
+  if (Math.abs(now.getTime() - day.getTime()) < 7 * DAY_MS) return WEEKDAY
   return day.getFullYear() === now.getFullYear() ? DAY : DAY_OF_YEAR
 }
 
