@@ -1,5 +1,15 @@
-import { expect, it } from 'vitest'
+import { createApp } from 'vue'
+import { expect, it, onTestFinished } from 'vitest'
+import { AccountRecords } from '@/collections/personal/account-records'
+import { initPersonalState, resetPersonalState } from '@/collections/personal/personal-state'
+import { i18n } from '@/locales'
+import { initStickerPackService } from '@/stickers/current-service'
+import type { StickerPackDeps } from '@/stickers/service/deps'
+import { StickerPackService } from '@/stickers/service/sticker-pack-service'
+import { ChatDatabase } from '@/storage/database'
 import { rebuildSvg } from '@/text/safe-svg'
+import StickerPicker from '@/views/stickers/picker/StickerPicker.vue'
+import { until } from '../support/until'
 
 // Modules that make strangers' pictures safe to draw need a browser's parser.
 
@@ -63,3 +73,22 @@ it.each([
   ],
   ['a large source', svg(`<path d="${'M0 0'.repeat(70_000)}"/>`)],
 ])('draws nothing of %s', (_, source) => expect(rebuildSvg(source)).toBeUndefined())
+
+it.each([
+  [true, 'Your sticker packs are still to come'],
+  [false, 'No sticker packs'],
+])('shows an empty picker if the account has packs: %s', async (hasPacks, text) => {
+  const deps: Partial<StickerPackDeps> = { db: new ChatDatabase('sticker-picker') }
+  initStickerPackService(new StickerPackService(deps as StickerPackDeps))
+  const state = initPersonalState(new AccountRecords(), async () => null, [])
+  state.writeOwnedPack('dev:sp-cats:1', hasPacks)
+  const root = document.body.appendChild(document.createElement('div'))
+  const app = createApp(StickerPicker).use(i18n)
+  app.mount(root)
+  onTestFinished(() => {
+    app.unmount()
+    root.remove()
+    resetPersonalState()
+  })
+  await until(() => expect(root.textContent).toContain(text))
+})
