@@ -16,6 +16,8 @@ export interface ShownFile {
   stateText: string
   isComplete: boolean
   isPartial: boolean
+  /** Whether the download waits for somebody who has the file. */
+  isStalled: boolean
   /** Whether a part of the file is here, and the rest is arriving or awaited. */
   hasProgress: boolean
   percent: number
@@ -52,6 +54,7 @@ export function shownFileOf(
     stateText: record ? translate(`file_message.${state}`, { percent }) : '',
     isComplete,
     isPartial,
+    isStalled: Boolean(record?.downloadStalled),
     hasProgress,
     percent,
     isUsable,

@@ -62,6 +62,14 @@ export function useTrackPlayback(
     },
   )
 
+  watch(
+    () => file().isPartial || file().isStalled || file().isComplete,
+    (isComing) => {
+      // The download has failed, or the user has cancelled it.
+      if (!isComing) isWaiting.value = false
+    },
+  )
+
   return {
     isWaiting,
     isStarting,
