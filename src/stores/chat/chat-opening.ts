@@ -35,6 +35,8 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   const currentChat = shallowRef<OpenChat | null>(null)
   /** Incremented each time a chat is opened, so that an older attempt stops at its next step. */
   let generation = 0
+  /** The chat that is opened or was opened last. Until it has been found, another one is shown. */
+  let latestChatId: string | undefined
   let running: { chatId: string; opening: Promise<void> } | undefined
   /** The identity with which the open chat was opened. */
   let lastSpeaker: Speaker | undefined
@@ -66,6 +68,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
     const visit = (isBeside && visits.current(chatId)) || visits.begin(chatId)
     lastSpeaker = speaker
     const own = ++generation
+    latestChatId = chatId
     const isLatest = () => own === generation
     startChatOpenTiming(chatId)
     chatStorePorts.get().noteOpeningStep?.(chatId, 'store')
@@ -159,7 +162,7 @@ export function setUpChatOpening(options: ChatOpeningDeps) {
   async function selectChat(chatId: string, avatarId?: string, avatarName = ''): Promise<void> {
     const { status, chatId: triedChat } = state.openingStatus.getChatOpenStatus()
     const hasFailed = status === 'error' && triedChat === chatId
-    if (currentChat.value?.id === chatId && !hasFailed) return
+    if (latestChatId === chatId && currentChat.value?.id === chatId && !hasFailed) return
     const speaker = avatarId ? { id: avatarId, name: avatarName } : currentIdentity()
     if (speaker) await open(speaker, chatId)
   }

@@ -238,6 +238,18 @@ describe('opening a chat', () => {
     expect(chatState().openingStatus.getChatOpenStatus().status).toBe('idle')
   })
 
+  it('stays with the open chat if the user returns to it while an unlisted one is looked up', async () => {
+    const { store, engine, open } = openStore([chatRow(TEA)])
+    await db.chats.put(await storedChat(WORK))
+    await open(TEA)
+    const lookup = store.selectChat(WORK)
+    const loadMembers = vi.spyOn(engine, 'loadMembers')
+    await store.selectChat(TEA)
+    await lookup
+    expect(store.currentChat?.id).toBe(TEA)
+    expect(loadMembers.mock.calls).toEqual([[TEA]])
+  })
+
   it('reports a failure in the opening status, tries again, and rejects for an unknown chat', async () => {
     const { store, engine, open } = openStore()
     const opened = vi.spyOn(engine, 'open').mockRejectedValueOnce(new Error('no relay'))
