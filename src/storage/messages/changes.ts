@@ -171,7 +171,8 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
 export function withKeptChanges(written: MessageView, before: MessageView): MessageView {
   if (written.undecrypted && !before.undecrypted) return before
   // Never revert "sent": another tab may write a copy from before the message was sent.
-  const row = before.status === 'sent' ? { ...written, status: before.status } : written
+  const row = { ...written, ...omitNullish({ orderKey: before.orderKey }) }
+  if (before.status === 'sent') row.status = before.status
   const { isDeleted, deletedAt, deletedBy, content, format } = before
   const deletion = isDeleted ? omitNullish({ isDeleted, deletedAt, deletedBy }) : {}
   if (!before.isEdited || before.undecrypted) return { ...row, ...deletion }

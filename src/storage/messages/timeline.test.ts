@@ -162,6 +162,14 @@ describe('applying edits and deletions in any order', () => {
     expect(await row()).toMatchObject({ content: 'opened', format: 'md', isEdited: true })
   })
 
+  test('keeps a join where it was moved to when another tab stores it again', async () => {
+    const join = { message: message('m', 1, { type: 'avatar_introduction' }) }
+    await persistMessages(db, [join])
+    await db.messagesView.update('m', { orderKey: 5 })
+    await persistMessages(db, [join])
+    expect(await row()).toMatchObject({ orderKey: 5, pos: 5 })
+  })
+
   test('keeps the "sent" status when another tab writes a stale pending copy', async () => {
     await persistMessages(db, [m])
     await saveMessage(db, message('m', 1, { status: 'pending' }))
