@@ -201,6 +201,17 @@ it("does not show another chat's messages as found in this one until that has be
   await expect.poll(() => found.elements().length).toBe(1)
 })
 
+it('says that a search may have found nothing because the history is still to come', async () => {
+  const value = { hits: [], total: 0, truncated: false, perChat: {} }
+  setSearchFacade(() => ({ command: async () => ({ ok: true, value }) }))
+  stores.contract.push('chats', [row(TEA, 'Tea', { restoredAt: 1 })])
+  await open(`/?chatId=${TEA}&search=tea`, 1200)
+  const note = expect.element(seen('search-empty'))
+  await note.toHaveTextContent('Earlier messages have not arrived yet')
+  await seen('search-scope-all').click()
+  await note.not.toHaveTextContent('Earlier messages have not arrived yet')
+})
+
 it('says that a search of the playlists has found nothing, not that there are none', async () => {
   stores.contract.push('playlists', {
     playlists: [

@@ -31,6 +31,12 @@ export const isMemberOf = ({ leftAt, isRemoved }: Pick<ChatRow, 'leftAt' | 'isRe
 export const mayPostIn = (chat: Pick<ChatRow, 'leftAt' | 'isRemoved' | 'isReadOnly'>): boolean =>
   isMemberOf(chat) && !chat.isReadOnly
 
+/** Whether earlier messages of the chat may still arrive on this device. */
+export const awaitsHistory = (
+  row: Pick<ChatRow, 'assemblyMissing' | 'isRestoring' | 'awaitsMessages' | 'restoredAt'> = {},
+): boolean =>
+  Boolean(row.assemblyMissing || row.isRestoring || row.awaitsMessages || row.restoredAt)
+
 /** Whether the chat's type (direct, group or channel) is known for certain. */
 export const chatClassConfirmed = (row: ChatFacts | undefined): boolean =>
   row?.classKnown ?? CHAT_TYPES.includes(row?.type)
