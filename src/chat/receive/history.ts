@@ -1,7 +1,7 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import { isGenesisEnvelope, isJoinEnvelope, isNeverLoggedType, TrustLevel } from '@/protocol/codes'
-import { mergeEnvelope } from '@/protocol/events/envelope'
+import { mergeEnvelope, relayTimeOf } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
 import type { ReactionItem } from '@/storage/messages/reactions'
 import type { RawEventRow } from '@/storage/schema'
@@ -12,6 +12,7 @@ import { restoreKeyEpochs } from '../rotation/epochs'
 import { periodsWith, placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
+import { isAfterOwnRemoval } from '../membership/own-removal'
 import { closeNoticesOfDeleted } from '../signals/notices'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
@@ -343,7 +344,7 @@ async function verifyAndPrepare(
   event: LoggedEvent,
   side: SyncBatchSide,
 ): Promise<WaitingEvent | undefined> {
-  const { row, metadata, verdict } = event
+  const { row, transport, metadata, verdict } = event
   try {
     if (await pruneIfNotLogged(context, row.id, metadata.T)) return undefined
     const objection = await findIdObjection(context, event, side)
@@ -355,6 +356,9 @@ async function verifyAndPrepare(
       isGenesisEnvelope(metadata) ||
       isJoinEnvelope(metadata)
     if (why) return { row, why, isUnverified }
+    const time = relayTimeOf(metadata, transport.ts)
+    if (!affectsMembership(metadata) && (await isAfterOwnRemoval(context, row.chatId, time)))
+      return { row }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)
     // Calls also need some events from the history. The exit of a member may reach us only there,

@@ -22,6 +22,8 @@ export const ROUTE_OUTCOMES = {
   'held-not-member': true,
   /** Our key for the content is missing or locked. The event stays pending in the log. */
   'content-waits-in-log': false,
+  /** We have been removed. The event stays pending in the log until we are back. */
+  'waits-for-return': false,
   intake: true,
   unlogged: false,
 } as const satisfies Record<string, boolean>

@@ -27,9 +27,11 @@ import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import { admitJoin } from '../membership/admit-join'
 import { validateJoinEvent } from '../membership/join-validation'
+import { isAfterOwnRemoval } from '../membership/own-removal'
 import { isPackTransfer } from '../membership/pack-chat'
 import { verifyGenesis } from '../membership/verify-genesis'
 import { evaluateParticipation } from '../participation/evaluate-participation'
+import { affectsMembership } from './apply/verified-event'
 import { logUnappliedEnvelope } from './event-log'
 import { isEncryptedEnvelope, openSealed } from './decrypt'
 import type { Arrival, RouteOutcome } from './outcomes'
@@ -78,6 +80,7 @@ export async function verifyAndRouteEnvelope(
     (await stoppedByJoinRules(context, incoming)) ??
     (await stoppedBySeat(context, incoming)) ??
     (await stoppedByUndecryptedContent(context, incoming)) ??
+    (await stoppedByOwnRemoval(context, incoming)) ??
     (await routeVerifiedEvent(context, transport, metadata, incoming.content, arrival))
   )
 }
@@ -325,6 +328,21 @@ async function stoppedByUndecryptedContent(
   if (!isLoggedType(metadata.T)) return 'unlogged'
   await waitInLog(context, incoming, async () => Boolean((await open()).contentWaits))
   return 'content-waits-in-log'
+}
+
+// ── Our removal ──
+
+async function stoppedByOwnRemoval(
+  context: ChatContext,
+  incoming: Incoming,
+): Promise<RouteOutcome | undefined> {
+  const { transport, metadata } = incoming
+  // Changes of the members and keys are applied, because our return may depend on them.
+  if (!isLoggedType(metadata.T) || affectsMembership(metadata)) return undefined
+  const isOut = () => isAfterOwnRemoval(context, transport.c, relayTimeOf(metadata, transport.ts))
+  if (!(await isOut())) return undefined
+  await waitInLog(context, incoming, isOut)
+  return 'waits-for-return'
 }
 
 // ── Waiting ──

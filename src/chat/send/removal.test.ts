@@ -386,6 +386,29 @@ it('gives no key to a removed member from another device of the remover that has
   expect(await laptop.db.eventsOfTypes(chat, ['CK'])).toHaveLength(2)
 })
 
+it('shows a removed member what a guest writes under his old key only once he is back', async () => {
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris'], open)
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  // The guest gets the new key as soon as a member is online.
+  const line = relay.client('anna')
+  line.cut({ outMs: Infinity })
+  const vera = await ChatClient.named('vera', relay)
+  await join(vera.service, vera.avatar, link)
+  await vera.say(chat, 'Hello all')
+  await until(async () => expect(await boris.db.eventsOfTypes(chat, ['M'])).toHaveLength(1))
+  await boris.service.seatWaits.applyLog(chat)
+  expect(await boris.messages(chat)).toEqual([])
+
+  line.cut()
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+  await anna.admit(boris, chat)
+  await until(async () => expect(await boris.messages(chat)).toEqual(await anna.messages(chat)))
+})
+
 it('gives the new key at once to a removed member who comes back', async () => {
   const relay = await testRelay()
   const all = await Promise.all(

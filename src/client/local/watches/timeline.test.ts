@@ -4,7 +4,7 @@ import { sleep } from '@/base/sleep'
 import { foldMembershipPeriods, readMembershipEvents } from '@/chat/rosters/periods'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
-import type { AvatarRow, RawEventRow } from '@/storage/schema'
+import type { AvatarRow, RawEventRow, SeatRow } from '@/storage/schema'
 import { seatIdOf } from '@/storage/user/identities'
 import { setMissingHistory } from '@/sync/missing-history'
 import type { TimelineValue, ViewName, ViewParams, ViewValues } from '../../contract/types'
@@ -221,6 +221,30 @@ test('marks the own join as unaccepted until its event has been applied', async 
   await areUnaccepted(undefined, true, true)
   await db.rawEvents.update('m2', { materialized: true })
   await areUnaccepted(undefined, undefined, true)
+})
+
+test('does not tell a removed member who joins, until he is back', async () => {
+  const join = { type: 'avatar_introduction' } as const
+  const seat = {
+    id: seatIdOf(CHAT, 'did:anna', 1),
+    chatId: CHAT,
+    avatarDid: 'did:anna',
+    isActive: false,
+    leftReason: 'removed',
+    leftAt: message(3).createdAt,
+  } as SeatRow
+  await db.avatars.put({ id: 'avatar-anna', did: 'did:anna' } as AvatarRow)
+  await db.chatIntroductions.put(seat)
+  await db.messagesView.bulkPut([
+    message(2, join),
+    message(3, { type: 'participant_removed' }),
+    message(4, join),
+    message(5, { ...join, senderAvatarId: 'avatar-anna' }),
+  ])
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 5 })
+  await expectSoon((value) => expect(idsOf(value)).toEqual(['m2', 'm3', 'm5']))
+  await db.chatIntroductions.update(seat.id, { isActive: true })
+  await expectSoon((value) => expect(idsOf(value)).toEqual(['m2', 'm3', 'm4', 'm5']))
 })
 
 test('marks the joins of people who are in the chat already', async () => {

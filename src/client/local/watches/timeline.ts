@@ -1,11 +1,18 @@
 import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
-import { isJoinMessage, isShownInTimeline } from '@/chat/receive/apply/apply-message'
+import { isPublicChannel } from '@/chat/membership/is-public-channel'
+import { removedAt } from '@/chat/membership/own-removal'
+import {
+  isJoinMessage,
+  isMembershipMessage,
+  isShownInTimeline,
+} from '@/chat/receive/apply/apply-message'
 import {
   foldMembershipPeriods,
   type MembershipPeriod,
   membershipEventFromMessage,
 } from '@/chat/rosters/periods'
+import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { retentionCutoff } from '@/storage/cleanup/retention'
 import type { ChatDatabase } from '@/storage/database'
@@ -57,7 +64,8 @@ async function timelineViewOf(
 ): Promise<TimelineValue> {
   const { chat, win } = params
   const window = await rowsInWindow(db, params)
-  const { messages, hasOlder, hasNewer } = window
+  const { hasOlder, hasNewer } = window
+  const messages = await untilRemoval(db, chat, window.messages)
   const callsBeyond = await readers.callsBeyond(window)
   const genesis = await readers.genesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
@@ -74,6 +82,27 @@ async function timelineViewOf(
     ...(olderEdge && { olderEdge }),
     ...(win !== undefined && { win }),
   }
+}
+
+/**
+ * Leaves out who has come and gone since the user's removal from the chat, except for their own requests to
+ * return. A removed member's device still learns who joins by an older link. If the user saw that line, all that
+ * they have missed above it would count as read once they are back.
+ */
+async function untilRemoval(
+  db: ChatDatabase,
+  chat: string,
+  messages: readonly MessageView[],
+): Promise<readonly MessageView[]> {
+  const own = Array.from((await db.localAvatars()).values(), ({ did }) => did)
+  const end = removedAt(await Promise.all(own.map((did) => db.getIntroductionByDid(chat, did))))
+  if (!end || isPublicChannel(await db.chats.get(chat))) return messages
+  const isHidden = (row: MessageView) =>
+    isMembershipMessage(row) &&
+    microsToDate(orderKeyOf(row)) > end &&
+    !isOwn(row) &&
+    !own.includes(row.senderAvatarId)
+  return messages.filter((row) => !isHidden(row))
 }
 
 /** The creator joins right after founding the chat, but others can claim to have been earlier. */
