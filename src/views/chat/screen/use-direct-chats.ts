@@ -3,10 +3,9 @@ import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { failureWords, refusalWords } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { useBlockedList } from '../../people/blocked-list'
+import { ensureUnblocked } from '../../people/ensure-unblocked'
 import type { MainScreenContext } from './main-screen-context'
 
 interface Person {
@@ -17,7 +16,6 @@ interface Person {
 /** Opens the direct chat with a person, and invites them to it if they have not joined it yet. */
 export function useDirectChats({ store, chooseChat, people }: MainScreenContext) {
   const { t } = useInterfaceLanguage()
-  const blocked = useBlockedList()
   const running = new Set<string>()
 
   async function write({ avatarDid: targetDid, name: targetName }: Person): Promise<void> {
@@ -25,7 +23,7 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     const [pool] = store.userPools
     if (!identity) return showOutcome('danger', t('chat.dm.no_avatar'))
     if (!pool) return showOutcome('danger', t('chat.dm.no_pools'))
-    if (blocked.isPersonBlocked(targetDid) && !(await unblock(targetDid))) return
+    if (!(await ensureUnblocked(targetDid))) return
     const { createOrFindDirectChat, deliverDirectInvite } =
       await import('@/stores/knocks/direct-chat-invite')
     // An invite to somebody who has left all shared chats finds their key only in the address book.
@@ -41,18 +39,6 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     // The chat itself does not say that it waits for somebody who has started and left it.
     else if (!inviteUrl && delivered) showOutcome('success', t('chat.create.dm_invite_sent'))
     else if (refusal) showOutcome('danger', refusalWords(refusal, t, 'write_me.not_delivered'))
-  }
-
-  /** A blocked person's answer would never be seen. Returns false if they stay blocked. */
-  async function unblock(did: string): Promise<boolean> {
-    const isSure = await confirmDialog.confirm(
-      t('blocked.already'),
-      t('blocked.unblock_to_write'),
-      t('blocked.unblock'),
-    )
-    const refusal = isSure && (await blocked.setPersonBlocked(did, false))
-    if (refusal) showOutcome('danger', refusalWords(refusal, t, 'chat.dm.create_failed'))
-    return isSure && !refusal
   }
 
   async function startDirectChat(person: Person): Promise<void> {
