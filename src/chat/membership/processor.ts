@@ -4,7 +4,8 @@ import type { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import type { HotKeyPending } from '@/keys/identity/hot-key-pending'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { announcedHotKey } from '@/protocol/trust/sender-keys'
-import type { JoinRight } from '@/protocol/contact/invites'
+import { type JoinRight, parseInviteToken } from '@/protocol/contact/invites'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { isEncryptionMode, isInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode, InviteMode, MessageView, ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -81,13 +82,19 @@ export class MembershipProcessor {
     return !(await anySeatOf({ db }, chatId, did))?.isActive && this.lacksNewestKey(chatId)
   }
 
-  /** Whether a member has announced a chat key that is newer than all of ours. */
+  /**
+   * Whether a member has announced a chat key that is newer than all of ours. If that was before our invite
+   * link was made, its maker did not use that key either: any member can announce one that nobody has.
+   */
   async lacksNewestKey(chatId: string): Promise<boolean> {
     const { db, chatKeys } = this.deps
     const held = (await chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
-    for (const { envelope, materialized } of await db.eventsOfTypes(chatId, ['CK'])) {
+    const { inviteToken = '' } = (await db.chats.get(chatId)) ?? {}
+    const linkMadeAt = (parseInviteToken(inviteToken)?.ts ?? 0) * 1000
+    for (const { envelope, materialized, timestamp } of await db.eventsOfTypes(chatId, ['CK'])) {
       const rotation = materialized && (await storedEventOf(chatId, envelope, chatKeys))
-      const version = rotation ? Number(rotation.nv) : 0
+      if (!rotation || relayTimeOf(rotation, timestamp) < linkMadeAt) continue
+      const version = Number(rotation.nv)
       // The members refuse a key that is dated far ahead, so nobody would ever give it to us.
       if (version > held && !isFutureVersion(version)) return true
     }

@@ -314,6 +314,20 @@ it('does not keep writing under a key that a removed member slipped to one membe
   await until(async () => expect(await texts(anna, chat)).toEqual(['Among us']))
 })
 
+it('lets a guest in by a new link although a member has announced a key that nobody has', async () => {
+  const { relay, chat, anna, boris, mallory } = await chatWithHostile()
+  const rotation = { T: 'CK', S: mallory.did, nv: Date.now(), ke: 'nothing' }
+  for (const member of [anna, boris]) await inject(member, await mallory.seal(rotation))
+  const clara = await ChatClient.named('clara', relay)
+  await anna.admit(clara, chat)
+  await until(async () => {
+    const rotations = await loggedOfType(clara, chat, 'CK')
+    expect(rotations.filter(({ materialized }) => materialized)).toHaveLength(2)
+  })
+  await sleep(1000)
+  expect(await names(clara, chat)).toEqual(['anna', 'boris', 'clara', 'mallory'])
+})
+
 it.each([{ cl: 'q' }, { sy: 'a' }, { b: 'AA' }] as const)(
   'keeps a logged deletion when another event takes its id and claims %o',
   async (claim) => {
