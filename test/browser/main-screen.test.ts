@@ -231,6 +231,8 @@ it('says that a search of the playlists has found nothing, not that there are no
   await seen('filter-playlists').click()
   await seen('search-bar-input').fill('Sunday')
   await expect.element(seen('playlists-empty')).toHaveTextContent(/^Nothing found$/)
+  // The page keeps the choice.
+  await seen('filter-all').click()
 })
 
 it('closes the chat list during its opening animation', async () => {
