@@ -1,5 +1,21 @@
+/** The longest pause between the two halves of a double press. */
+const DOUBLE_PRESS_MS = 400
+
+/** In pixels. A finger does not hit the same point twice. */
+const DOUBLE_PRESS_RANGE = 24
+
 /**
- * The longest pause between the two halves of a double press. A list whose rows disappear when they are
- * pressed ignores another press for this long: it would act on the row that has moved up.
+ * Ignores the second half of a double press. For a button that disappears when it is pressed: the second
+ * half would hit what was below it, or the next row of a list.
  */
-export const DOUBLE_PRESS_MS = 400
+export function ignoreSecondPress({ clientX, clientY, detail }: MouseEvent): void {
+  const isByKeyboard = detail === 0
+  if (isByKeyboard) return
+  const ignore = (event: MouseEvent): void => {
+    const distance = Math.hypot(event.clientX - clientX, event.clientY - clientY)
+    if (distance > DOUBLE_PRESS_RANGE) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('click', ignore, { capture: true, signal: AbortSignal.timeout(DOUBLE_PRESS_MS) })
+}

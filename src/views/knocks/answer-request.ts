@@ -1,9 +1,7 @@
-import { useThrottleFn } from '@vueuse/core'
 import { currentIdentity } from '@/account/current-user'
 import { translate as t } from '@/locales'
 import { reasonWords } from '@/locales/refusal-words'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
-import { DOUBLE_PRESS_MS } from '@/shell/double-press'
 import { closeOpenMenus } from '@/shell/menus'
 import { navigate } from '@/shell/navigation'
 import { holdKnockNote } from '@/stores/knocks/knock-notes'
@@ -15,9 +13,7 @@ export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
  * Accepts or declines a request. Opens the chat if it was accepted, unless the user has gone on to
  * another screen meanwhile.
  */
-export const answerRequest = useThrottleFn(answer, DOUBLE_PRESS_MS)
-
-async function answer(request: KnockRequest, how: KnockAnswer): Promise<void> {
+export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<void> {
   const { id, senderDid, senderName, note } = request
   const { href } = location
   try {
