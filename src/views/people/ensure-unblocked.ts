@@ -2,7 +2,7 @@ import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { useBlockedList } from './blocked-list'
+import { useBlockedList } from '@/stores/blocked-list'
 
 /**
  * Offers to unblock a person whom the user wants to write to, because their answers would never be seen. Returns

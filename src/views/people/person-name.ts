@@ -1,4 +1,4 @@
-import { useBlockedList, useBlockedPersonName } from './blocked-list'
+import { useBlockedList, useBlockedPersonName } from '@/stores/blocked-list'
 import { screenState } from '@/stores/screen-state'
 import { placeholderName, useDisplayName } from './display-name'
 

@@ -1,9 +1,9 @@
 import { ownIdentities } from '@/account/current-user'
 import { useSetting } from '@/account/use-setting'
 import type { ContactRow } from '@/storage/schema'
+import { useBlockedList } from '@/stores/blocked-list'
 import { useParticipantsStore } from '@/stores/participants'
 import { screenState } from '@/stores/screen-state'
-import { useBlockedList } from './blocked-list'
 
 export function useAvatarImage() {
   const { isPersonBlocked } = useBlockedList()

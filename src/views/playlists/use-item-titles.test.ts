@@ -5,7 +5,7 @@ import { fakeStores } from '@test/support/fakes/stores'
 import { fileRow } from '@test/support/files/file-row'
 import { until } from '@test/support/until'
 import { db } from '@/storage/database'
-import { useBlockedList } from '../people/blocked-list'
+import { useBlockedList } from '@/stores/blocked-list'
 import { useItemTitles } from './use-item-titles'
 
 it("titles a message by its words, but not a blocked person's", async () => {

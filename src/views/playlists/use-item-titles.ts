@@ -3,12 +3,12 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CollectionItem } from '@/client/collections-client'
 import { displayTitleOf } from '@/files/describe/info-blocks'
 import { translate } from '@/locales'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { getMessagePreview } from '@/text/previews'
 import { shownFileName } from '@/text/shown-file-name'
 import { ifAttachedTo } from '../messages/files/attached-files'
 import { useMessages } from '../messages/parts/use-messages'
-import { isPersonBlocked } from '../people/blocked-list'
 
 const MAX_MESSAGE_CHARS = 80
 

@@ -2,10 +2,10 @@ import { onWatcherCleanup, type Ref, watch } from 'vue'
 import { callSounds } from '@/calls/call-sounds'
 import type { CallView, ObservedCall } from '@/calls/service/types'
 import { closeMessageNotifications } from '@/platform/notifications'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { calls, callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
-import { isPersonBlocked } from '../../people/blocked-list'
 
 /** How often a tab that could not ring, such as one that was never touched, tries again. */
 const RETRY_MS = 2000

@@ -11,10 +11,10 @@ import {
 } from '@/platform/notifications'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { offerNotice } from '@/shell/notices/other-tabs'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { callService } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMutedNow } from '@/stores/mute-clock'
-import { isPersonBlocked } from '../../people/blocked-list'
 import { useDisplayName } from '../../people/display-name'
 import { type AnnouncedCall, isAnnounced, watchCallNotifications, watchNodeCalls } from './ringing'
 

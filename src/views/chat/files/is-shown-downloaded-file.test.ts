@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
 import { fileRow } from '@test/support/files/file-row'
-import { useBlockedList } from '../../people/blocked-list'
+import { useBlockedList } from '@/stores/blocked-list'
 import { isShownDownloadedFile } from './is-shown-downloaded-file'
 
 it('leaves the photos of a blocked person out of the gallery, unless one is asked for', () => {

@@ -1,5 +1,5 @@
+import { isPersonBlocked } from '@/stores/blocked-list'
 import type { FileRecord } from '@/stores/files/file-record'
-import { isPersonBlocked } from '../../people/blocked-list'
 
 /**
  * Whether the viewer's gallery includes a file: the requested one, and all that are on this device,

@@ -5,8 +5,8 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { i18n } from '@/locales'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import type { AvatarRow } from '@/storage/schema'
+import { useBlockedList } from '@/stores/blocked-list'
 import { screenState } from '@/stores/screen-state'
-import { useBlockedList } from '../../people/blocked-list'
 import { joinLineSegments, type LineSegments, systemLineSegments } from './line-segments'
 
 const { t } = i18n.global

@@ -1,7 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey } from '@/storage/messages/relay-clock'
-import { isPersonBlocked } from '../../people/blocked-list'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
 

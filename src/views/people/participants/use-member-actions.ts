@@ -4,13 +4,13 @@ import { translate as t } from '@/locales'
 import { reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
+import { useBlockedList } from '@/stores/blocked-list'
 import { chatContract } from '@/stores/chat/chat-contract'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
 import { bidiIsolated } from '@/text/bidi-isolated'
 import { escapeHtml } from '@/text/escape-html'
-import { useBlockedList } from '../blocked-list'
 
 export interface MemberActionsDeps {
   chat: () => ChatRow

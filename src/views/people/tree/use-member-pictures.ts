@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { useSetting } from '@/account/use-setting'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { screenState } from '@/stores/screen-state'
-import { isPersonBlocked } from '../blocked-list'
 
 /** Maps each of the DIDs to the first picture that any chat's roster has for it. */
 export function useMemberPictures(dids: () => Iterable<string>) {

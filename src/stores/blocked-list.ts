@@ -1,8 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import type { BlockedEntry, ContractClient } from '@/client/contract/types'
 import { translate } from '@/locales'
-import { useChatStore } from '@/stores/chat'
-import { watchView } from '@/stores/chat/watch-view'
+import { useChatStore } from './chat'
+import { watchView } from './chat/watch-view'
 
 /** The times of blocking, by DID and by chat id. */
 const people = shallowRef<ReadonlyMap<string, number>>(new Map())
