@@ -18,7 +18,6 @@ import { setSearchFacade } from '@/search/contract'
 import { db } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { storagePorts } from '@/storage/ports'
-import { isPersonBlocked } from '@/stores/blocked-list'
 import { calls, callStorePorts } from '@/stores/calls'
 import { pageCalls } from '@/stores/calls/page-calls'
 import { useChatStore } from '@/stores/chat'
@@ -71,7 +70,6 @@ export function fillPorts(): void {
   mediaPorts.fill({
     isCallBusy,
     isRecording: () => currentRecording.value?.state.phase === 'running',
-    isPersonBlocked,
     personName: (...person) => usePersonName().personName(...person),
   })
   setSearchFacade(chatContract)

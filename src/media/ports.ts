@@ -6,8 +6,6 @@ export interface MediaPorts {
   isCallBusy: (() => boolean) | null
   /** Whether a voice message or video note is being recorded. It is read reactively. */
   isRecording: (() => boolean) | null
-  /** Whether the user has blocked somebody, by DID. */
-  isPersonBlocked: ((did: string) => boolean) | null
   /** Names a member of a chat, by DID, as the screens do. */
   personName: ((chatId: string, did: string) => string) | null
 }
@@ -15,6 +13,5 @@ export interface MediaPorts {
 export const mediaPorts = definePorts<MediaPorts>('media', {
   isCallBusy: null,
   isRecording: null,
-  isPersonBlocked: null,
   personName: null,
 })

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { fakeStores } from '@test/support/fakes/stores'
 import { fileRow } from '@test/support/files/file-row'
+import { useBlockedList } from '@/stores/blocked-list'
 import type { FileRecord } from '@/stores/files/file-record'
-import { mediaPorts } from '../ports'
 import { nextPlaylistItem, type PlaylistItem, prefetchAhead } from './next-playlist-item'
 import { ARRIVAL_WAIT_MS, PlayQueue } from './play-queue'
 import { soundsOf } from './queues'
@@ -97,8 +98,9 @@ test('lets only voice messages follow a voice message', async () => {
 })
 
 test('does not go on to what a blocked person has sent', async () => {
-  mediaPorts.fill({ isPersonBlocked: (did) => did === 'did:boris' })
-  onTestFinished(() => mediaPorts.fill({ isPersonBlocked: null }))
+  const { contract } = fakeStores()
+  useBlockedList()
+  contract.push('blocked', { blocked: [{ did: 'did:boris', ts: 1 }] })
   const { next } = chatOf({ id: 'a' }, { id: 'his', senderDid: 'did:boris' }, { id: 'b' })
   expect((await next('a'))?.fileId).toBe('b')
 })

@@ -1,5 +1,6 @@
 import type { QueueSource } from '@/client/contract/types'
 import { isVoiceRecording } from '@/protocol/events/file-info'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { useChatStore } from '@/stores/chat'
 import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
@@ -51,9 +52,8 @@ type SoundRow = Pick<
 export function soundsOf<Row extends SoundRow>(files: readonly Row[], kind: TrackKind): Row[] {
   const isOfKind =
     kind === 'voice' ? (row: Row) => isVoiceRecording(row.info, row.waveform) : isSoundFile
-  const { isPersonBlocked } = mediaPorts.get()
   return files
-    .filter((file) => !file.isDeleted && !isPersonBlocked?.(file.senderDid) && isOfKind(file))
+    .filter((file) => !file.isDeleted && !isPersonBlocked(file.senderDid) && isOfKind(file))
     .sort((a, b) => timeOf(a) - timeOf(b))
 }
 

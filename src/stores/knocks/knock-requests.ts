@@ -3,6 +3,7 @@ import { computed, shallowRef } from 'vue'
 import type { KnockEntry } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
+import { useBlockedList } from '../blocked-list'
 import { chatContract } from '../chat/chat-contract'
 import { watchView } from '../chat/watch-view'
 import { type Nicknames, useContacts } from '../contacts'
@@ -26,15 +27,12 @@ export type KnockVerdict = 'accepted' | 'declined'
 export const useKnockRequests = createGlobalState(() => {
   const pending = shallowRef<readonly KnockEntry[]>([])
   watchView(chatContract(), 'knocks', {}, ({ knocks }) => (pending.value = knocks))
-  const blocked = shallowRef<ReadonlySet<string | undefined>>(new Set())
-  watchView(chatContract(), 'blocked', {}, (list) => {
-    blocked.value = new Set(list.blocked.map(({ did }) => did))
-  })
+  const { isPersonBlocked } = useBlockedList()
   const { nicknames } = useContacts()
   const requests = computed(() =>
     pending.value
       // The mailbox only keeps out what comes after the person was blocked.
-      .filter(({ from }) => !blocked.value.has(from.id))
+      .filter(({ from }) => !isPersonBlocked(from.id))
       .map((knock) => requestOf(knock, nicknames.value)),
   )
   return { requests }
