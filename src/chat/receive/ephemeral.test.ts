@@ -72,6 +72,7 @@ it('answers presence queries in direct chats unless hidden or in economy mode, a
   const settings = { presenceMode: 'full' }
   let storageChat = ''
   const account = {
+    awaitsSettings: () => false,
     syncEnabled: () => true,
     storageChat: async () => storageChat,
     scheduleVaultUpdate() {},
