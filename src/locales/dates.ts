@@ -66,8 +66,9 @@ export function shortDateLabel(
 }
 
 function dayOptions(day: Date, now: Date): Intl.DateTimeFormatOptions {
+  const age = now.getTime() - day.getTime()
   // The sender of a message chooses its date, which can be in the future.
-  if (Math.abs(now.getTime() - day.getTime()) < 7 * DAY_MS) return WEEKDAY
+  if (age > -DAY_MS && age < 7 * DAY_MS) return WEEKDAY
   return day.getFullYear() === now.getFullYear() ? DAY : DAY_OF_YEAR
 }
 

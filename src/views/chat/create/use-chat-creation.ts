@@ -196,6 +196,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
 
   return {
     form,
+    recipient,
     pools: offered,
     pool,
     slugError,

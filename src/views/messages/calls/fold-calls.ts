@@ -156,7 +156,8 @@ function ringTimeOf({ initiator }: CallRecord, rows: readonly CallRow[]): number
   const answer = rows.find(
     (row) => row.type === 'call_participation' && participationOf(row).did !== initiator,
   )
-  return offer && answer ? Number(sentAtOf(answer)) - Number(sentAtOf(offer)) : 0
+  // An answer can be dated before the offer if a clock is wrong.
+  return offer && answer ? Math.max(0, Number(sentAtOf(answer)) - Number(sentAtOf(offer))) : 0
 }
 
 /** Returns the DIDs of those who have entered the call and have not said that they left. */

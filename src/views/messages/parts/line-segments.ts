@@ -57,9 +57,9 @@ export function systemLineSegments(
     case 'buddy_grant': {
       // Any member can write what looks like one. Only the user's own gives access to the account.
       const isOwn = ownIdentities().some(({ id, did }) => [id, did].includes(senderAvatarId))
-      return isOwn
-        ? [t('chat.system.buddy_grant')]
-        : [sender, `: ${shortLabel(content, NAME_MAX_CHARS)}`]
+      if (isOwn) return [t('chat.system.buddy_grant')]
+      if (isPersonBlocked(senderAvatarId)) return [t('blocked.message_hidden')]
+      return [sender, `: ${shortLabel(content, NAME_MAX_CHARS)}`]
     }
   }
   if (!facts) return [content]

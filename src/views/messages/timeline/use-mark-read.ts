@@ -151,9 +151,11 @@ export function useMarkRead(
       logged.clear()
       // Use `list` rather than `rows`, so that hidden rows are marked as read too. A row from the future
       // cannot be: the present would count instead, and each new mark would lead to the next one.
+      // The answer to such a row stands below it, so the last of the others need not be the newest.
       const latest = latestOrderKey(chatId)
-      const newest = list.value.findLast((row) => orderKeyOf(row) <= latest)
-      return newest && markReadUpTo(orderKeyOf(newest), 'низ ленты')
+      const keys = list.value.map(orderKeyOf).filter((key) => key <= latest)
+      if (keys.length) markReadUpTo(Math.max(...keys), 'низ ленты')
+      return
     }
     const key = `${reason}, ${present}`
     if (logged.has(key)) return
