@@ -106,7 +106,7 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
   if (!shouldNotify()) return
   show(title, {
     body: preview,
-    tag: messageId ? tagOf(messageId) : `kiv-chat-${chatId}`,
+    tag: messageId ? tagOf(messageId) : chatTag(chatId),
     withSound,
     open: () => navigateToChat(chatId),
     chatId,
@@ -123,6 +123,12 @@ const tagOf = (messageId: string): string => `kiv-${messageId}`
 /** Removes the notifications of chats in which nothing is unread any more. */
 export const closeChatNotifications = (chatIds: ReadonlySet<string>): Promise<void> =>
   closeNotifications(({ data }) => chatIds.has(data?.chatId))
+
+/** Removes what a push has told of a chat's new messages. */
+export const closePushNotification = (chatId: string): Promise<void> =>
+  closeNotifications(({ tag }) => tag === chatTag(chatId))
+
+const chatTag = (chatId: string) => `kiv-chat-${chatId}`
 
 /** What this page shows by itself. The browser lists only what the push worker shows. */
 const shownHere = new Set<Notification>()

@@ -1,11 +1,7 @@
+import { withoutHiddenControls } from '@/base/without-hidden-controls'
+
 const MAX_CHARS = 160
 const KEPT_ENDING_CHARS = 40
-
-/** Direction controls could make "gnp.exe" read as a PNG, and line breaks could hide an ending. */
-const HIDDEN_CONTROLS = /[\p{Bidi_Control}\p{Cc}\u2028\u2029]/gu
-
-/** Removes what would change the direction or the lines of the text around a name. */
-export const withoutHiddenControls = (name: string): string => name.replace(HIDDEN_CONTROLS, '')
 
 /** Prepares a sender's file name, title or tag for display. A long one loses its middle. */
 export function shownFileName(name: string, maxChars = MAX_CHARS): string {

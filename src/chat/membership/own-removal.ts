@@ -7,12 +7,14 @@ type Seat = Partial<Pick<RosterMember, 'isActive' | 'leftAt' | 'leftReason'>>
 
 /**
  * Returns when the user was removed from a chat, given the seats that their identities have there. Returns
- * undefined if one of them is a member.
+ * undefined if one of them is a member, or was the last to leave by itself.
  */
-export const removedAt = (seats: readonly (Seat | undefined)[]): Date | undefined =>
-  seats.some((seat) => seat?.isActive)
-    ? undefined
-    : seats.find((seat) => seat?.leftReason === 'removed')?.leftAt
+export function removedAt(seats: readonly (Seat | undefined)[]): Date | undefined {
+  if (seats.some((seat) => seat?.isActive)) return undefined
+  const exits = seats.flatMap((seat) => (seat?.leftAt ? { ...seat, leftAt: seat.leftAt } : []))
+  const last = exits.sort((a, b) => Number(a.leftAt) - Number(b.leftAt)).at(-1)
+  return last?.leftReason === 'removed' ? last.leftAt : undefined
+}
 
 /**
  * Whether an event of this time (µs) is later than the user's removal from the chat. Guests with an older link,

@@ -83,14 +83,16 @@ export class MembershipProcessor {
   }
 
   /**
-   * Whether a member has announced a chat key that is newer than all of ours. If that was before our invite
-   * link was made, its maker did not use that key either: any member can announce one that nobody has.
+   * Whether a member has announced a chat key that is newer than all of ours. If that was before another member
+   * made our invite link, he did not use that key either: anybody can announce one that nobody has.
    */
   async lacksNewestKey(chatId: string): Promise<boolean> {
     const { db, chatKeys } = this.deps
     const held = (await chatKeys.getCurrentMetaKey(chatId))?.version ?? 0
     const { inviteToken = '' } = (await db.chats.get(chatId)) ?? {}
-    const linkMadeAt = (parseInviteToken(inviteToken)?.ts ?? 0) * 1000
+    const link = parseInviteToken(inviteToken)
+    const isByMember = link && (await anySeatOf({ db }, chatId, link.i))?.isActive
+    const linkMadeAt = isByMember ? link.ts * 1000 : 0
     for (const { envelope, materialized, timestamp } of await db.eventsOfTypes(chatId, ['CK'])) {
       const rotation = materialized && (await storedEventOf(chatId, envelope, chatKeys))
       if (!rotation || relayTimeOf(rotation, timestamp) < linkMadeAt) continue

@@ -1,4 +1,4 @@
-import { withoutHiddenControls } from '@/text/shown-file-name'
+import { withoutHiddenControls } from '@/base/without-hidden-controls'
 import type { Seat } from '../membership/seats'
 
 /** A current or former member of a chat. Immutable: an update replaces the whole record. */

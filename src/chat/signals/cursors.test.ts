@@ -441,7 +441,7 @@ test("sends the read position to the current identity's other devices, and appli
 
 test('removes the notification of a push once all in the chat was read on another device', async () => {
   const close = vi.fn()
-  const getNotifications = async () => [{ data: { chatId: CHAT }, close }]
+  const getNotifications = async () => [{ tag: `kiv-chat-${CHAT}`, close }]
   const serviceWorker = { getRegistration: async () => ({ getNotifications }) }
   vi.stubGlobal('navigator', { serviceWorker })
   onTestFinished(() => void vi.unstubAllGlobals())

@@ -3,7 +3,7 @@ import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
-import { closeChatNotifications } from '@/platform/notifications'
+import { closePushNotification } from '@/platform/notifications'
 import { callState } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
@@ -371,7 +371,7 @@ export class ReadCursorManager {
     const unread = await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
     // A push can have told of messages that were read elsewhere before they arrive. Then the chat never
     // counts as unread on this device.
-    if (origin === 'remote' && unread === 0) void closeChatNotifications(new Set([chatId]))
+    if (origin === 'remote' && unread === 0) void closePushNotification(chatId)
     if (origin === 'local') {
       this.#advanced.emit(chatId, key)
       if (stored?.late) this.#late.emit(stored)

@@ -82,12 +82,11 @@ async function declinedChats(
         valueId(storageChat, did, CHATS_COLLECTION, key(chatId)),
       ),
     )
-  const values = await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))
-  return new Map(
-    values.flatMap((value) =>
-      value?.pointer && isDeclinedChatRecord(value.state)
-        ? [[value.pointer.i, value.ts / 1000] as const]
-        : [],
-    ),
-  )
+  const declined = new Map<string, number>()
+  for (const value of await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))) {
+    if (!value?.pointer || !isDeclinedChatRecord(value.state)) continue
+    const { i: chatId } = value.pointer
+    declined.set(chatId, Math.max(value.ts / 1000, declined.get(chatId) ?? 0))
+  }
+  return declined
 }

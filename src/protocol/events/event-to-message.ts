@@ -1,4 +1,5 @@
 import { hasVisibleText } from '@/base/has-visible-text'
+import { withoutHiddenControls } from '@/base/without-hidden-controls'
 import {
   asFiniteNumber,
   asNonEmptyString,
@@ -95,8 +96,8 @@ const MAX_NAME_CHARS = 256
 
 /** Reads the name of a member or a chat. A name that shows nothing counts as missing. */
 export function readName(value: unknown): string | undefined {
-  const name = asString(value)?.slice(0, MAX_NAME_CHARS)
-  return name && hasVisibleText(name) ? name : undefined
+  const name = withoutHiddenControls(asString(value) ?? '').slice(0, MAX_NAME_CHARS)
+  return hasVisibleText(name) ? name : undefined
 }
 
 // Messages

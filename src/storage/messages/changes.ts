@@ -170,8 +170,9 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
  */
 export function withKeptChanges(written: MessageView, before: MessageView): MessageView {
   if (written.undecrypted && !before.undecrypted) return before
-  // Never revert "sent": another tab may write a copy from before the message was sent.
+  // A join that the members refused at first may have been moved to where they let its sender in.
   const row = { ...written, ...omitNullish({ orderKey: before.orderKey }) }
+  // Never revert "sent": another tab may write a copy from before the message was sent.
   if (before.status === 'sent') row.status = before.status
   const { isDeleted, deletedAt, deletedBy, content, format } = before
   const deletion = isDeleted ? omitNullish({ isDeleted, deletedAt, deletedBy }) : {}

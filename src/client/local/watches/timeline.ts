@@ -65,11 +65,12 @@ async function timelineViewOf(
   const { chat, win } = params
   const window = await rowsInWindow(db, params)
   const { hasOlder, hasNewer } = window
-  const messages = await untilRemoval(db, chat, window.messages)
+  const own = new Set(Array.from((await db.localAvatars()).values(), ({ did }) => did))
+  const messages = await untilRemoval(db, chat, window.messages, own)
   const callsBeyond = await readers.callsBeyond(window)
   const genesis = await readers.genesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
-  const unaccepted = await unacceptedJoins(db, messages)
+  const unaccepted = await unacceptedJoins(db, messages, own)
   const accepted = messages.filter(({ id }) => !unaccepted.has(id))
   const hasEarlier = hasOlder && accepted.some(isJoinMessage)
   const repeated = repeatedJoins(accepted, hasEarlier ? await stays?.(chat) : undefined)
@@ -93,15 +94,13 @@ async function untilRemoval(
   db: ChatDatabase,
   chat: string,
   messages: readonly MessageView[],
+  own: ReadonlySet<string>,
 ): Promise<readonly MessageView[]> {
-  const own = Array.from((await db.localAvatars()).values(), ({ did }) => did)
-  const end = removedAt(await Promise.all(own.map((did) => db.getIntroductionByDid(chat, did))))
+  const seats = Array.from(own, (did) => db.getIntroductionByDid(chat, did))
+  const end = removedAt(await Promise.all(seats))
   if (!end || isPublicChannel(await db.chats.get(chat))) return messages
   const isHidden = (row: MessageView) =>
-    isMembershipMessage(row) &&
-    microsToDate(orderKeyOf(row)) > end &&
-    !isOwn(row) &&
-    !own.includes(row.senderAvatarId)
+    isMembershipMessage(row) && microsToDate(orderKeyOf(row)) > end && !isFrom(own, row)
   return messages.filter((row) => !isHidden(row))
 }
 
@@ -170,7 +169,11 @@ function timelineRow(
   }
 }
 
-const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
+const isSentHere = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
+
+/** Whether the user has sent the message, on this device or another one. */
+const isFrom = (own: ReadonlySet<string>, row: MessageView): boolean =>
+  isSentHere(row) || own.has(row.senderAvatarId)
 
 /**
  * Our own joins are stored as soon as they are sent, but the members may never accept them. Those that were
@@ -179,11 +182,9 @@ const isOwn = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('d
 async function unacceptedJoins(
   db: ChatDatabase,
   messages: readonly MessageView[],
+  own: ReadonlySet<string>,
 ): Promise<ReadonlySet<string>> {
-  const ownDids = new Set(Array.from((await db.localAvatars()).values(), ({ did }) => did))
-  const joins = messages.filter(
-    (row) => isJoinMessage(row) && (isOwn(row) || ownDids.has(row.senderAvatarId)),
-  )
+  const joins = messages.filter((row) => isJoinMessage(row) && isFrom(own, row))
   const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
   return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
 }
@@ -209,7 +210,7 @@ function repeatedJoins(
   const isShown = (row: MessageView) =>
     !refused.has(row) &&
     isShownInTimeline(row, staysHere) &&
-    (isOwn(row) || isShownInTimeline(row, staysAnywhere))
+    (isSentHere(row) || isShownInTimeline(row, staysAnywhere))
   return new Set(joins.flatMap((row) => (isShown(row) ? [] : row.id)))
 }
 
