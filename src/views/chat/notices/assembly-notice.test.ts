@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest'
-import { ASSEMBLY_PATIENCE_MS, assemblyNotice, KEY_HELP_MS } from './assembly-notice'
+import {
+  ASSEMBLY_PATIENCE_MS,
+  assemblyNotice,
+  KEY_HELP_MS,
+  QUICK_ASSEMBLY_MS,
+} from './assembly-notice'
 
 it.each<
   [missing: string | undefined, waitedMs: number, keylessMs: number | undefined, string | undefined]
@@ -21,6 +26,17 @@ it.each<
 ])('without "%s" for %s ms, and without the key for %s ms, says %s', (...facts) => {
   const [missing, waitedMs, keylessMs, text] = facts
   expect(assemblyNotice({ missing, waitedMs, keylessMs, isInviterOnline: false })).toBe(text)
+})
+
+it.each([
+  ['genesis', 'chat.sidebar.assembling'],
+  ['creator_join', 'chat.sidebar.assembling'],
+  ['messages', undefined],
+])('soon says what a chat without "%s" is, also while its history is being applied', (...facts) => {
+  const [missing, text] = facts
+  const waiting = { missing, waitedMs: 0, keylessMs: undefined, isInviterOnline: true }
+  expect(assemblyNotice({ ...waiting, shownMs: 0 })).toBeUndefined()
+  expect(assemblyNotice({ ...waiting, shownMs: QUICK_ASSEMBLY_MS })).toBe(text)
 })
 
 it('names the other device whose hot key we lack, even if messages are missing', () => {

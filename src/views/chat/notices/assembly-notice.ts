@@ -1,5 +1,7 @@
 /** Members who are online usually send what is missing within this time. */
 export const ASSEMBLY_PATIENCE_MS = 5000
+/** A chat that is assembled within this time never shows that it was not. */
+export const QUICK_ASSEMBLY_MS = 1000
 /** By then, any member who is online and can help a guest with an outdated link has done so. */
 export const KEY_HELP_MS = 40_000
 
@@ -8,6 +10,8 @@ export interface AssemblyFacts {
   missing: string | undefined
   /** How long the chat has been on screen without it, while no history was being applied. */
   waitedMs: number
+  /** How long the chat has been on screen in all. */
+  shownMs?: number
   /** How long we have been hearing members use a key that we lack, if we do. */
   keylessMs: number | undefined
   /** Whether the person who invited us is known to be online. */
@@ -21,10 +25,11 @@ export interface AssemblyFacts {
   awaitsOtherDevice?: boolean
 }
 
-/** Returns the text key of what a chat is waiting for, or undefined while it may still arrive soon. */
+/** Returns the text key of what a chat is waiting for, or undefined if it may still arrive at once. */
 export function assemblyNotice({
   missing,
   waitedMs,
+  shownMs = waitedMs,
   keylessMs,
   isInviterOnline,
   mayBeLetIn,
@@ -36,7 +41,10 @@ export function assemblyNotice({
   const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : lockedOut
-  if (waitedMs < ASSEMBLY_PATIENCE_MS) return undefined
+  if (waitedMs < ASSEMBLY_PATIENCE_MS) {
+    const isAssembling = missing === 'genesis' || missing === 'creator_join'
+    return isAssembling && shownMs >= QUICK_ASSEMBLY_MS ? 'chat.sidebar.assembling' : undefined
+  }
   // Nothing is missing but our seat, which an older link does not give while the chat is closed.
   if (!missing) return lockedOut
   if (missing === 'creator_join') return 'chat.assembly.creator_join'
