@@ -1,7 +1,7 @@
 /** Members who are online usually send what is missing within this time. */
 export const ASSEMBLY_PATIENCE_MS = 5000
 /** A chat that is assembled within this time never shows that it was not. */
-export const QUICK_ASSEMBLY_MS = 1000
+export const QUICK_ASSEMBLY_MS = 3000
 /** By then, any member who is online and can help a guest with an outdated link has done so. */
 export const KEY_HELP_MS = 40_000
 
