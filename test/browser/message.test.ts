@@ -305,9 +305,10 @@ it('names the kind of files that a message carries in its details', async () => 
   await show(...Object.entries(kinds).map(([id, fileRefs]) => row(id, 'Listen', { fileRefs })))
   for (const kind of Object.keys(kinds)) {
     await message(kind).getByTestId('msg-time').click()
-    await expect
-      .element(page.getByTestId('message-details'))
-      .toHaveTextContent(`Type${kind}Message ID`)
+    const details = expect.element(page.getByTestId('message-details'))
+    await details.toHaveTextContent(`Type${kind}Message ID`)
+    // The dialog is filled before it is shown, and Escape closes only what is shown.
+    await details.toBeVisible()
     await userEvent.keyboard('{Escape}')
   }
 })
