@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { phoneTabletAndBoris } from '@test/support/chat/group'
 import {
   chatOf,
   filesOf,
@@ -122,6 +123,16 @@ test('a download of a file that the user has sent and cleared does not wait for 
   await new MediaStorageUsage(boris.db).clearChatCache(chat)
   const reason = 'waiting-holder'
   await until(() => expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ reason }))
+})
+
+test("a download waits for the user's other device that has sent the file", async () => {
+  const relay = await testRelay()
+  const { phone, tablet, chat } = await phoneTabletAndBoris(relay)
+  const id = await filesOf(phone).sendFile(chat, randomFile(1_000))
+  await untilRow(tablet, id)
+  relay.client('phone').cut({ outMs: Infinity })
+  const reason = 'waiting-sender'
+  await until(() => expect(filesOf(tablet).ensureFile(id, chat)).rejects.toMatchObject({ reason }))
 })
 
 test('a file arrives intact although chunks are damaged, dropped and doubled', async () => {

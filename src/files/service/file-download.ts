@@ -218,10 +218,9 @@ export class FileDownload {
     // Records that these chunks may be served in this chat too. That is decided by whether the sender is
     // still a member of the chat that they came from, so it cannot wait until somebody requests them.
     if (held) await passableChunks(this.deps, row, chunks)
-    // We do not answer ourselves, and neither does a former member any more. The download must not claim to
-    // wait for either.
-    const isOwn = senderDid === (await this.deps.getMyDid(chatId))
-    const canAnswer = !isOwn && (await this.deps.mayRead(senderDid, chatId))
+    // This device does not answer itself, and a former member does not answer any more. The download must
+    // not claim to wait for either.
+    const canAnswer = !isAnnouncedHere(row) && (await this.deps.mayRead(senderDid, chatId))
     const { signal } = this.#abort
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {

@@ -3,7 +3,8 @@
 import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
 import type { FileRecord } from '@/stores/files/file-record'
 
-type Stall = Pick<FileRecord, 'downloadStalled' | 'holders'> & { senderDid?: string }
+type Stall = Pick<FileRecord, 'downloadStalled' | 'holders'> &
+  Partial<Pick<FileRecord, 'senderDid' | 'eventId'>>
 type Download = Stall & Pick<FileRecord, 'downloadStatus' | 'downloadActive'>
 
 const STANDSTILL = 'file_message.standstill'
@@ -23,16 +24,18 @@ export const stallReasonKey = (reason: string): string =>
 
 /** Returns the key of what a stalled download waits for. `isOnline` tells who is connected, by DID. */
 export function downloadStallKey(
-  { downloadStalled: reason, holders = [], senderDid }: Stall,
+  { downloadStalled: reason, holders = [], senderDid, eventId }: Stall,
   ownDid?: string,
   isOnline?: (did: string) => boolean,
 ): string | undefined {
   if (!reason) return undefined
   if (reason.startsWith('waiting-') || reason === 'no-seat') return stallReasonKey(reason)
   if (!holders.length) {
-    // The sender has the file, and may only be too busy to answer in time.
-    const isSenderOnline = senderDid && senderDid !== ownDid && isOnline?.(senderDid)
-    return stallReasonKey(reason === 'no-answer' && isSenderOnline ? 'waiting-sender' : reason)
+    // The sender has the file, and may only be too busy to answer in time. Presence does not tell whether
+    // the user's other devices are online. Only files announced by them have an `eventId`.
+    const maySenderAnswer =
+      senderDid && (senderDid === ownDid ? Boolean(eventId) : isOnline?.(senderDid))
+    return stallReasonKey(reason === 'no-answer' && maySenderAnswer ? 'waiting-sender' : reason)
   }
   const isOnlyOwn = holders.every(({ id }) => id === ownDid)
   return isOnlyOwn ? 'file_message.stalled_own_device' : stallReasonKey('idle-holder')

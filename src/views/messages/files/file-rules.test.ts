@@ -92,3 +92,9 @@ test.each([
   const isOnline = (did: string) => did !== 'boris'
   expect(fileNoteKey(file, 'me', isOnline)).toBe(`file_message.${key}`)
 })
+
+test("a file that the user's other device has sent may only wait for that device's answer", () => {
+  const file = { downloadStatus: 'none', downloadStalled: 'no-answer', senderDid: 'me' } as const
+  const note = fileNoteKey({ ...file, eventId: 'announcement' }, 'me', () => true)
+  expect(note).toBe('file_message.stalled_waiting_sender')
+})
