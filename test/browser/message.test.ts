@@ -515,7 +515,7 @@ it('shows an edited or deleted message as pending until the others can know of t
   }
 })
 
-it('says that a channel refuses what a former co-author has not sent yet', async () => {
+it('says that a channel refuses what a former co-author has not sent yet, and lets them delete it', async () => {
   contract.push('chats', [channel])
   const { membershipCache } = chatState()
   setCurrentIdentity({ id: 'anna', did: 'anna' } as AvatarRow)
@@ -529,6 +529,11 @@ it('says that a channel refuses what a former co-author has not sent yet', async
   await expect.element(message('mine').getByRole('img', { name: 'pending' })).toBeVisible()
   membershipCache.showMembers('tea', [{ ...anna, roles: ['member'] }])
   await expect.element(message('mine').getByRole('img', { name: 'Only admin' })).toBeVisible()
+  await message('mine').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^CopyForwardSelectMoreDelete$/)
+  await userEvent.keyboard('{Escape}')
+  await message('mine').getByTestId('msg-time').click()
+  await expect.element(page.getByTestId('message-details')).toHaveTextContent('Only administrators')
 })
 
 it('closes the reader when its message is deleted, but shows one that was deleted before', async () => {

@@ -208,6 +208,26 @@ it('counts what a co-author posted without the right as unsent, until the right 
   await until(async () => expect(await texts()).toEqual(['Old news', 'Late news', 'More']))
 })
 
+it('shows nobody a post that a former co-author has deleted before he was given the right back', async () => {
+  const { anna, boris, chat, line, giveRole, mayPost } = await offlineCoAuthor()
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  const textsOf = async (client: ChatClient) =>
+    (await client.messages(chat)).map(({ text }) => text)
+  const [deleted, kept] = [await boris.say(chat, 'Late news'), await boris.say(chat, 'More')]
+  await giveRole('member')
+  line.cut()
+  await until(async () => expect(await mayPost()).toBe(false))
+  for (const refused of [deleted, kept])
+    await until(async () => expect(await statusOf(refused)).toBe('pending'))
+  await boris.service.deleteMessage(deleted)
+  expect(await textsOf(boris)).toEqual(['News', 'More'])
+
+  await giveRole('admin')
+  await until(async () => expect(await statusOf(kept)).toBe('sent'))
+  await until(() => expect(boris.service.state.unsentChanges.has(deleted)).toBe(false))
+  await until(async () => expect(await textsOf(anna)).toEqual(['News', 'More']))
+})
+
 it('counts what a co-author wrote offline as unsent if he was removed before it could be sent', async () => {
   const { anna, boris, chat, line, post } = await offlineCoAuthor()
   const waiting = await boris.say(chat, 'Late news')

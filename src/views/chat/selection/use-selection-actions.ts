@@ -13,6 +13,7 @@ import { shownFileName } from '@/text/shown-file-name'
 import { loadedMessage } from '@/stores/chat/loaded-messages'
 import { readAttachedFiles } from '../../messages/files/attached-files'
 import { isOwnMessage } from '../../messages/rules/is-own-message'
+import { mayDeleteMessage } from '../../messages/rules/refused-posts'
 import { messagesAsPlainText } from '../../messages/selection/messages-as-plain-text'
 import { usePersonName } from '../../people/person-name'
 import { loadMessages } from './load-messages'
@@ -40,9 +41,10 @@ export function useSelectionActions(chatId: string) {
   })
 
   function mayDelete(message: MessageRow): boolean {
-    const { mayPost, isCreator } = standing.value
+    const { isCreator } = standing.value
     const { id: currentUserId, did: currentUserDid } = identityIn(chatId) ?? {}
-    return mayPost && (isCreator || isOwnMessage(message, { currentUserId, currentUserDid }))
+    const isOwn = isOwnMessage(message, { currentUserId, currentUserDid })
+    return mayDeleteMessage(standing.value, { isOwn, isCreator, status: message.status })
   }
 
   const loadSelected = () => loadMessages(store.facade, chatId, MessageSelection.idsIn(chatId))
