@@ -20,6 +20,11 @@ export const useSpaceStore = defineStore('space', () => {
   const view = shallowRef<SpaceView | null>(null)
   /** Whether the budget sheet is open. */
   const asking = ref(false)
+  /**
+   * The bytes that the user's last attempt to free space left, because a chat's rule keeps them, or nobody in
+   * one of the chats that use them confirmed to have them.
+   */
+  const keptBytes = ref(0)
   const { busy, whileBusy } = useBusy()
 
   const source = () =>
@@ -110,6 +115,7 @@ export const useSpaceStore = defineStore('space', () => {
     view,
     busy,
     asking,
+    keptBytes,
     load,
     reclaim: (bytes: number, options?: ReclaimOptions) =>
       free((space) => space.reclaim(bytes, options)),

@@ -3,10 +3,10 @@ import '@/styles/colours.css'
 import '@/styles/base.css'
 import '@/styles/buttons.css'
 import { IonApp, IonicVue } from '@ionic/vue'
-import { createPinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type App, createApp, h } from 'vue'
+import { type App, createApp, h, ref } from 'vue'
+import { fakeStores } from '@test/support/fakes/stores'
 import { localUser, setLocalUser } from '@/account/current-user'
 import { adoptSettings } from '@/account/device-owner'
 import type { SpaceView } from '@/files/space/types'
@@ -14,6 +14,7 @@ import { db } from '@/storage/database'
 import { storagePorts } from '@/storage/ports'
 import { spaceStorePorts, useSpaceStore } from '@/stores/space'
 import ChatStorageDetailPage from '@/pages/storage/ChatStorageDetailPage.vue'
+import SpaceCard from '@/pages/storage/SpaceCard.vue'
 import SpaceBudgetHost from '@/views/chat/screen/hosts/SpaceBudgetHost.vue'
 
 const GIB = 1024 ** 3
@@ -21,10 +22,12 @@ const NONE = { bytes: 0, count: 0 }
 
 const chatInfo = { chat: 'dev:tea:x', bytes: 2 * GIB, sharedBytes: 0 }
 
+const isCardOpen = ref(false)
 let app: App
 let usage: number
 
 beforeEach(async () => {
+  isCardOpen.value = false
   usage = 9 * GIB
   await page.viewport(390, 844)
   await db.localUsers.clear()
@@ -50,9 +53,12 @@ beforeEach(async () => {
     }),
   })
   app = createApp(() =>
-    h(IonApp, () => [h(SpaceBudgetHost), h(ChatStorageDetailPage, { chatInfo, busy: false })]),
+    h(IonApp, () => [
+      h(SpaceBudgetHost),
+      isCardOpen.value ? h(SpaceCard) : h(ChatStorageDetailPage, { chatInfo, busy: false }),
+    ]),
   )
-  app.use(createPinia()).use(IonicVue, { mode: 'ios', animated: false })
+  app.use(fakeStores().pinia).use(IonicVue, { mode: 'ios', animated: false })
   app.mount(document.body.appendChild(document.createElement('main')))
 })
 
@@ -127,4 +133,17 @@ it.each([
 
 it("tells how much of a chat's media would be lost before it is cleared", async () => {
   await expect.element(page.getByText('1.0 GB exists only on this device.')).toBeVisible()
+})
+
+it('does not promise again that files come back once nobody has confirmed having them', async () => {
+  isCardOpen.value = true
+  const recoverable = page.getByTestId('space-recoverable')
+  await expect.element(recoverable).toHaveTextContent('8.0 GB will come back')
+  await page.getByTestId('space-free-button').click()
+  await expect.element(recoverable).toHaveTextContent('8.0 GB stays')
+
+  isCardOpen.value = false
+  await expect.element(recoverable).not.toBeInTheDocument()
+  isCardOpen.value = true
+  await expect.element(recoverable).toHaveTextContent('8.0 GB stays')
 })

@@ -1,4 +1,3 @@
-import { ref } from 'vue'
 import type { ChatSpaceUsage } from '@/files/space/types'
 import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
@@ -31,19 +30,13 @@ export function useSpaceActions(onChanged: () => void) {
     onChanged()
   }
 
-  /**
-   * The bytes that `freeUp` left, because a chat's rule keeps them, or nobody in one of the chats that use them
-   * confirmed to have them.
-   */
-  const keptBytes = ref(0)
-
   const freeUp = () =>
     attempt('storage.clear_failed', async () => {
       const { bytes, short } = await space.reclaim(space.view?.recoverable ?? 0)
       const size = formatBytes(bytes)
-      keptBytes.value = short > 0 ? (space.view?.recoverable ?? 0) : 0
+      space.keptBytes = short > 0 ? (space.view?.recoverable ?? 0) : 0
       if (short <= 0) return showOutcome('success', t('space.freed', { size }))
-      showOutcome('warning', t(keptBytes.value ? 'space.freed' : 'space.freed_partly', { size }))
+      showOutcome('warning', t(space.keptBytes ? 'space.freed' : 'space.freed_partly', { size }))
     })
 
   async function removeOnlyHere({ chat, count, bytes }: ChatSpaceUsage): Promise<void> {
@@ -72,5 +65,5 @@ export function useSpaceActions(onChanged: () => void) {
   const setBudget = (bytes: number) =>
     attempt('settings.save_failed', () => space.setBudget(bytes || null))
 
-  return { chatName, keptBytes, freeUp, removeOnlyHere, dropKeepForever, setBudget }
+  return { chatName, freeUp, removeOnlyHere, dropKeepForever, setBudget }
 }
