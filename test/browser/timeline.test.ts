@@ -660,6 +660,19 @@ describe('scroll position', () => {
     await until(() => expect(chat.inView()).toContain(102))
   })
 
+  it('follows the next message once a taller viewport shows the end of a burst', async () => {
+    const chat = await openTimelinePage({ messages: 99, height: 350 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(99))
+    await chat.arrive(2)
+    await expect.element(latest).toBeVisible()
+    chat.room.height = 600
+    await until(() => expect(chat.inView()).toContain(101))
+    await sleep(1100)
+    await chat.arrive(1)
+    await until(() => expect(chat.inView()).toContain(102))
+  })
+
   it.each([30, 600])(
     'goes to the end of a burst when the jump button is pressed before the last %i are shown',
     async (hidden) => {

@@ -114,8 +114,17 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): Scro
     scrolls.emit(isForeign)
   }
 
+  const isAnchoredAboveBottom = (): boolean => anchor !== undefined && anchor.offset < -AT_BOTTOM
+
+  function onResize(): void {
+    const wasAbove = isAnchoredAboveBottom()
+    restore()
+    // No foreign scroll tells that the viewport has grown down to the newest row.
+    if (wasAbove && !isAnchoredAboveBottom()) settle()
+  }
+
   useEventListener(scroller, 'scroll', onScroll, { passive: true })
-  useResizeObserver([scroller, content], () => restore())
+  useResizeObserver([scroller, content], onResize)
 
   return {
     isNearBottom,
