@@ -67,6 +67,13 @@ describe('reading an invite link', () => {
     expect(flow.state.value).toMatchObject({ step: 'error', error: message })
   })
 
+  it('does not claim that a personal invite is for someone else before there is an identity', async () => {
+    setOwnIdentities([])
+    calls.describeInvite.mockResolvedValue(refused('invite-foreign'))
+    await flow.startFlow(LINK)
+    expect(flow.state.value.error).toMatch('If that is you, import your account first')
+  })
+
   it('rejects malformed links without calling describeInvite, and never logs link values', async () => {
     const log = vi.spyOn(console, 'log')
     for (const link of ['/join/tea?name=Tea', 'https://%', 'no link', `${LINK}#secret`])

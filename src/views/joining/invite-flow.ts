@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { createAvatar as makeIdentity } from '@/account/identity/create-avatar'
+import { ownIdentities } from '@/account/current-user'
 import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
 import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
@@ -280,7 +281,9 @@ const isCutShort = (link: string, password = ''): Promise<boolean> =>
 function refusalMessage(refusal: Refusal): string {
   if (isWrongPassword(refusal)) return translate('welcome.password_invalid')
   const { code } = refusal
-  if (code === 'invite-foreign') return translate('invite.refused_foreign')
+  // A new device cannot tell whether the recipient is its user, who may have an account elsewhere.
+  if (code === 'invite-foreign')
+    return translate(`invite.refused_${ownIdentities().length ? 'foreign' : 'no_identity'}`)
   if (code === 'invite-expired') return translate('invite.refused_expired')
   return caughtWords(new RefusedError(refusal), translate, 'invite.refused_unreadable')
 }
