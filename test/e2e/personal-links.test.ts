@@ -63,7 +63,7 @@ test('a personal invite lets only its recipient into an enhanced chat', async ({
 
   const clara = await visitor('Clara', DESKTOP)
   await clara.openInvite(link)
-  await clara.see('invite-error').getByText('import your account first').waitFor()
+  await clara.see('invite-error').getByText('issued to someone else').waitFor()
   // He is connected, but has not joined yet.
   await anna.see('chat-subtitle').getByText('1 of 2').waitFor()
   await boris.openInvite(link)

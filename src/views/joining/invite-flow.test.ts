@@ -71,7 +71,7 @@ describe('reading an invite link', () => {
     setOwnIdentities([])
     calls.describeInvite.mockResolvedValue(refused('invite-foreign'))
     await flow.startFlow(LINK)
-    expect(flow.state.value.error).toMatch('If that is you, import your account first')
+    expect(flow.state.value.error).toMatch('or to you on another device')
   })
 
   it('rejects malformed links without calling describeInvite, and never logs link values', async () => {
