@@ -19,10 +19,10 @@ it.each<
   ['history', 0, undefined, undefined],
   ['history', ASSEMBLY_PATIENCE_MS, undefined, 'chat.assembly.history'],
   ['genesis', 0, 0, 'chat.assembly.letting_in'],
-  ['genesis', KEY_HELP_MS, KEY_HELP_MS, 'chat.assembly.link_void'],
-  [undefined, 0, KEY_HELP_MS, 'chat.assembly.link_void'],
+  ['genesis', KEY_HELP_MS, KEY_HELP_MS, 'invite.refused_expired'],
+  [undefined, 0, KEY_HELP_MS, 'invite.refused_expired'],
   [undefined, 0, undefined, undefined],
-  [undefined, ASSEMBLY_PATIENCE_MS, undefined, 'chat.assembly.link_void'],
+  [undefined, ASSEMBLY_PATIENCE_MS, undefined, 'invite.refused_expired'],
 ])('without "%s" for %s ms, and without the key for %s ms, says %s', (...facts) => {
   const [missing, waitedMs, keylessMs, text] = facts
   expect(assemblyNotice({ missing, waitedMs, keylessMs, isInviterOnline: false })).toBe(text)

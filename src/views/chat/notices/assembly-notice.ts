@@ -38,7 +38,7 @@ export function assemblyNotice({
   // Until then, the members refuse to send us anything.
   if (awaitsOtherDevice)
     return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
-  const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'chat.assembly.link_void'
+  const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : lockedOut
   if (waitedMs < ASSEMBLY_PATIENCE_MS) {
