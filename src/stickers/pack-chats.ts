@@ -20,13 +20,9 @@ export const packNameOf = (title: string): string =>
 
 export const isPackChatTitle = (title: string): boolean => title.startsWith(PACK_TITLE_PREFIX)
 
-/** Whether a chat looks like a pack's by its title. Groups and direct chats never are packs. */
-export const isTitledAsPack = (title: string, type: string | undefined): boolean =>
-  isPackChatTitle(title) && type !== 'group' && type !== 'direct'
-
 /**
- * Returns the title that the user gives to a conversation, so that it does not count as a pack's. A
- * no-break space looks the same.
+ * Returns the title that the user gives to a conversation, so that it does not count as a pack's and vanish
+ * from the chat list. A no-break space looks the same.
  */
 export const conversationTitle = (title: string): string =>
   isPackChatTitle(title) ? `SP:\u00a0${packNameOf(title)}` : title

@@ -102,8 +102,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   const departed = { participation: { state: 'departed', since: 1000 }, assemblyMissing: 'genesis' }
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
-    chat('pack', { name: 'SP: Cats', type: 'channel', createdAt: new Date(0) }),
-    chat('like a pack', { name: 'SP: Tea' }),
+    chat('pack', { name: 'SP: Cats', createdAt: new Date(0) }),
     chat('restored', { createdAt: new Date(0), lacksHistory: true }),
     chat('restored unused', {
       createdAt: new Date(0),
@@ -165,7 +164,6 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     readReceipts: false,
   })
   expect(row('pack')).toMatchObject({ isStickerPack: true })
-  expect(row('like a pack')).toMatchObject({ isStickerPack: false })
   expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('restored')).toMatchObject({ isRestoring: true })
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
