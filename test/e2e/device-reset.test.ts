@@ -87,3 +87,18 @@ test('an account replacement whose tab was closed is finished in another one', a
   await other.goto('/profile/account')
   await other.getByTestId('avatar-name-Anna').waitFor()
 })
+
+test('a cancelled account replacement says that no account was imported', async ({ visitor }) => {
+  const boris = await visitor('Boris', PHONE)
+  await boris.page.goto('/')
+  await boris.createIdentity()
+  await until(async () => expect(await readTable(boris.page, 'avatars')).toHaveLength(1))
+  await boris.page.goto('/profile/account')
+  await importBesideBoris(boris, accountFileFixture('account.kiv.json'))
+  await boris.page.getByRole('button', { name: 'Delete and import' }).click()
+  const dialog = boris.see('import-password-dialog')
+  await dialog.getByText('The old account is deleted').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await boris.page.getByText('the one from the file was not imported').waitFor()
+  await boris.see('welcome-card').waitFor()
+})

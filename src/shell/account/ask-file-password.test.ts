@@ -27,6 +27,6 @@ test('asks for the password of a file that is due until it is right or the user 
   expect(await password).toBe(ANNAS_FILE_PASSWORD)
 
   const cancelled = askFilePassword(file, { isDue: true })
-  await answer('cancel', ANNAS_FILE_PASSWORD)
+  expect(await answer('cancel', ANNAS_FILE_PASSWORD)).toMatch('The old account is deleted')
   expect(await cancelled).toBeUndefined()
 })

@@ -2,14 +2,15 @@ import { translate } from '@/locales'
 import { confirmDialog } from '../dialogs/dialog-queue'
 
 /**
- * Asks until the password opens the file. Returns undefined if the user cancels. With `isDue`, only the
- * button "Cancel" does that, and not Escape or a press beside the dialog.
+ * Asks until the password opens the file. Returns undefined if the user cancels. With `isDue`, the device has
+ * been erased for the file: the dialog says so, and only its button "Cancel" cancels, not Escape or a press
+ * beside it.
  */
 export async function askFilePassword(
   file: string,
   { isDue = false } = {},
 ): Promise<string | undefined> {
-  let message = translate('profile.backup.import_password')
+  let message = translate(isDue ? 'reimport.password' : 'profile.backup.import_password')
   for (;;) {
     const { role, data } = await showPasswordDialog(message)
     if (role === 'cancel' || (role !== 'confirm' && !isDue)) return undefined

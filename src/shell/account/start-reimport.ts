@@ -20,7 +20,7 @@ import { askOrphan, beginReset, setImporting, waitForResetElsewhere } from './re
 
 /** Finishes the replacement of an account that `replaceDeviceAccount` began before the reload. */
 export async function startReimportOnStart(): Promise<void> {
-  await startWithParcel({
+  const outcome = await startWithParcel({
     peek: peekReimportParcel,
     read: readReimportParcel,
     discard: discardReimportParcel,
@@ -34,6 +34,7 @@ export async function startReimportOnStart(): Promise<void> {
     askPassword,
     importNow,
   })
+  if (outcome === 'cancelled') showOutcome('warning', translate('reimport.cancelled'))
 }
 
 /** The old account is gone by now, so a slip must not lose the file too. */
