@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import type { KnockRecord } from '@/storage/schema'
 import { until } from '../support/until'
 import { readTable } from './support/people'
 import { DESKTOP, PHONE, setUpTwoUserChat, test, waitForTexts } from './support/screens'
@@ -33,7 +34,11 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await anna.see('write-me-button').click()
   await anna.say('Tea?')
   await anna.say('Or coffee?')
-  await until(async () => expect(await readTable(boris.page, 'knocks')).toHaveLength(1))
+  // The request is repeated until he answers, and each repeat is stored.
+  await until(async () => {
+    const knocks = (await readTable(boris.page, 'knocks')) as KnockRecord[]
+    expect(knocks.filter(({ status }) => status === 'pending')).toHaveLength(1)
+  })
   // Without chats, a narrow window shows the chat list only to show requests.
   await boris.page.setViewportSize(PHONE.viewport!)
   await boris.page.goBack()
