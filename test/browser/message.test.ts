@@ -22,6 +22,7 @@ import { provideMembershipPeriods } from '@/views/messages/calls/membership-peri
 import FileNotes from '@/views/messages/files/FileNotes.vue'
 import FileSlots from '@/views/messages/files/FileSlots.vue'
 import MessageItem from '@/views/messages/MessageItem.vue'
+import { messageOverlay } from '@/views/messages/overlays/message-overlay'
 import MessageOverlays from '@/views/messages/overlays/MessageOverlays.vue'
 import { messageReader } from '@/views/messages/reader/message-reader'
 import LongMessageReaderModal from '@/views/messages/reader/LongMessageReaderModal.vue'
@@ -99,6 +100,7 @@ beforeEach(async () => {
 })
 
 afterEach(() => {
+  messageOverlay.value = undefined
   rows.length = 0
   app.unmount()
   document.body.replaceChildren()
