@@ -21,6 +21,13 @@ export const packNameOf = (title: string): string =>
 export const isPackChatTitle = (title: string): boolean => title.startsWith(PACK_TITLE_PREFIX)
 
 /**
+ * Whether a chat counts as a pack's by its title. A direct chat never does: its title can be the other person's
+ * name, who could hide it from the user.
+ */
+export const isTitledAsPack = (title: string, type: string | undefined): boolean =>
+  isPackChatTitle(title) && type !== 'direct'
+
+/**
  * Returns the title that the user gives to a conversation, so that it does not count as a pack's and vanish
  * from the chat list. A no-break space looks the same.
  */

@@ -7,12 +7,12 @@ type Seat = Partial<Pick<RosterMember, 'isActive' | 'leftAt' | 'leftReason'>>
 
 /**
  * Returns when the user was removed from a chat, given the seats that their identities have there. Returns
- * undefined if one of them is a member, or was the last to leave by itself.
+ * undefined if one of them is a member, or if the last one to go left by itself.
  */
 export function removedAt(seats: readonly (Seat | undefined)[]): Date | undefined {
   if (seats.some((seat) => seat?.isActive)) return undefined
-  const exits = seats.flatMap((seat) => (seat?.leftAt ? { ...seat, leftAt: seat.leftAt } : []))
-  const last = exits.sort((a, b) => Number(a.leftAt) - Number(b.leftAt)).at(-1)
+  const exits = seats.filter((seat) => seat?.leftAt)
+  const last = exits.sort((a, b) => Number(a?.leftAt) - Number(b?.leftAt)).at(-1)
   return last?.leftReason === 'removed' ? last.leftAt : undefined
 }
 

@@ -83,8 +83,8 @@ export class MembershipProcessor {
   }
 
   /**
-   * Whether a member has announced a chat key that is newer than all of ours. If that was before another member
-   * made our invite link, he did not use that key either: anybody can announce one that nobody has.
+   * Whether a member has announced a chat key that is newer than all of ours. A key from before a member
+   * made our invite link does not count: that member did not use it, and anybody can announce one that nobody has.
    */
   async lacksNewestKey(chatId: string): Promise<boolean> {
     const { db, chatKeys } = this.deps

@@ -96,7 +96,7 @@ const MAX_NAME_CHARS = 256
 
 /** Reads the name of a member or a chat. A name that shows nothing counts as missing. */
 export function readName(value: unknown): string | undefined {
-  const name = withoutHiddenControls(asString(value) ?? '').slice(0, MAX_NAME_CHARS)
+  const name = withoutHiddenControls((asString(value) ?? '').slice(0, MAX_NAME_CHARS))
   return hasVisibleText(name) ? name : undefined
 }
 

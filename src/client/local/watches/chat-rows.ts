@@ -7,7 +7,7 @@ import { isRecord } from '@/protocol/encoding'
 import { retentionCutoff } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
-import { isPackChatTitle } from '@/stickers/pack-chats'
+import { isTitledAsPack } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import type { ChatsSource } from '../deps'
 
@@ -57,7 +57,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     lastMessagePreview: typeof lastMessagePreview === 'string' ? lastMessagePreview : '',
     mutedUntil: record.mutedUntil ?? seat?.mutedUntil ?? 0,
     isPinned: facts.pins.has(id),
-    isStickerPack: isPack || isPackChatTitle(record.name),
+    isStickerPack: isPack || isTitledAsPack(record.name, record.type),
     ...omitNullish({
       avatar: record.avatar,
       pictureFile: record.pictureFile,

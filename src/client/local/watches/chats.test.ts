@@ -103,6 +103,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   await db.chats.bulkPut([
     chat('tea:1', { avatar: 'data:', promises: { readReceipts: false, reactions: true } }),
     chat('pack', { name: 'SP: Cats', createdAt: new Date(0) }),
+    chat('person', { name: 'SP: Boris', type: 'direct' }),
     chat('restored', { createdAt: new Date(0), lacksHistory: true }),
     chat('restored unused', {
       createdAt: new Date(0),
@@ -164,6 +165,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     readReceipts: false,
   })
   expect(row('pack')).toMatchObject({ isStickerPack: true })
+  expect(row('person')).toMatchObject({ isStickerPack: false })
   expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('restored')).toMatchObject({ isRestoring: true })
   expect(row('restored unused')).not.toHaveProperty('isRestoring')

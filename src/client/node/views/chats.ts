@@ -1,7 +1,7 @@
 import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
 import { fieldsOf, recordsIn } from '@/protocol/encoding'
-import { isPackChat, isPackChatTitle, packChatIds } from '@/stickers/pack-chats'
+import { isPackChat, isTitledAsPack, packChatIds } from '@/stickers/pack-chats'
 import type { ClassHint } from '@/storage/schema'
 import type { ChatRow, LastMessage, ViewValues } from '../../contract/types'
 import {
@@ -25,6 +25,7 @@ export const chatsValue = (state: NodeRecord, { rows }: ViewContext): ViewValues
 function chatRowOf(chat: NodeRecord): ChatRow {
   const id = textOf(chat.id)
   const title = textOf(chat.title)
+  const type = chat.kind ? normalizeChatType(chat.kind) : undefined
   const last = fieldsOf(chat.last)
   return {
     id,
@@ -36,7 +37,7 @@ function chatRowOf(chat: NodeRecord): ChatRow {
     unreadCount: numberOf(chat.unread),
     mutedUntil: numberOf(chat.muted),
     isPinned: chat.pinned === true,
-    isStickerPack: isPackChat(id) || isPackChatTitle(title),
+    isStickerPack: isPackChat(id) || isTitledAsPack(title, type),
     classKnown: chat.classKnown === true,
     ...(chat.readReceipts === false && { readReceipts: false }),
     ...(chat.reactions === false && { reactions: false }),
@@ -46,7 +47,7 @@ function chatRowOf(chat: NodeRecord): ChatRow {
       lastMessageSenderName: asNonEmptyString(last.author),
       readAt: asFiniteNumber(chat.read),
       retention: retentionOf(fieldsOf(chat.retention)),
-      type: chat.kind ? normalizeChatType(chat.kind) : undefined,
+      type,
       encryptionMode: oneOf(['none', 'basic', 'enhanced'], chat.encryption),
       inviteMode: oneOf(['open', 'closed'], chat.invite),
       peer: asNonEmptyString(chat.peer),

@@ -32,7 +32,7 @@ export function downloadStallKey(
   if (reason.startsWith('waiting-') || reason === 'no-seat') return stallReasonKey(reason)
   if (!holders.length) {
     // The sender has the file, and may only be too busy to answer in time. Presence does not tell whether
-    // the user's other devices are online. Only files announced by them have an `eventId`.
+    // the user's other devices are online. Of the user's own files, only theirs have an `eventId`.
     const maySenderAnswer =
       senderDid && (senderDid === ownDid ? Boolean(eventId) : isOnline?.(senderDid))
     return stallReasonKey(reason === 'no-answer' && maySenderAnswer ? 'waiting-sender' : reason)
