@@ -172,7 +172,7 @@ async function rememberLink(
 ): Promise<void> {
   const signedAt = inviteToken && parseInviteToken(inviteToken)?.ts
   if (!signedAt || !(await permissions.getActiveIntroduction(chatId, inviterDid))) return
-  // The token is dated by its author's own clock, which may be behind that of whoever removes us.
+  // Prefer the relay's time, by which removals are dated too. The clock of the device that made the link may be slow.
   const madeAt = invitedAtKey ? invitedAtKey / 1000 : signedAt
   // A link dated ahead must not undo a removal that is yet to come.
   const at = Math.min(madeAt, orderKeyNow(chatId) / 1000)
