@@ -28,8 +28,9 @@ export async function answersElsewhere(
   for (const knock of knocks) {
     const chatId = offeredChat(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
-    const leftAt = await exitOfReturning(db, knock)
-    if (entered.has(chatId) && !leftAt) answers.set(knock.id, 'accepted')
+    const isEntered = entered.has(chatId)
+    const leftAt = isEntered ? await exitOfSender(db, knock) : undefined
+    if (isEntered && !leftAt) answers.set(knock.id, 'accepted')
     // A day later, the same person may ask again, and at once if they were let back in and have left again.
     else if (
       knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS &&
@@ -41,17 +42,19 @@ export async function answersElsewhere(
 }
 
 /** Whether the knock offers a direct chat that its sender is no longer in, while we are. */
-export const asksToComeBack = async (db: ChatDatabase, knock: KnockRecord): Promise<boolean> =>
-  (await exitOfReturning(db, knock)) !== undefined
+export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
+  const chatId = offeredChat(knock)
+  if (!chatId || !(await exitOfSender(db, knock))) return false
+  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)
+}
 
-/** Returns when the sender left the chat, if they ask to come back. */
-async function exitOfReturning(db: ChatDatabase, knock: KnockRecord): Promise<Date | undefined> {
+/** Returns when the sender left the direct chat that the knock offers, or undefined if they have not. */
+async function exitOfSender(db: ChatDatabase, knock: KnockRecord): Promise<Date | undefined> {
   const chatId = offeredChat(knock)
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
   const leftAt = seat && goneSince(seat)
-  if (!leftAt || (await db.chats.get(chatId))?.type !== 'direct') return undefined
-  const dids = (await db.avatars.toArray()).map(({ did }) => did)
-  return (await enteredChats(db, new Set([chatId]), dids)).has(chatId) ? leftAt : undefined
+  return leftAt && (await db.chats.get(chatId))?.type === 'direct' ? leftAt : undefined
 }
 
 /** Returns those of the chats that one of the identities has joined. */
