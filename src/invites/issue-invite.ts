@@ -18,6 +18,8 @@ import {
   pinnedChatClass,
   requiresMemberGate,
 } from '@/protocol/events/genesis'
+import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
+import { roleLevel } from '@/protocol/trust/rules'
 import type { ChatClassDeclaration } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { AvatarRow, ChatRow, PoolConfig } from '@/storage/schema'
@@ -89,7 +91,10 @@ export async function issuePersonalInvite(
   const chat = await findChat(context, chatId)
   requireKnownClass(chat)
   if (chat.encryptionMode !== 'none') await confirmSharing('invite', chatId, options.confirmed)
-  await announceInvitee(context, chatId, { inviteeDid, ...omitNullish({ inviteeName }) })
+  // An invite also sets a member's role, and would make a reader of a channel's co-author.
+  const roles = await context.permissions.getParticipantRoles(chatId, inviteeDid)
+  if (roleLevel(roles) <= roleLevel([DEFAULT_MEMBER_ROLE]))
+    await announceInvitee(context, chatId, { inviteeDid, ...omitNullish({ inviteeName }) })
   const personal = { ...options, personalFor: inviteeDid, confirmed: true }
   return generateInviteLink(context, chatId, personal)
 }

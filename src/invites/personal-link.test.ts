@@ -43,6 +43,16 @@ it('a personal link admits its recipient, and nobody else who sees it', async ()
   )
 })
 
+it('a co-author keeps the right to post when somebody makes a personal link for them again', async () => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  const channel = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'closed' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], channel)
+  const [anna, boris] = all
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'admin' })
+  await new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+  expect(await anna.service.permissions.getParticipantRoles(chat, boris.did)).toEqual(['admin'])
+})
+
 it.each([
   ['the one who did so', 'basic'],
   ['another one', 'enhanced'],
