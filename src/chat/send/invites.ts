@@ -43,9 +43,9 @@ export async function announceInvitee(
       }),
     },
   })
-  // Their exit may come from a device whose clock is ahead of ours.
-  const exit = (await anySeatOf(context, chatId, inviteeDid))?.leftAt
-  const dated = datedAfter(context, invite, exit)
+  // Their exit or their present role may come from a device whose clock is ahead of ours.
+  const { leftAt = 0, rolesAt = 0 } = (await anySeatOf(context, chatId, inviteeDid)) ?? {}
+  const dated = datedAfter(context, invite, new Date(Math.max(Number(leftAt), Number(rolesAt))))
   const { accepted, reason } = await publishMembershipEvent(context, dated)
   if (!accepted) throw new Error(`Invite announcement rejected: ${reason}`)
 }

@@ -143,6 +143,17 @@ it('changes a chat whose last change came from a device with a fast clock', asyn
   expect(changed?.nameClock?.ts).toBe(ts + 1)
 })
 
+it('takes a role away that was given on a device with a fast clock', async () => {
+  const channel = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], channel)
+  const [anna, boris] = all
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'admin' })
+  const rolesAt = new Date(Date.now() + 60_000)
+  await anna.db.chatIntroductions.where({ avatarDid: boris.did }).modify({ rolesAt })
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'member' })
+  expect(await anna.service.permissions.getParticipantRoles(chat, boris.did)).toEqual(['member'])
+})
+
 it('delivers messages written in an empty direct chat once the peer joins', async () => {
   const relay = await testRelay()
   relay.set({ replayMs: 60_000 })
