@@ -155,6 +155,13 @@ it('copies the link under the pointer and quotes the selected text', async () =>
   expect(emitted).toHaveBeenCalledWith('reply', 'his', 'Tea at five?')
 })
 
+it('does not take over the quote of a message that is itself a reply', async () => {
+  await show(row('his', 'Tea at five?'), row('hers', 'Yes', { replyToId: 'his', quote: 'Tea' }))
+  await message('hers').click({ button: 'right' })
+  await entry('reply').click()
+  expect(emitted).toHaveBeenCalledWith('reply', 'hers', undefined)
+})
+
 it('operates the context menu by keyboard and restores the focus afterwards', async () => {
   await show(row('his', 'Tea?'))
   message('his').element().focus()
