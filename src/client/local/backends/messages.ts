@@ -17,6 +17,9 @@ export function messageCommands(chats: ChatService) {
     return chats.reactionService
   }
 
+  const isUnsent = async (message: string): Promise<boolean> =>
+    (await chats.db.getMessageView(message))?.status === 'pending'
+
   return {
     /** Returns the message id, as does `forwardMessage`. */
     async send({ text, chat, replyTo, format, quote }: CommandParams['send']) {
@@ -28,7 +31,8 @@ export function messageCommands(chats: ChatService) {
       await chats.editMessage(message, text, format)
     },
     async deleteMessage({ chat, message }: CommandParams['message.delete']) {
-      await requireRight(chats, chat, 'mayPost')
+      // Users can take back what the members refuse from them, so that it is not sent if they regain the right.
+      if (!(await isUnsent(message))) await requireRight(chats, chat, 'mayPost')
       await chats.deleteMessage(message)
     },
     forwardMessage: (params: CommandParams['message.forward']) => forwardMessage(chats, params),
