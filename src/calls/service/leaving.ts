@@ -56,7 +56,7 @@ export async function leave(
   if (reason === 'unanswered' && redialOf) {
     redialOf.lastAttemptAt = now
     redialOf.peers = redialOf.peers.filter((did) => !session.decliners.has(did))
-  } else if (reason === 'interrupted') rememberInterrupted(state, session, now)
+  } else if (reason === 'interrupted') rememberInterrupted(state, session, talk, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
   // The user's other devices hang up now too, if everybody else has left. Whoever has closed or reloaded the
@@ -93,11 +93,16 @@ function leaveToOthers(state: CallState, session: CallSession): void {
 }
 
 /**
- * Two who could not reach each other have not talked. In a call that had run before we entered, others
- * may have.
+ * Two who could not reach each other have not talked, and neither has a caller whom nobody answered. In a call
+ * that had run before we entered, others may have.
  */
-const hadTalk = ({ everyone, answer }: CallSession, stage: CurrentCall['stage']): boolean =>
-  stage === 'talking' || everyone.size !== 2 || answer?.call.ongoing === true
+const hadTalk = (
+  { everyone, answer, secondsTalked }: CallSession,
+  stage: CurrentCall['stage'],
+): boolean =>
+  everyone.size === 1
+    ? secondsTalked !== undefined
+    : stage === 'talking' || everyone.size !== 2 || answer?.call.ongoing === true
 
 async function announceExit(
   state: CallState,
@@ -137,11 +142,16 @@ async function announceExit(
   await publish(summary)
 }
 
-function rememberInterrupted(state: CallState, session: CallSession, now: number): void {
+function rememberInterrupted(
+  state: CallState,
+  session: CallSession,
+  talk: Talk,
+  now: number,
+): void {
   // An attempt to restore a call that connects to nobody does not begin the ten minutes anew.
   const earlierLimit = state.current.stage === 'talking' ? undefined : session.restores?.until
   finishInterruptedCall(state)
-  const { chatId, cid, media, did, talk, everyone, choices, others, reached, leavers } = session
+  const { chatId, cid, media, did, everyone, choices, others, reached, leavers } = session
   for (const { spot } of others) state.departed.set(spot, now)
   const roster = [...everyone]
   state.interrupt({

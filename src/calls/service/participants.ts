@@ -78,7 +78,9 @@ export async function openMesh(
         session.reached.add(spot)
         // If the call was already running when we joined, the others' heartbeats tell when the talk began.
         const isJoining = session.answer?.call.ongoing
-        if (!isJoining && session.noteTalk(Date.now())) sendHeartbeat(state, session)
+        // The user's own devices may both be waiting for the others to answer.
+        const isTalk = !known.isSelf || !state.deps.hasPeers(chatId)
+        if (!isJoining && isTalk && session.noteTalk(Date.now())) sendHeartbeat(state, session)
         welcomeCompany(state)
         state.connect()
       }

@@ -25,6 +25,11 @@ test.each<[string, Partial<CallRecord>, string]>([
     'finished',
   ],
   [
+    'an end without any talk between the devices of one',
+    { durationSec: 0, participants: ['anna'], spots: ['anna#1', 'anna#2'] },
+    'missed',
+  ],
+  [
     'an end that nobody answered',
     { durationSec: 5, participants: ['anna'], spots: ['anna#1'] },
     'missed',

@@ -170,9 +170,13 @@ export const isDeclineFor = (
   }: { callers: readonly string[]; rejectedBy?: readonly string[] | undefined },
 ): boolean => rejectedBy.some(isUser) || (rejectedBy.length > 0 && callers.some(isUser))
 
-export function callWasConnected({ initiator, participants, spots }: CallRecord): boolean {
-  if (new Set(spots).size > 1) return true
-  return initiator ? participants.some((did) => did !== initiator) : new Set(participants).size > 1
+export function callWasConnected(call: CallRecord): boolean {
+  const { initiator, participants, spots, durationSec } = call
+  if (initiator ? participants.some((did) => did !== initiator) : new Set(participants).size > 1)
+    return true
+  // One person's devices talk to each other only in a chat of their own. Elsewhere they have waited for others, and
+  // the call has no length.
+  return new Set(spots).size > 1 && durationSec !== 0
 }
 
 // ── Reading call events from other members ──
