@@ -329,6 +329,8 @@ export interface ChatRow extends KeyChatRow {
   lacksHistory?: boolean
   /** When the chat was restored on this device from a copy of the account (ms). */
   restoredAt?: number
+  /** When the chat was last active according to the account file that it was restored from (ms). */
+  activeUntil?: number
   /** What must still arrive before the chat is fully set up. */
   assemblyMissing?: string
   classHint?: ClassHint

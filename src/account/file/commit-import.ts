@@ -171,6 +171,7 @@ async function addChats(
           name: chatName,
           createdAt: new Date(0),
           lastActivity,
+          activeUntil: lastActivity.getTime(),
           ...(chatType && { type: chatType }),
           ...(encryptionMode && { encryptionMode }),
           ...(inviteMode && { inviteMode }),

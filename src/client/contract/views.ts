@@ -126,6 +126,8 @@ export interface ChatRow {
    * has ended erased it (ms). Set while messages from before that may still be missing.
    */
   restoredAt?: number
+  /** Until when (ms) messages are known to have been written before `restoredAt`. */
+  activeUntil?: number
   exchange?: 'pool_missing'
   retention?: RetentionRule
   classHint?: ClassHint | undefined

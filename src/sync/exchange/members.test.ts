@@ -291,6 +291,22 @@ describe('a newcomer who lacks old history', () => {
     await room.settle()
     for (const newcomer of [egor, fedor]) expect(newcomer.ids).toEqual(anna.ids)
   })
+
+  it('goes on asking while all who answered were away when the latest events were written', async () => {
+    const lacksLatest = vi.spyOn(egor.storage, 'lacksLatest').mockResolvedValue(true)
+    const meetAll = async () => {
+      await egor.sync({ byHand: true })
+      await vi.advanceTimersByTimeAsync(ASK_ALL_AFTER_MS)
+      await room.settle()
+    }
+    await meetAll()
+    expect(egor.ids).toEqual(anna.ids)
+    expect(await egor.storage.lacksHistory(CHAT)).toBe(true)
+    lacksLatest.mockResolvedValue(false)
+    egor.coordinator.cleanup()
+    await meetAll()
+    expect(await egor.storage.lacksHistory(CHAT)).toBe(false)
+  })
 })
 
 describe('a member who keeps no old history', () => {

@@ -60,5 +60,7 @@ export async function noteIfComplete(context: SyncContext, chatId: string): Prom
     return
   if ([...deferredAsks.values()].some((deferred) => deferred.chatId === chatId)) return
   allCompared.delete(chatId)
-  if (await storage.lacksHistory(chatId)) await storage.setLacksHistory(chatId, false)
+  if (!(await storage.lacksHistory(chatId))) return
+  // The member may have been away when the latest messages were written.
+  if (!(await storage.lacksLatest(chatId))) await storage.setLacksHistory(chatId, false)
 }

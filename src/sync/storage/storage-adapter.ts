@@ -10,6 +10,14 @@ import type { ChunkCacheRow, ChunkRow } from '@/storage/schema'
 import { participationOf } from '../participation'
 import type { ChunkView, SyncStorage, TimeSpan } from './sync-storage'
 
+/** A new chat's last activity is stored up to this long after its first events were made. */
+const FOUNDING_MS = 5000
+/**
+ * How long to wait for a restored chat's latest events. They may never come: what was written last may not have
+ * been sent before the account file was saved.
+ */
+const LATEST_PATIENCE_MS = 7 * 24 * 60 * 60 * 1000
+
 /** Gives history sync the storage that it needs, on the given database. */
 export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
   const { rawEvents, messagesView, chunks, chunkCache, chats } = db
@@ -163,6 +171,12 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
         if (!lacksHistory && !retentionCutoff(chat.retention, Date.now()))
           delete chat.retentionErasedUntilMs
       })
+    },
+    async lacksLatest(chatId) {
+      const { activeUntil, restoredAt = 0 } = (await chats.get(chatId)) ?? {}
+      if (!activeUntil || restoredAt < Date.now() - LATEST_PATIENCE_MS) return false
+      const span = { from: new Date(activeUntil - FOUNDING_MS), to: new Date(restoredAt) }
+      return (await eventsIn(span, chatId).limit(1).count()) === 0
     },
 
     getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),

@@ -169,3 +169,20 @@ it('forgets that a retention rule erased history once that is back, unless the r
   expect(await db.chats.get(TEA)).toEqual({ id: TEA, lacksHistory: false })
   expect(await db.chats.get(kept.id)).toEqual({ ...kept, lacksHistory: false })
 })
+
+it('waits for the latest events of a restored chat, but not for ever', async () => {
+  const day = 86_400_000
+  const [now, old] = [Date.now(), new Date(Date.now() - 3 * day).toISOString()]
+  const chat = { activeUntil: now - day, restoredAt: now }
+  await db.chats.put({ id: TEA } as never)
+  expect(await storage.lacksLatest(TEA)).toBe(false)
+  await db.chats.put({ id: TEA, ...chat } as never)
+  await db.saveRawEvent(event('old', old))
+  await db.saveRawEvent(event('written here', new Date(now + 1).toISOString()))
+  expect(await storage.lacksLatest(TEA)).toBe(true)
+  await db.chats.update(TEA, { restoredAt: now - 8 * day, activeUntil: now - 9 * day })
+  expect(await storage.lacksLatest(TEA)).toBe(false)
+  await db.chats.update(TEA, chat)
+  await db.saveRawEvent(event('latest', new Date(chat.activeUntil).toISOString()))
+  expect(await storage.lacksLatest(TEA)).toBe(false)
+})

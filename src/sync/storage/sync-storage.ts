@@ -107,6 +107,8 @@ export interface SyncStorage {
   /** Whether some of the chat's older history may never have arrived. */
   lacksHistory(chatId: string): Promise<boolean>
   setLacksHistory(chatId: string, lacksHistory: boolean): Promise<void>
+  /** Whether a chat restored from an account file still lacks what was written just before that file was saved. */
+  lacksLatest(chatId: string): Promise<boolean>
   /** Returns a DID's active seat, or else its newest closed one. */
   getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined>
 }

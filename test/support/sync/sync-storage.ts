@@ -143,6 +143,7 @@ export class MemorySyncStorage implements SyncStorage {
   async setLacksHistory(chatId: string, lacksHistory: boolean): Promise<void> {
     this.chats.set(chatId, { ...this.chats.get(chatId), lacksHistory })
   }
+  lacksLatest = async () => false
 
   async getChatIntroduction(chatId: string, did: string): Promise<SeatRow | undefined> {
     const seats = this.seats.filter((seat) => seat.chatId === chatId && seat.avatarDid === did)

@@ -89,7 +89,12 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
     ...(peer && lacksMessages(record) && { awaitsMessages: true }),
-    ...(awaitedUntil && lacksHistory(record) && !isUnused(record) && { restoredAt: awaitedUntil }),
+    ...(awaitedUntil &&
+      lacksHistory(record) &&
+      !isUnused(record) && {
+        restoredAt: awaitedUntil,
+        ...omitNullish({ activeUntil: record.activeUntil }),
+      }),
     ...(seat?.isActive === false && seat.leftReason === 'removed' && { isRemoved: true }),
     ...(isReadOnly && { isReadOnly }),
     ...(isPoolMissing(id, facts.pools) && { exchange: 'pool_missing' }),

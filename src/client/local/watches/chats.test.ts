@@ -120,7 +120,12 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
         lastMessageSenderId: sender,
       }),
     ),
-    chat('second device', { restoredAt: 7, lacksHistory: true, lastMessageId: 'm' }),
+    chat('second device', {
+      restoredAt: 7,
+      activeUntil: 6,
+      lacksHistory: true,
+      lastMessageId: 'm',
+    }),
     chat('second device, complete', { restoredAt: 7 }),
     chat('erased before', {
       refetchedUntilMs: 8,
@@ -171,7 +176,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
   expect(row('restored, last message by me')).toMatchObject({ isRestoring: true })
   expect(row(`restored, last message by ${BORIS}`)).not.toHaveProperty('isRestoring')
-  expect(row('second device')).toMatchObject({ restoredAt: 7 })
+  expect(row('second device')).toMatchObject({ restoredAt: 7, activeUntil: 6 })
   expect(row('second device, complete')).not.toHaveProperty('restoredAt')
   expect(row('erased before')).toMatchObject({ restoredAt: 8 })
   expect(row('erasing')).not.toHaveProperty('restoredAt')
