@@ -191,12 +191,13 @@ async function join(
   // Somebody who comes back after a removal has asked for the new key in vain until now.
   if (!isSeated) chatKeyAsk(context)?.allowNow(chatId)
   if (isReturn) noteOwnReturn(context, chatId)
+  // Even a join that counts here can turn out to be void, once we hear that the chat has been closed.
+  if (leftAt && (accepted || retryable)) state.returns.set(chatId, leftAt.getTime())
   if (accepted) return 'sent'
   // The members can help a guest who lacks their key only once they know her join.
   if (isReturn && reason === 'seat_not_announced') awaitNewKey(context, chatId)
   else if (state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
-  if (leftAt) state.returns.set(chatId, leftAt.getTime())
   return `sent, the seat opens later (${reason})`
 }
 

@@ -6,6 +6,7 @@ import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import type { TransportEnvelope } from '@/protocol/types'
 
 it.each(['closed', 'open'] as const)(
@@ -106,12 +107,13 @@ it('never counts a guest as a member before the members do, if the chat was clos
 })
 
 it.each([
-  ['left', 'old'],
-  ['removed', 'old'],
-  ['removed', 'new'],
+  ['left', 'old', 'knowingly'],
+  ['removed', 'old', 'knowingly'],
+  ['removed', 'new', 'knowingly'],
+  ['removed', 'new', 'unknowingly'],
 ])(
-  'lets a former member in who joined again while the chat was closed, once it is open (%s, %s link)',
-  async (exit, linkAge) => {
+  'lets a former member in who joined again while the chat was closed, once it is open (%s, %s link, %s)',
+  async (exit, linkAge, way) => {
     useVirtualTime()
     const relay = await testRelay()
     const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
@@ -127,10 +129,15 @@ it.each([
     for (const client of all)
       await until(async () => expect(await client.members(chat)).toHaveLength(1))
     const link = linkAge === 'old' ? oldLink : await makeLink()
+    if (way === 'unknowingly')
+      relay.rule({ client: 'felix', type: 'envelope', times: 1 }, { delay: 1000 })
     await anna.service.setChatInviteMode(chat, 'closed')
+    await sleep(10)
     await rejoin(felix.service, felix.avatar, link)
     await untilQuiet(relay)
     expect(await anna.members(chat)).toHaveLength(1)
+    // Otherwise the screen goes on saying that he has left, as if he had not opened the link.
+    expect(felix.service.state.returns.has(chat)).toBe(true)
 
     await anna.service.setChatInviteMode(chat, 'open')
     await untilJoined(chat, all)
