@@ -216,6 +216,8 @@ async function update(
   inviterDid: string | undefined,
   options: IntroductionOptions,
 ): Promise<void> {
+  // The user may have left while the update waited for its turn. The members would take it for a return.
+  if (!(await seatOf(context, avatar, chatId))) return
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options, true)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     isShown: false,

@@ -140,6 +140,21 @@ it('does not bring back a member who leaves while a new name is being announced'
   expect(await anna.members(chat)).toHaveLength(1)
 })
 
+it('does not bring back a member who leaves while a change of the profile waits for an earlier one', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const { coldKeys } = anna.service.keys
+  const prove = coldKeys.proveOwnership.bind(coldKeys)
+  vi.spyOn(coldKeys, 'proveOwnership').mockImplementationOnce(async (...args) => {
+    const proof = await prove(...args)
+    await anna.service.leaveChat(chat)
+    return proof
+  })
+  const { update } = anna.service.seatAnnouncer()
+  await Promise.all([update(anna.avatar, chat), update({ ...anna.avatar, name: 'Annie' }, chat)])
+  expect(await anna.members(chat)).toHaveLength(1)
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+})
+
 it('replaces the old name from an account file by the one announced since, but not a chosen one', async () => {
   const { anna, chat } = await twoMembers()
   const { db, avatar } = anna
