@@ -93,9 +93,10 @@ export class CollectionsClient {
     { kind, title, w }: { kind: CollectionListKind; title: string; w: CollectionWriteRight },
   ): Promise<CollectionListRef> {
     const name = newCollectionName(kind)
-    const owner = await this.me()
     await this.declare({ chat, name, title, description: { ...KINDS[kind].template, w } })
-    return { owner, name }
+    // It belongs to the identity that takes part in the chat, which need not be the current one.
+    const list = (await this.lists(chat)).find((each) => each.name === name)
+    return { owner: list?.owner ?? (await this.me()), name }
   }
 
   async declare(params: CommandParams['collection.declare']): Promise<void> {

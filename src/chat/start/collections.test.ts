@@ -2,8 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { chatWithHostile, inject } from '@test/support/chat/hostile'
+import { Writer } from '@test/support/chat/writer'
+import { switchIdentity } from '@test/support/fakes/chat-ports'
 import { twoMembers } from '@test/support/files/file-members'
 import { until } from '@test/support/until'
+import { CollectionsClient } from '@/client/collections-client'
 import { LocalClient } from '@/client/local/local-client'
 import { builtinDescription } from '@/collections/rules/kinds'
 import { DAY_MICROS } from '@/collections/rules/records'
@@ -295,4 +298,27 @@ test('declarations that arrive together are logged together', async () => {
     }),
   )
   expect(await boris.db.rawEvents.bulkGet(flood.map(({ id }) => id))).not.toContain(undefined)
+})
+
+test('adds an item to a new list also if the user now speaks in the chat as another identity', async () => {
+  const { service, avatar, addIdentity } = await Writer.named('anna')
+  const creation = {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+    creatorAvatarId: avatar.id,
+  } as const
+  const { chatId } = await service.createChatWithGenesis({
+    chatName: 'Tea',
+    chatType: 'group',
+    ...creation,
+  })
+  const work = await addIdentity('work')
+  await service.inviteOwnAvatar(chatId, work.id)
+  await service.ensureIntroduced(work, chatId)
+  await switchIdentity(service, work)
+
+  const lists = new CollectionsClient(new LocalClient(contractDeps(service, () => work)))
+  const list = await lists.create(chatId, { kind: 'playlist', title: 'Road', w: 'm' })
+  await lists.add(chatId, list, { y: 'file', i: 'song' })
+  expect(await lists.items(chatId, list)).toHaveLength(1)
 })
