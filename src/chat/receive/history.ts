@@ -9,6 +9,7 @@ import type { TimelineEntry } from '@/storage/messages/timeline'
 import type { ChatContext } from '../chat-context'
 import type { Job } from '../locks'
 import { restoreKeyEpochs } from '../rotation/epochs'
+import type { MembershipPeriod } from '../rosters/periods'
 import { periodsWith, placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
@@ -32,6 +33,7 @@ import {
   type WaitingEvent,
 } from './logged-events'
 import {
+  erasedStays,
   hasOtherGenesis,
   getsTimelineRow,
   isJoinMessage,
@@ -503,13 +505,12 @@ async function selectTimelineMessages(
   chatId: string,
   { messages, done }: SyncBatchSide,
 ): Promise<SyncBatchSide['messages']> {
-  const stays = messages.some(({ message }) => isJoinMessage(message))
-    ? await periodsWith(
-        context.db,
-        chatId,
-        messages.map(({ message }) => message),
-      )
-    : []
+  const stays: MembershipPeriod[] = []
+  if (messages.some(({ message }) => isJoinMessage(message))) {
+    const added = messages.map(({ message }) => message)
+    stays.push(...(await periodsWith(context.db, chatId, added)))
+    stays.push(...(await erasedStays(context, chatId)))
+  }
   const lines = messages.filter(({ message }) => getsTimelineRow(context, message, stays))
   const shown = new Set(lines)
   for (const each of messages) if (!shown.has(each)) done.push(each.logged.id)

@@ -1,6 +1,7 @@
 import { logError } from '@/base/errors'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import type { MessageView } from '@/protocol/types'
+import { retentionCutoff } from '@/storage/cleanup/retention'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { PersistOptions } from '@/storage/messages/timeline'
@@ -161,7 +162,12 @@ async function applyMembership(
   const { db, state } = context
   const verdict = await processMembershipMessage(context, message, arrival)
   if (!verdict.accepted && !isPastExit(message, verdict)) return settleEvent(context, id, verdict)
-  const stays = isJoinMessage(message) ? await state.membershipPeriods.getPeriods(chatId, db) : []
+  const stays = isJoinMessage(message)
+    ? [
+        ...(await state.membershipPeriods.getPeriods(chatId, db)),
+        ...(await erasedStays(context, chatId)),
+      ]
+    : []
   if (!getsTimelineRow(context, message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
   await placeRefusedJoins(context, chatId, [message])
@@ -259,6 +265,23 @@ export function isShownInTimeline(
   if (!isJoinMessage(message)) return true
   const [did, ts] = [introducedBy(message), orderKeyOf(message)]
   return !stays.some((stay) => stay.did === did && stay.from < ts && ts < (stay.to ?? Infinity))
+}
+
+/**
+ * Returns the stays of members who joined before what the chat's retention rule keeps. The rows of their joins
+ * are erased, so that a new name or key would look like their first join.
+ */
+export async function erasedStays(
+  { db, state }: Pick<ChatContext, 'db' | 'state'>,
+  chatId: string,
+): Promise<MembershipPeriod[]> {
+  const keptSince = retentionCutoff((await db.chats.get(chatId))?.retention, Date.now())
+  if (!keptSince) return []
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  return roster.getActive().flatMap(({ did, name, joinedAt, isCreator }) => {
+    const from = joinedAt.getTime()
+    return from < keptSince ? [{ did, name, from: from * 1000, isCreator }] : []
+  })
 }
 
 function logRejection(

@@ -75,6 +75,30 @@ it.each(MODES)('members follow a changed profile in a $encryptionMode chat', asy
   await until(() => expect(memberAt(boris, chat, anna)?.avatarImageFile).toBeUndefined())
 })
 
+it.each(['online', 'away'])(
+  'a member who was %s does not read that somebody with a new name joins whose join is erased by now',
+  async (place) => {
+    const { relay, anna, boris, chat } = await twoMembers(MODES[0])
+    const { db, service } = boris
+    await db.chats.update(chat, { retention: { horizonDays: 30 } })
+    const introducedAt = new Date(Date.now() - 60 * 86_400_000)
+    await db.chatIntroductions.where({ chatId: chat }).modify({ introducedAt })
+    await db.messagesView.clear()
+    service.state.membershipCache.delete(chat)
+
+    if (place === 'away') relay.client('boris').cut({ outMs: Infinity })
+    await updateAvatar(depsOf(anna), anna.avatar.id, { name: 'Annie' })
+    if (place === 'away') relay.client('boris').cut()
+    const isApplied = async () => {
+      await service.state.membershipCache.ensureLoaded(chat, db)
+      expect(memberAt(boris, chat, anna)?.name).toBe('Annie')
+      expect(await db.rawEvents.filter(({ materialized }) => !materialized).count()).toBe(0)
+    }
+    await until(isApplied)
+    expect(await db.messagesView.toArray()).toEqual([])
+  },
+)
+
 it('a newcomer brings a picture along', async () => {
   const { relay, anna, boris, chat } = await twoMembers(MODES[0])
   const clara = await ChatClient.named('clara', relay)
