@@ -4,9 +4,10 @@ import '@/styles/base.css'
 import '@/styles/buttons.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, defineComponent, h } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
 import type { ChatRow, MemberEntry, MembersValue, PeriodEntry } from '@/client/contract/types'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { useFocusReturn } from '@/shell/dialogs/use-focus-return'
@@ -94,6 +95,17 @@ it('lists members by presence once they have loaded, with the key notice and a s
   expect(lines()).toEqual(['Unknown (1)', 'Boris'])
   await see('search-bar-input').fill('nobody')
   await expect.element(page.getByText('No participants match "nobody"')).toBeVisible()
+})
+
+it('tells only those who may not change the key that an admin has to', async () => {
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(CHAT))
+  pushMembers({ active: [ANNA, BORIS], keyRotation: 'pending-admin' })
+  await see('opener').click()
+  const notice = see('participants-key-notice')
+  await expect.element(notice).toHaveTextContent('you have no right to rotate it')
+  membershipCache.showMembers(CHAT, [ANNA])
+  await expect.element(notice).not.toHaveTextContent('you have no right to rotate it')
 })
 
 it('keeps the card open after a refused removal, and returns the focus after a successful one', async () => {
