@@ -90,4 +90,7 @@ it('restores unsent texts to the draft in the order they were sent', () => {
   putBack('tea', 'Four')
   putBack('work', 'Five')
   expect([drafts.draft('tea'), drafts.draft('work')]).toEqual(['Four\nElse', 'Five'])
+  drafts.setDraft('work', 'Five o’clock')
+  putBack('work', 'Six')
+  expect(drafts.draft('work')).toBe('Six\nFive o’clock')
 })

@@ -57,7 +57,7 @@ export function createDraftRestorer(drafts = ComposerDrafts) {
   return (chat: string, text: string): void => {
     const draft = drafts.draft(chat)
     const earlier = returned.get(chat)
-    const isNext = earlier !== undefined && draft.startsWith(earlier)
+    const isNext = earlier !== undefined && `${draft}\n`.startsWith(`${earlier}\n`)
     const head = isNext ? `${earlier}\n${text}` : text
     const typed = isNext ? draft.slice(earlier.length + 1) : draft
     returned.set(chat, head)
