@@ -12,6 +12,7 @@ const microphone = vi.hoisted(() => ({
   isOpen: false,
   isBroken: false,
   opening: Promise.resolve(),
+  encoding: Promise.resolve(),
   report: (_seconds: number) => {},
 }))
 vi.mock('./capture/voice-recorder', () => ({
@@ -25,6 +26,7 @@ vi.mock('./capture/voice-recorder', () => ({
       microphone.isOpen = true
     }
     stop = async () => {
+      await microphone.encoding
       if (microphone.isBroken) throw new Error('MediaRecorder error')
       return { blob: new Blob(), duration: 1, waveform: [], mimeType: 'audio/mp4' }
     }
@@ -62,6 +64,23 @@ test('the next page names a recording that was lost with this one, but none that
   const [note] = localStorageKeys('kiv-sending-files:')
   expect(localStorage.getItem(note!)).toBe('["Voice message"]')
   recording.cancel()
+  await nextTick()
+  expect(localStorageKeys('kiv-sending-files:')).toEqual([])
+})
+
+test('the next page names a recording that was lost before the encoder had finished it', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  let finish = () => {}
+  microphone.encoding = new Promise((resolve) => (finish = resolve))
+  const recording = new ComposerRecording('voice', target)
+  await recording.start()
+  const sending = recording.send()
+  await nextTick()
+  expect(localStorageKeys('kiv-sending-files:')).toHaveLength(1)
+  finish()
+  await sending
+  currentRecording.value?.cancel()
   await nextTick()
   expect(localStorageKeys('kiv-sending-files:')).toEqual([])
 })

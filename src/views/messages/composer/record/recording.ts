@@ -30,8 +30,11 @@ const returned: ComposerRecording[] = []
 const outbox = new KeyedQueue()
 
 watch(currentRecording, (recording, _, onCleanup) => {
-  if (recording) onCleanup(combineStops(askBeforeLeaving(), noteUnsent([nameOf(recording.mode)])))
+  if (recording) onCleanup(guardUnsent(recording.mode))
 })
+
+const guardUnsent = (mode: RecordMode) =>
+  combineStops(askBeforeLeaving(), noteUnsent([nameOf(mode)]))
 
 const nameOf = (mode: RecordMode): string =>
   translate(mode === 'voice' ? 'message.preview.voice' : 'message.preview.video_note')
@@ -129,7 +132,10 @@ export class ComposerRecording implements Recording {
     if (!this.#isCurrent()) return
     if (this.#state.phase === 'starting') return this.cancel()
     this.#leave()
+    // A busy device may need a second or more to finish the recording.
+    const stopGuarding = guardUnsent(this.mode)
     const result = this.#state.result ?? (await this.#finish())
+    stopGuarding()
     if (result) await this.#deliver(result)
   }
 
