@@ -1222,6 +1222,24 @@ describe('several tabs and devices', () => {
     expect([boris!.phase, allOff()]).toEqual(['idle', true])
   })
 
+  it('still rings after it was taken to another tab, and for no longer than before', async () => {
+    const tab = room.device('anna', 'anna-phone')
+    const onUnanswered = vi.fn()
+    tab.service.onUnanswered(onUnanswered)
+    await anna!.service.startCall('chat')
+    await room.pass(20_000)
+    await tab.service.acceptCall('chat')
+    await room.pass(100)
+    expect([anna!.phase, tab.phase, boris!.phase]).toEqual([
+      'elsewhere',
+      'ringing_out',
+      'ringing_in',
+    ])
+    await room.pass(28_000)
+    expect([anna!.phase, tab.phase, boris!.phase]).toEqual(['idle', 'idle', 'idle'])
+    expect(onUnanswered).toHaveBeenCalledTimes(1)
+  })
+
   it('shows at once in a new tab that the user is in the call', async () => {
     await call()
     const tab = room.device('boris', 'boris-phone')

@@ -16,6 +16,7 @@ export type CallTabMessage =
       startedAt: number
       takeover?: true
       kept?: KeptChoices
+      isUnanswered?: boolean
     }
   /** The sender wants to know at once whether another tab is in a call in this chat. */
   | { kind: 'query'; chatId: string }

@@ -221,6 +221,8 @@ async function enterCall(
   logEntry(state, session)
   state.notify()
   reconcile(session)
+  if (session.isInitiator)
+    prepareLastEnd(state, session).catch(logError('[CallService] End not prepared:'))
 }
 
 /**

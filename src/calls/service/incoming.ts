@@ -565,12 +565,14 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
   if (known?.cid === cid && known.own === 'tab') {
     known.lastSeen = Date.now()
     known.kept = message.kept
+    known.isUnanswered = message.isUnanswered
     return
   }
   const from = state.deps.getDidIn(chatId)
   const fromName = state.deps.getParticipantName(chatId, from)
   const media = message.kept?.hasCamera ? ('video' as const) : ('audio' as const)
   const call = { chatId, cid, from, fromName, media, at: message.startedAt }
-  state.observe({ ...call, ongoing: true, own: 'tab', kept: message.kept })
+  const { kept, isUnanswered } = message
+  state.observe({ ...call, ongoing: true, own: 'tab', kept, isUnanswered })
   state.notify()
 }

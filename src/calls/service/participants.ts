@@ -130,9 +130,10 @@ export function setMuted(state: CallState, on: boolean): void {
 }
 
 /** Tells the other tabs of this browser that we are in the call. */
-export function tellTabs({ deps }: CallState, session: CallSession): void {
-  const { chatId, cid, startedAt, choices: kept } = session
-  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept })
+export function tellTabs({ deps, current }: CallState, session: CallSession): void {
+  const { chatId, cid, startedAt, choices: kept, isInitiator } = session
+  const isUnanswered = isInitiator && current.stage === 'waiting'
+  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept, isUnanswered })
 }
 
 // ── Who takes part ──

@@ -106,6 +106,7 @@ export class CallSession {
   readonly startedAt: number
   readonly enteredAt = Date.now()
   readonly answer: Answer | undefined
+  /** Whether this device has started the call, or has taken it over from another tab before anybody answered. */
   readonly isInitiator: boolean
   readonly listenOnly: boolean
   readonly everyone: Set<string>
@@ -151,7 +152,7 @@ export class CallSession {
     this.spot = spotOf(options.did, options.device)
     this.startedAt = options.startedAt
     this.answer = options.answer
-    this.isInitiator = !options.answer
+    this.isInitiator = !options.answer || options.answer.call.isUnanswered === true
     this.listenOnly = options.listenOnly
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted

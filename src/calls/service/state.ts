@@ -128,11 +128,11 @@ export class CallState {
       return { phase: 'answering', call: answer.call, since: attempt.since, waitingFor: 'mic' }
     }
     if (session?.chatId === chatId) {
-      const { answer, enteredAt: since, others } = session
+      const { answer, enteredAt: since, others, isInitiator } = session
       if (answer && current.stage === 'entering')
         return { phase: 'answering', call: answer.call, since, waitingFor: 'mesh' }
       // Only a caller rings out until somebody answers. A user who joins a call is active at once.
-      return { phase: answer || others.length ? 'active' : 'ringing_out', session }
+      return { phase: isInitiator && !others.length ? 'ringing_out' : 'active', session }
     }
     const call = this.#observed.get(chatId)
     if (call) return { phase: call.own ? 'elsewhere' : 'ringing_in', call }

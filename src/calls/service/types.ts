@@ -115,6 +115,8 @@ export interface ObservedCall {
    * The user's choices in the other tab that is in this call. Updated without notifying listeners.
    */
   kept?: KeptChoices | undefined
+  /** Whether the user's own call in the other tab still rings. Updated without notifying listeners, too. */
+  isUnanswered?: boolean | undefined
 }
 
 /** The user's choices, kept when they switch to another call or continue a call in another tab. */

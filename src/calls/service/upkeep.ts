@@ -77,7 +77,8 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
   const hadCompany = stage === 'greeted' || stage === 'talking'
-  if (!hadCompany && now - session.enteredAt > RING_EXPIRY_MS)
+  const waitsSince = session.isInitiator ? session.startedAt : session.enteredAt
+  if (!hadCompany && now - waitsSince > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
   reconcile(session)
