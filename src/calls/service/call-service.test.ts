@@ -1222,6 +1222,16 @@ describe('several tabs and devices', () => {
     expect([boris!.phase, allOff()]).toEqual(['idle', true])
   })
 
+  it('starts one call if the user presses the button in two tabs at once', async () => {
+    const tab = room.device('anna', 'anna-phone')
+    for (const each of [anna!, tab]) each.promptMs = 500
+    await Promise.all(
+      [anna!, tab].map(({ service }) => Promise.all([service.call('chat'), room.pass(1000)])),
+    )
+    expect(room.types().filter((type) => type === 'CO')).toHaveLength(1)
+    expect([anna!.phase, tab.phase]).toEqual(['elsewhere', 'ringing_out'])
+  })
+
   it('still rings after it was taken to another tab, and for no longer than before', async () => {
     const tab = room.device('anna', 'anna-phone')
     const onUnanswered = vi.fn()
@@ -1238,6 +1248,18 @@ describe('several tabs and devices', () => {
     await room.pass(28_000)
     expect([anna!.phase, tab.phase, boris!.phase]).toEqual(['idle', 'idle', 'idle'])
     expect(onUnanswered).toHaveBeenCalledTimes(1)
+  })
+
+  it('ends when the user answers a call of another chat in another tab', async () => {
+    const tab = room.device('boris', 'boris-phone')
+    const clara = room.device('clara')
+    await call()
+    await clara.service.startCall('other')
+    await room.pass(100)
+    await tab.service.acceptCall('other')
+    await room.pass(100)
+    expect([boris!.openMicrophones, tab.openMicrophones]).toEqual([0, 1])
+    expect(tab.service.phaseOf('other')).toBe('active')
   })
 
   it('shows at once in a new tab that the user is in the call', async () => {

@@ -6,6 +6,11 @@ import type { KeptChoices } from './types'
 /** What the tabs of one browser tell each other about calls. */
 export type CallTabMessage =
   /**
+   * The user has just started a call in the sender, or answered the call with this id. `at` is when, in
+   * milliseconds, with a random fraction that decides between two tabs.
+   */
+  | { kind: 'begun'; chatId: string; cid?: string | undefined; at: number }
+  /**
    * The sender is in this call. With `takeover`, it continues it in the place of the tab that was in
    * it until now. `kept` holds the user's microphone and camera choices.
    */

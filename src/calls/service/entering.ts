@@ -38,6 +38,7 @@ export async function startCall(
   state.unavailable.delete(chatId)
   const kept = continuing?.kept ?? { listenOnly, isMuted: false, hasCamera: media === 'video' }
   const attempt = state.begin(chatId)
+  if (!continuing) takeFromTabs(state, chatId)
   state.notify()
   const connecting = prepareConnections(state, chatId)
   const open = async () => {
@@ -66,10 +67,17 @@ export async function acceptCall(
   // Joining the very call that was cut off restores it, so it has not ended.
   if (state.interrupted?.cid === call.cid) state.giveUpInterrupted()
   const hasCamera = call.media === 'video' && !listenOnly
+  takeFromTabs(state, chatId, call.cid)
   await answerCall(state, call, call.kept ?? { listenOnly, isMuted: false, hasCamera }, {
     // A caller who gives up, or our own call on another device that has ended, is not called back.
     orNew: orNew && call.ongoing === true && !call.own,
   })
+}
+
+/** Makes the other tabs give up their calls, or the user would be heard in both. */
+function takeFromTabs(state: CallState, chatId: string, cid?: string): void {
+  state.begunAt = Date.now() + Math.random()
+  state.deps.tabs.announce({ kind: 'begun', chatId, cid, at: state.begunAt })
 }
 
 /** Enters an observed call. `microphone` is one that is still open from another call. */
@@ -147,7 +155,8 @@ async function beginCall(
 ): Promise<string | undefined> {
   const { chatId, kept, microphone } = call
   const rival = state.observed.get(chatId)
-  if (rival?.live && !rival.own) {
+  // Another tab may have told only now that the user is calling already.
+  if (rival?.own === 'tab' || (rival?.live && !rival.own)) {
     await enterCall(state, { call: rival, orNew: false }, kept, microphone, connecting)
     return undefined
   }

@@ -302,7 +302,9 @@ const isRedialOf = ({ current }: CallState, { others }: CallSession, did: string
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {
   const { interrupted, current } = state
-  const mayAnswer = interrupted && !interrupted.needsUser && current.stage === 'idle'
+  const isInOtherTab = [...state.observed.values()].some(({ own }) => own === 'tab')
+  const mayAnswer =
+    interrupted && !interrupted.needsUser && current.stage === 'idle' && !isInOtherTab
   if (mayAnswer && isReturningPeer(state, call.chatId, call.from))
     answerCall(state, call, interrupted.kept).catch(
       logError('[CallService] Возвращённый звонок не принят:'),
@@ -551,6 +553,7 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
     if (session?.chatId === message.chatId && current.stage !== 'entering') tellTabs(state, session)
     return
   }
+  if (message.kind === 'begun') return giveWay(state, message)
   const { chatId, cid } = message
   if (message.kind === 'declined') return declineWith(state, chatId, cid)
   if (message.kind !== 'taken') {
@@ -575,4 +578,18 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
   const { kept, isUnanswered } = message
   state.observe({ ...call, ongoing: true, own: 'tab', kept, isUnanswered })
   state.notify()
+}
+
+/** Gives up what this tab does, because the user goes on with a call in another tab. */
+function giveWay(
+  state: CallState,
+  { chatId, cid, at }: Extract<CallTabMessage, { kind: 'begun' }>,
+): void {
+  const { session, current } = state
+  // That tab gives way to this one.
+  if (state.begunAt > at) return
+  if (state.attempt || current.stage === 'entering') return dropAnswer(state)
+  // That tab continues our call once its microphone is open. It may not have known of it.
+  if (session?.chatId === chatId && (!cid || session.cid === cid)) return tellTabs(state, session)
+  leave(state, 'hung-up').catch(logError('[CallService] Leaving for a call in another tab:'))
 }

@@ -92,6 +92,8 @@ export class CallState {
   readonly lateOffers = new Map<string, LateOffer>()
   /** Who is in the latest call of each chat. */
   readonly company = new Map<string, CallCompany>()
+  /** When the user last started or answered a call in this tab. See `CallTabMessage`. */
+  begunAt = 0
   /** When participants vanished without leaving, by spot. */
   readonly departed = new Map<string, number>()
 
