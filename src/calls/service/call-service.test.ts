@@ -1083,6 +1083,22 @@ describe('a call that is cut off', () => {
     expect(anna!.phase).toBe('idle')
   })
 
+  it('is redialled without ringing on another device of somebody who was in it', async () => {
+    const tablet = room.device('boris', 'boris-tablet')
+    const onRing = vi.fn()
+    await call()
+    await room.pass(10_000)
+    room.closePage(boris!)
+    tablet.service.onIncoming(onRing)
+    while (anna!.phase !== 'ringing_out') await room.pass(1000)
+    await room.pass(6000)
+    expect(tablet.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+    expect(onRing).not.toHaveBeenCalled()
+    await tablet.service.acceptCall('chat')
+    await room.pass(100)
+    expect(tablet.hears).toEqual(['anna'])
+  })
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

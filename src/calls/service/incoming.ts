@@ -40,6 +40,10 @@ export function handleCallEvent(
     return ignoreCaller(state, chatId, event)
   const isForOthers = isAnnouncement && event.addressees?.includes(me) === false && from !== me
   if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
+  // The user was in the call that this one restores, but on another device. They can join from here.
+  const wasElsewhere =
+    state.leftToOthers.get(chatId)?.own === 'device' && state.interrupted?.chatId !== chatId
+  if (isAnnouncement && event.addressees && wasElsewhere) state.entered.add(event.cid)
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)

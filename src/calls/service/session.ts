@@ -63,8 +63,8 @@ export interface LeftCall {
   emptySince: number
 }
 
-/** A call that the user has declined or left. The chat's `CallCompany` tells whether others are in it. */
-export interface CallOfOthers extends Pick<ObservedCall, 'cid' | 'media' | 'at'> {
+/** A call that the user has declined or left, or was in elsewhere. The chat's `CallCompany` tells whether others are in it. */
+export interface CallOfOthers extends Pick<ObservedCall, 'cid' | 'media' | 'at' | 'own'> {
   /** In milliseconds. Only if they have declined it. */
   readonly declinedAt?: number
 }
