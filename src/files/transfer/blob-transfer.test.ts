@@ -30,6 +30,15 @@ describe('among honest members', () => {
     expect(swarm.frames.at(-1)).toMatchObject({ kind: 'complete' })
   })
 
+  test('three members who fetch a file at once get all chunks from about one copy', async () => {
+    const swarm = new Swarm(100)
+    swarm.join('anna', swarm.hashes)
+    const members = ['boris', 'clara', 'dora'].map((did) => swarm.join(did))
+    const outcomes = await Promise.all(members.map((member) => member.fetch()))
+    expect(outcomes.map(({ error }) => error)).toEqual([undefined, undefined, undefined])
+    expect(swarm.sent('chunk').length).toBeLessThan(110)
+  })
+
   test('combines partial holders, and never asks for a stored chunk', async () => {
     const swarm = new Swarm(60)
     const stored = swarm.hashes.slice(0, 20)
@@ -175,11 +184,11 @@ describe('over a bad line', () => {
     },
   )
 
-  test('asks again as soon as the connection is back', async () => {
+  test.each([400, 1300])('asks again when a line cut after %i ms is back', async (cutAt) => {
     const swarm = new Swarm(60)
     swarm.join('anna', swarm.hashes)
     const boris = swarm.join('boris')
-    setTimeout(() => (swarm.deliveries = () => []), 400)
+    setTimeout(() => (swarm.deliveries = () => []), cutAt)
     setTimeout(() => {
       swarm.deliveries = () => [0]
       boris.transfer.resendActiveDownloads()
@@ -187,6 +196,20 @@ describe('over a bad line', () => {
     const { ms, error } = await boris.fetch()
     expect(error).toBeUndefined()
     expect(ms).toBeLessThan(10_500)
+  })
+
+  test('a member whose page reloads soon gets what was sent to the others meanwhile', async () => {
+    const swarm = new Swarm(50)
+    swarm.join('anna', swarm.hashes)
+    const clara = swarm.join('clara')
+    const page = swarm.join('boris')
+    const cutOff = page.fetch({
+      onProgress: (received) => received === 40 && page.transfer.dispose(),
+    })
+    await Promise.all([clara.fetch(), cutOff])
+    const { ms, error } = await swarm.join('boris', [...page.chunks.keys()]).fetch()
+    expect(error).toBeUndefined()
+    expect(ms).toBeLessThan(2000)
   })
 
   test.each([

@@ -65,6 +65,8 @@ export class ChunkServer {
     const { queue, isStreaming } = session
     const share = mine.filter((hash) => held.has(hash))
     session.lastHeardAt = Date.now()
+    // A requester that relies on no holder has started anew or was cut off, and has missed what we sent.
+    if (isRequest || !frame.shares) queue.forgetSent()
     queue.update({ need, share, elsewhere })
     postFrame(deps, fileId, { kind: 'claim', hashes: queue.claim })
     const counts = `держу ${held.size} из ${need.length}, назначено мне ${share.length}, в очереди ${queue.size}`
@@ -143,8 +145,10 @@ export class ChunkServer {
   async #sendNext({ fileId, queue }: Session): Promise<void> {
     const hash = queue.take()
     if (!hash) return
+    const sessions = [...this.#responders.values()].filter((it) => it.fileId === fileId)
+    for (const other of sessions) other.queue.skip(hash)
     const bytes = await this.deps.blobStore.get(hash)
-    if (!bytes) return queue.forget(hash)
+    if (!bytes) return sessions.forEach((it) => it.queue.forget(hash))
     await sendFrame(this.deps, fileId, { kind: 'chunk', hash, data: uint8ArrayToBase64(bytes) })
     this.#sent.set(fileId, (this.#sent.get(fileId) ?? new Set()).add(hash))
   }

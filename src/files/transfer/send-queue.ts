@@ -32,9 +32,25 @@ export class SendQueue {
     return hash
   }
 
+  /**
+   * Counts a queued chunk as sent, because the requester also receives what others are sent. In case
+   * it was offline just then, the first repeat of its request is enough to queue the chunk again.
+   */
+  skip(hash: string): void {
+    const index = this.#queue.indexOf(hash)
+    if (index < 0) return
+    this.#queue.splice(index, 1)
+    this.#sent.set(hash, BLOB_RESEND_AFTER_REPEATS - 1)
+  }
+
   /** Drops a chunk that was taken but could not be sent. */
   forget(hash: string): void {
     this.#sent.delete(hash)
+  }
+
+  /** Stops expecting that chunks already sent will still arrive. */
+  forgetSent(): void {
+    this.#sent.clear()
   }
 
   update({ need, share, elsewhere }: ChunkOrder): void {
