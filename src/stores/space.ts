@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { localUser } from '@/account/current-user'
 import { definePorts, REQUIRED } from '@/base/ports'
 import type { ReclaimOptions, SpaceView, SpaceViewSource } from '@/files/space/types'
@@ -25,6 +25,8 @@ export const useSpaceStore = defineStore('space', () => {
    * one of the chats that use them confirmed to have them.
    */
   const keptBytes = ref(0)
+  /** Whether the last attempt has shown that what others had cannot be freed now. */
+  const isKept = computed(() => keptBytes.value > 0 && view.value?.recoverable === keptBytes.value)
   const { busy, whileBusy } = useBusy()
 
   const source = () =>
@@ -116,6 +118,7 @@ export const useSpaceStore = defineStore('space', () => {
     busy,
     asking,
     keptBytes,
+    isKept,
     load,
     reclaim: (bytes: number, options?: ReclaimOptions) =>
       free((space) => space.reclaim(bytes, options)),

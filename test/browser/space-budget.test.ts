@@ -146,4 +146,8 @@ it('does not promise again that files come back once nobody has confirmed having
   await expect.element(recoverable).not.toBeInTheDocument()
   isCardOpen.value = true
   await expect.element(recoverable).toHaveTextContent('8.0 GB stays')
+
+  isCardOpen.value = false
+  await openSheet()
+  await expect.element(page.getByText('8.0 GB stays')).toBeVisible()
 })
