@@ -81,6 +81,13 @@ test('asks for the password of a protected invite link', async ({ visitor }) => 
   await field.press('Enter')
   await boris.see('join-chat-button').click()
   await boris.isIn('Coffee')
+  await boris.see('chat-subtitle').getByText('2 of 2').waitFor()
+
+  // An existing member goes straight to the chat, once the password has told which one it is.
+  await boris.openInvite(coffee)
+  await field.fill('sugar')
+  await field.press('Enter')
+  await boris.isIn('Coffee')
 })
 
 test('shows an error and a way back for a malformed or expired invite link', async ({

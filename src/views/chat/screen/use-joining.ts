@@ -89,6 +89,17 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     }
   }
 
+  /** Decrypts a password-protected invite. Only then is it known whether the user is in its chat already. */
+  async function unsealInvite(): Promise<void> {
+    const address = inviteAddress.value
+    await flow.decryptWithPassword()
+    const chatId = flow.state.value.inviteData?.chatId
+    if (!chatId || store.joinDecisionFor(chatId) !== 'open') return
+    const identity = await getAvatarForChat(chatId)
+    if (await isStillOutside(chatId, identity?.did)) return
+    if (inviteAddress.value === address) await router.replace(chatAddress(chatId))
+  }
+
   /** Whether the chat is on this device, but the members have not let the identity in. */
   async function isStillOutside(chatId: string, did: string | undefined): Promise<boolean> {
     const { assemblyMissing, encryptionMode } = store.rowOf(chatId) ?? {}
@@ -208,6 +219,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     isImporting,
     flow,
     identityDialog,
+    unsealInvite,
     join,
     importAccount,
     leave,
