@@ -517,6 +517,16 @@ it('blames no server while the page reconnects after an outage of this device', 
   await expect.element(notice).toHaveTextContent('Pool server is offline')
 })
 
+it('blames no server while none can be reached', async () => {
+  const { contract } = stores
+  contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
+  contract.push('connection', { online: false, relays: [] })
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('pool-notice')).toHaveTextContent('No connection')
+  contract.push('connection', { online: true, relays: [] })
+  await expect.element(seen('pool-notice')).toHaveTextContent('Pool server is offline')
+})
+
 it('opens the create-chat dialog on Ctrl+K', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()
