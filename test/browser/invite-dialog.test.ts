@@ -39,6 +39,8 @@ let app: App
 const ordered = vi.fn<(order: object) => void>()
 
 beforeEach(async () => {
+  // The test files that run at the same time share one clipboard, and others paste from it.
+  vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   setKeySharingPolicy(() => false)
   const contract = {
     command: async (_: string, order: { chat: string }) => {
@@ -90,7 +92,7 @@ async function scanned(): Promise<string> {
 }
 
 it('shows a scannable QR code at phone and desktop size, and clears the link for the next chat', async () => {
-  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const copied = vi.mocked(navigator.clipboard).writeText
   const ways: [width: number, close: () => Promise<void>][] = [
     [390, () => page.getByTestId('invite-modal-close').click()],
     // Escape must close the dialog even while the "copied" toast is showing.
