@@ -2,7 +2,22 @@ import { expect } from 'vitest'
 import type { KnockRecord } from '@/storage/schema'
 import { until } from '../support/until'
 import { readTable } from './support/people'
-import { DESKTOP, PHONE, setUpTwoUserChat, test, waitForTexts } from './support/screens'
+import {
+  DESKTOP,
+  PHONE,
+  setUpTwoUserChat,
+  test,
+  type Visitor,
+  waitForTexts,
+} from './support/screens'
+
+async function linkToWriteTo({ page }: Visitor): Promise<string> {
+  await page.goto('/?settings=account')
+  await page.getByTestId(/^avatar-keys-/).click()
+  await page.getByRole('button', { name: 'Share a link to me' }).click()
+  await page.getByText('The link to you is copied').waitFor()
+  return page.evaluate(() => navigator.clipboard.readText())
+}
 
 test('a "write me" link takes a stranger through a new identity into a chat with its owner', async ({
   visitor,
@@ -14,11 +29,7 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   // Refuse requests from strangers. A person who has the link can send one nevertheless.
   await boris.page.goto('/profile/privacy')
   await boris.see('strangers-may-knock-toggle').click()
-  await boris.page.goto('/?settings=account')
-  await boris.page.getByTestId(/^avatar-keys-/).click()
-  await boris.page.getByRole('button', { name: 'Share a link to me' }).click()
-  await boris.page.getByText('The link to you is copied').waitFor()
-  const link = await boris.page.evaluate(() => navigator.clipboard.readText())
+  const link = await linkToWriteTo(boris)
   await boris.page.goto('/')
   await boris.see('sidebar-tab-settings').click()
   await boris.see('settings-nav-network').click()
@@ -46,6 +57,22 @@ test('a "write me" link takes a stranger through a new identity into a chat with
   await boris.page.getByRole('button', { name: 'Accept', exact: true }).click()
   await waitForTexts([anna, boris], ['Tea?', 'Or coffee?'])
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('an invite takes a new user into its chat, although they had opened a "write me" link before', async ({
+  visitor,
+}) => {
+  const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
+  await boris.page.goto('/')
+  await boris.createIdentity()
+  await boris.createChat('Tea')
+  const invite = await boris.copyLink()
+  await anna.openInvite(await linkToWriteTo(boris))
+  await anna.see('write-me-create-profile').click()
+  await anna.see('avatar-name-input').waitFor()
+  await anna.openInvite(invite)
+  await anna.createIdentity()
+  await anna.isIn('Tea')
 })
 
 test('a personal invite lets only its recipient into an enhanced chat', async ({ visitor }) => {
