@@ -92,7 +92,7 @@ async function scanned(): Promise<string> {
 }
 
 it('shows a scannable QR code at phone and desktop size, and clears the link for the next chat', async () => {
-  const copied = vi.mocked(navigator.clipboard).writeText
+  const copied = vi.spyOn(navigator.clipboard, 'writeText')
   const ways: [width: number, close: () => Promise<void>][] = [
     [390, () => page.getByTestId('invite-modal-close').click()],
     // Escape must close the dialog even while the "copied" toast is showing.
