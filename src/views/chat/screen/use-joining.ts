@@ -91,13 +91,20 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
 
   /** Decrypts a password-protected invite. Only then is it known whether the user is in its chat already. */
   async function unsealInvite(): Promise<void> {
-    const address = inviteAddress.value
     await flow.decryptWithPassword()
     const chatId = flow.state.value.inviteData?.chatId
-    if (!chatId || store.joinDecisionFor(chatId) !== 'open') return
-    const identity = await getAvatarForChat(chatId)
-    if (await isStillOutside(chatId, identity?.did)) return
-    if (inviteAddress.value === address) await router.replace(chatAddress(chatId))
+    if (chatId) await openIfInside(chatId, (await getAvatarForChat(chatId))?.did)
+  }
+
+  /** Opens the chat of the invite on screen if the identity is in it already. Returns whether the card is done with. */
+  async function openIfInside(chatId: string, did: string | undefined): Promise<boolean> {
+    if (store.joinDecisionFor(chatId) !== 'open') return false
+    const address = inviteAddress.value
+    const isOutside = await isStillOutside(chatId, did)
+    // Another invite may have been opened meanwhile.
+    if (inviteAddress.value !== address) return true
+    if (!isOutside) await router.replace(chatAddress(chatId))
+    return !isOutside
   }
 
   /** Whether the chat is on this device, but the members have not let the identity in. */
@@ -151,6 +158,12 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     // By the end of the join, the flow may be at another invite.
     const { inviteData, selectedAvatar } = flow.state.value
     try {
+      const chatId = inviteData?.chatId
+      // The user may have joined in another tab since the invite was read.
+      if (chatId && (await openIfInside(chatId, selectedAvatar?.did))) {
+        isJoining.value = false
+        return
+      }
       await flow.completeJoin()
       if (inviteData?.chatId) void inviteBots(inviteData.chatId, selectedAvatar?.did, botIds)
       // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
