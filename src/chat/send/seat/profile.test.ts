@@ -173,8 +173,9 @@ it('does not bring back a member who leaves while a change of the profile waits 
     await anna.service.leaveChat(chat)
     return proof
   })
-  const { update } = anna.service.seatAnnouncer()
-  await Promise.all([update(anna.avatar, chat), update({ ...anna.avatar, name: 'Annie' }, chat)])
+  const seats = anna.service.seatAnnouncer()
+  const renamed = { ...anna.avatar, name: 'Annie' }
+  await Promise.all([seats.update(anna.avatar, chat), seats.update(renamed, chat)])
   expect(await anna.members(chat)).toHaveLength(1)
   await until(async () => expect(await boris.members(chat)).toHaveLength(1))
 })
