@@ -341,8 +341,12 @@ it("counts a group's members once they have let the user in, but not without the
   await open(`/?chatId=${TEA}`, 1280)
   await expect.element(seen('chat-menu')).toBeVisible()
   expect(seen('chat-subtitle').query()).toBeNull()
+  await seen('chat-menu').click()
+  await seen('chat-menu-view-info').click()
+  await expect.element(seen('chat-info-participants')).toHaveTextContent(/^Participants$/)
   showMembers([inviter, { ...seat, did, name }])
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
+  await expect.element(seen('chat-info-participants')).toHaveTextContent(/^Participants ?2$/)
 
   const user = localUser()!
   onTestFinished(() => setLocalUser(user))
