@@ -235,6 +235,23 @@ it('says that a search of the playlists has found nothing, not that there are no
   await seen('filter-all').click()
 })
 
+it.each([true, false])(
+  'offers to rename an own playlist if the chat allows it: %s',
+  async (mayWrite) => {
+    const { did, name } = currentIdentity()!
+    const list = { chat: TEA, owner: { id: did, name }, name: 'x.pl.saturday' }
+    const shown = { chatTitle: 'Tea', title: 'Saturday', tracks: 0, updatedAt: 1, mayWrite }
+    stores.contract.push('playlists', { playlists: [{ ...list, ...shown }] })
+    stores.contract.push('collection', { ...list, chatId: TEA, owner: did, values: [] })
+    await open('/', 1200)
+    await seen('filter-playlists').click()
+    await seen('playlist-name-x.pl.saturday').click()
+    await expect.element(seen('playlist-view-empty')).toBeVisible()
+    expect(seen('playlist-view-rename').query() !== null).toBe(mayWrite)
+    await seen('filter-all').click()
+  },
+)
+
 it('closes the chat list during its opening animation', async () => {
   await open(`/?chatId=${TEA}`, 390)
   await expect.element(title).toHaveTextContent('Tea')
