@@ -54,3 +54,16 @@ it('forwards what can be read of a selection, and says that the rest could not b
     'Forwarded to work: 1. Message could not be decrypted',
   )
 })
+
+it('forwards a selection to a second chat although the first is not done, but to none twice', async () => {
+  const { contract } = fakeStores()
+  contract.answer('message.forward', () => ({ messageId: 'copy' }))
+  showMessage('m3')
+  const { forwardMany } = effectScope().run(useForwarding)!
+  const selection = { chatId: 'tea', ids: ['m3'] }
+  await Promise.all(['work', 'work', 'home'].map((chat) => forwardMany(selection, chat)))
+  const targets = contract.asked.flatMap(({ name, params }) =>
+    name === 'message.forward' ? [params] : [],
+  )
+  expect(targets).toMatchObject([{ to: 'work' }, { to: 'home' }])
+})

@@ -1,3 +1,4 @@
+import { SingleFlight } from '@/base/single-flight'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
@@ -21,6 +22,7 @@ export function useForwarding() {
   const { t } = useInterfaceLanguage()
   const picker = useDialog<ForwardRequest>('forward')
   const { busy, whileBusy } = useBusy()
+  const batches = new SingleFlight<typeof store, void>()
 
   function showRefusal(refusal: RefusalInfo, sentText?: string): void {
     const message = [sentText, refusalWords(refusal, t, 'refusal.internal')]
@@ -57,12 +59,14 @@ export function useForwarding() {
     else showOutcome('success', sentText)
   }
 
-  /** Ignored while another batch is being sent, because that batch is still selected. */
+  /** A repeated call is ignored, because the messages stay selected until all are sent. */
   async function forwardMany(messages: DraggedMessages, target: string): Promise<void> {
-    if (busy.value || target === messages.chatId || !messages.ids.length) return
-    // If the page closed now, nothing would say which of them are missing.
-    const stopAsking = askBeforeLeaving()
-    await whileBusy(() => forwardInOrder(messages, target)).finally(stopAsking)
+    if (target === messages.chatId || !messages.ids.length) return
+    await batches.share(store, [target, ...messages.ids].join(' '), () => {
+      // If the page closed now, nothing would say which of them are missing.
+      const stopAsking = askBeforeLeaving()
+      return whileBusy(() => forwardInOrder(messages, target)).finally(stopAsking)
+    })
   }
 
   return {
