@@ -142,21 +142,21 @@ describe('a call of two', () => {
   })
 
   it.each([
-    ['none in a chat with others, who did not answer', true, 0],
-    ['theirs in a chat of their own', false, 30],
-  ])(
-    'has as its length, if only its caller’s devices were in it: %s',
-    async (_, hasOthers, seconds) => {
-      if (!hasOthers) room.devices.splice(room.devices.indexOf(boris!), 1)
-      const tablet = room.device('anna', 'anna-tablet')
-      await call(anna!, tablet)
-      await room.pass(30_000)
-      await anna!.service.leaveCall()
-      await room.pass(20_000)
-      const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
-      expect(ends).toEqual([seconds])
-    },
-  )
+    ['the time that it rang if nobody answers', true, false, 30],
+    ['none if only the caller joins it from a second device', true, true, 0],
+    ['the talk of the caller’s devices in a chat of their own', false, true, 30],
+  ])('logs as the length of a call %s', async (_, hasOthers, joins, seconds) => {
+    if (!hasOthers) room.devices.splice(room.devices.indexOf(boris!), 1)
+    const tablet = room.device('anna', 'anna-tablet')
+    await anna!.service.startCall('chat')
+    await room.pass(100)
+    if (joins) await tablet.service.acceptCall('chat')
+    await room.pass(30_000)
+    await anna!.service.leaveCall()
+    await room.pass(20_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    expect(ends).toEqual([seconds])
+  })
 
   it('has the same clock and length for everybody, from the moment when the first one answered', async () => {
     const [clara, dora] = [room.device('clara'), room.device('dora')]

@@ -93,16 +93,17 @@ function leaveToOthers(state: CallState, session: CallSession): void {
 }
 
 /**
- * Two who could not reach each other have not talked, and neither has a caller whom nobody answered. In a call
- * that had run before we entered, others may have.
+ * Two who could not reach each other have not talked, and neither have a caller's devices that waited together for
+ * somebody else. In a call that had run before we entered, others may have. The length of a call in which the
+ * caller was alone is how long it rang.
  */
-const hadTalk = (
+function hadTalk(
   { everyone, answer, secondsTalked }: CallSession,
   stage: CurrentCall['stage'],
-): boolean =>
-  everyone.size === 1
-    ? secondsTalked !== undefined
-    : stage === 'talking' || everyone.size !== 2 || answer?.call.ongoing === true
+): boolean {
+  if (everyone.size === 1) return stage === 'waiting' || secondsTalked !== undefined
+  return stage === 'talking' || everyone.size !== 2 || answer?.call.ongoing === true
+}
 
 async function announceExit(
   state: CallState,
