@@ -18,6 +18,8 @@
 const DB_NAME = 'ChatDB'
 const ICON = '/icon-192.png'
 
+/** How long a call rings. Until then, its notification stays if the chat is read elsewhere. */
+const RING_EXPIRY_MS = 45_000
 /** How long a notification waits for the chat's name. */
 const NAME_WAIT_MS = 1000
 
@@ -117,7 +119,7 @@ async function showCall(chatId, callId) {
     tag: callTag(callId),
     renotify: true,
     requireInteraction: true,
-    data: { chatId },
+    data: { chatId, ringsUntil: Date.now() + RING_EXPIRY_MS },
   })
 }
 

@@ -81,6 +81,10 @@ it('shows and closes notifications of its own, but shows none while they are tur
   expect(closed).toHaveBeenCalledOnce()
   await closeChatNotifications(new Set(['tea']))
   expect(closed).toHaveBeenCalledTimes(2)
+  const call = { chatName: 'Tea', senderName: '', preview: 'Incoming call', chatId: 'tea' }
+  await showMessageNotification({ ...call, messageId: 'call', ringsUntil: Date.now() + 60_000 })
+  await closeChatNotifications(new Set(['tea']))
+  expect(closed).not.toHaveBeenCalledWith('kiv-call')
   vi.unstubAllGlobals()
 })
 

@@ -90,6 +90,8 @@ export interface MessageNotice {
   /** A later notification for the same message or call replaces this one. */
   messageId?: string | undefined
   withSound?: boolean
+  /** If it tells of an incoming call: how long (epoch ms) that can ring. */
+  ringsUntil?: number
 }
 
 export function notificationTitle(senderName: string, chatName: string): string {
@@ -99,7 +101,7 @@ export function notificationTitle(senderName: string, chatName: string): string 
 
 /** Shows a notification for a new message, unless the user is looking at the app. */
 export async function showMessageNotification(notice: MessageNotice): Promise<void> {
-  const { chatName, senderName, preview, chatId, messageId, withSound = true } = notice
+  const { chatName, senderName, preview, chatId, messageId, withSound = true, ringsUntil } = notice
   const title = notificationTitle(senderName, chatName)
   const { notifications } = nativePlatform
   if (notifications) return notifications.showMessage(title, preview, chatId)
@@ -110,6 +112,7 @@ export async function showMessageNotification(notice: MessageNotice): Promise<vo
     withSound,
     open: () => navigateToChat(chatId),
     chatId,
+    ringsUntil,
     closeAfterMs: SHOWN_MS,
   })
 }
@@ -120,9 +123,9 @@ export const closeMessageNotifications = (messageIds: readonly string[]): Promis
 
 const tagOf = (messageId: string): string => `kiv-${messageId}`
 
-/** Removes the notifications of chats in which nothing is unread any more. */
+/** Removes the notifications of chats in which nothing is unread any more, but not that of a call that rings. */
 export const closeChatNotifications = (chatIds: ReadonlySet<string>): Promise<void> =>
-  closeNotifications(({ data }) => chatIds.has(data?.chatId))
+  closeNotifications(({ data }) => chatIds.has(data?.chatId) && !(data.ringsUntil > Date.now()))
 
 /** Removes what a push has told of a chat's new messages. */
 export const closePushNotification = (chatId: string): Promise<void> =>
@@ -202,19 +205,20 @@ interface Shown {
   open: () => void
   /** The chat that `open` opens, if any. */
   chatId?: string
+  ringsUntil?: number | undefined
   closeAfterMs?: number
 }
 
 function show(title: string, shown: Shown): void {
   if (!mayShowNotifications()) return
-  const { body, tag, withSound, open, chatId, closeAfterMs } = shown
+  const { body, tag, withSound, open, chatId, ringsUntil, closeAfterMs } = shown
   // Browsers support `renotify`, but the NotificationOptions type lacks it.
   const options: NotificationOptions & { renotify: boolean } = {
     body,
     tag,
     renotify: true,
     silent: !withSound,
-    data: { chatId },
+    data: { chatId, ringsUntil },
   }
   const notification = createNotification(title, options)
   if (!notification) return void showByWorker(title, options)

@@ -9,6 +9,7 @@ import {
   shouldNotify,
   showMessageNotification,
 } from '@/platform/notifications'
+import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { offerNotice } from '@/shell/notices/other-tabs'
 import { isPersonBlocked } from '@/stores/blocked-list'
@@ -40,7 +41,8 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
       if (call?.cid !== cid || call.ongoing) return
     }
     const withSound = !isMuted && noticeSoundAllowed(settings)
-    await showMessageNotification({ ...notice, messageId: cid, withSound })
+    const ringsUntil = Date.now() + RING_EXPIRY_MS
+    await showMessageNotification({ ...notice, messageId: cid, withSound, ringsUntil })
   }
 
   watchEffect((onCleanup) => {
