@@ -314,6 +314,23 @@ test('forwards what is left of a message after one of its files was deleted', as
   expect(await files.getFileMetadata(forward.fileRefs![0]!)).toMatchObject({ name: 'kept.txt' })
 })
 
+test('a message is not unread any more once all its files were deleted', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  const unread = (count: number) =>
+    until(async () => expect((await anna.db.chats.get(chat))?.unreadCount).toBe(count))
+  const [first = '', second = ''] = await send(boris, {
+    chat,
+    text: '',
+    attachments: ['first.txt', 'second.txt'].map((name) => attachment(randomFile(10, name))),
+  })
+  await unread(1)
+  await filesOf(boris).sendFileDeleted(first, chat)
+  await untilRow(anna, first, { isDeleted: true })
+  expect(await anna.service.state.readCursors.recountChat(chat)).toBe(1)
+  await filesOf(boris).sendFileDeleted(second, chat)
+  await unread(0)
+})
+
 test('a download that waited for another tab does not show the complete file as arriving again', async () => {
   const { anna, boris, chat } = await twoMembers()
   const file = randomFile(600_000)

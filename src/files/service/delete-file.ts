@@ -1,5 +1,6 @@
 import type { Listeners } from '@/base/listeners'
 import { buildFileDeletedEnvelope } from '@/protocol/events/builders'
+import { emitChatsNeedRecount } from '@/storage/messages/read-cursors'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { AnnounceDeps } from './send/announce-file'
 import type { ChunkPins } from './chunk-pins'
@@ -40,6 +41,7 @@ export async function applyFileDeletion(deps: DeleteDeps, row: FileMetadataRow):
   await endUseOf(deps, row)
   await deps.deletedChunks.add(row)
   await deps.db.refreshChatPreview(row.chatId)
+  emitChatsNeedRecount([row.chatId])
 }
 
 /** Drops a file's chunks, except those that other files name. */

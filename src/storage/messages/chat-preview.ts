@@ -317,9 +317,14 @@ const hiddenRule =
  * Whether the message consists only of attachments that were all deleted, or the person who left has come
  * back.
  */
-async function isRevoked(db: ChatTables, message: MessageView): Promise<boolean> {
-  const { content, fileRefs } = message
-  if (EXIT_TYPES.has(message.type)) return hasReturned(db, message)
+const isRevoked = async (db: ChatTables, message: MessageView): Promise<boolean> =>
+  EXIT_TYPES.has(message.type) ? hasReturned(db, message) : hasOnlyDeletedFiles(db, message)
+
+/** Whether the message consists only of attachments that were all deleted. The timeline then hides it. */
+export async function hasOnlyDeletedFiles(
+  db: Pick<ChatTables, 'fileMetadata'>,
+  { content, fileRefs }: MessageView,
+): Promise<boolean> {
   if (!fileRefs?.length || content?.trim()) return false
   // Usually the first file decides, and a message can name thousands.
   for (const id of fileRefs) if (!(await db.fileMetadata.get(id))?.isDeleted) return false

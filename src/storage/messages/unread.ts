@@ -2,6 +2,7 @@ import { Dexie } from 'dexie'
 import { CALL_ABANDONED_AFTER_MS, callEndedBy, RING_EXPIRY_MS } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
+import { hasOnlyDeletedFiles } from './chat-preview'
 import { getReadCursor, readCursorId } from './read-cursors'
 import { latestOrderKey } from './relay-clock'
 import { rowOrderKey } from '../db/row-rules'
@@ -70,11 +71,14 @@ class UnreadCounts {
   private readonly known = new Map<string, Unread>()
   /** Ids of changed messages that must be read again. */
   private readonly changed = new Set<string>()
+  /** Ids of changed files. Their messages must be read again, because a deleted file may have been all they had. */
+  private readonly changedFiles = new Set<string>()
   private turn: Promise<unknown> = Promise.resolve()
   private running = 0
 
   constructor(private readonly db: ChatTables) {
-    watchTable('messagesView', (ids) => this.noteMessages(ids))
+    watchTable('messagesView', (ids) => this.noteChanges(this.changed, ids))
+    watchTable('fileMetadata', (ids) => this.noteChanges(this.changedFiles, ids))
     watchTable('readCursors', (ids) => this.noteMarks(ids))
   }
 
@@ -95,10 +99,10 @@ class UnreadCounts {
     }
   }
 
-  private noteMessages(ids: readonly string[] | undefined): void {
+  private noteChanges(changed: Set<string>, ids: readonly string[] | undefined): void {
     if (!this.known.size) return
-    for (const id of ids ?? []) this.changed.add(id)
-    if (!ids || this.changed.size > CHANGES_LIMIT) this.forget()
+    for (const id of ids ?? []) changed.add(id)
+    if (!ids || changed.size > CHANGES_LIMIT) this.forget()
   }
 
   private noteMarks(ids: readonly string[] | undefined): void {
@@ -109,6 +113,7 @@ class UnreadCounts {
   private forget(): void {
     this.known.clear()
     this.changed.clear()
+    this.changedFiles.clear()
   }
 
   private async countNow(reader: Reader): Promise<UnreadCount> {
@@ -133,13 +138,27 @@ class UnreadCounts {
   }
 
   private async readChanges(): Promise<void> {
-    const ids = [...this.changed]
+    const { messagesView } = this.db
+    const [messages, files] = [[...this.changed], [...this.changedFiles]]
     this.changed.clear()
+    this.changedFiles.clear()
+    if (files.length)
+      messages.push(...(await messagesView.where('fileRefs').anyOf(files).primaryKeys()))
+    const ids = [...new Set(messages)]
     if (!ids.length) return
-    const rows = await this.db.messagesView.bulkGet(ids)
+    const rows = await withoutRevoked(this.db, await messagesView.bulkGet(ids))
     for (const unread of this.known.values()) ids.forEach((id, at) => unread.take(id, rows[at]))
   }
 }
+
+/** Replaces the messages by undefined that the timeline hides, because all their files were deleted. */
+const withoutRevoked = (
+  db: ChatTables,
+  rows: readonly (MessageView | undefined)[],
+): Promise<(MessageView | undefined)[]> =>
+  Promise.all(
+    rows.map(async (row) => (row && (await hasOnlyDeletedFiles(db, row)) ? undefined : row)),
+  )
 
 // Cached per instance. Other instances of the same database are notified of the same changes.
 const countsOf = new WeakMap<ChatTables, UnreadCounts>()
@@ -199,7 +218,7 @@ class Unread {
         .toArray(),
       table.bulkGet([...callIds, ...this.late]),
     ])
-    for (const row of found.flat()) if (row) this.take(row.id, row)
+    for (const row of await withoutRevoked(db, found.flat())) if (row) this.take(row.id, row)
   }
 
   /** Re-evaluates a message. `row` is undefined if it was deleted. */
