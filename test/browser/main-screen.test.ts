@@ -548,6 +548,21 @@ it('blames no server while none can be reached', async () => {
   await expect.element(seen('pool-notice')).toHaveTextContent('Pool server is offline')
 })
 
+it('holds nobody responsible for what is missing in a chat while no server can be reached', async () => {
+  const { contract } = stores
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  contract.push('chats', [row(TEA, 'Tea', { assemblyMissing: 'genesis' })])
+  contract.push('connection', { online: false, relays: [] })
+  await open(`/?chatId=${TEA}`, 1280)
+  const banner = seen('assembly-banner')
+  await expect.poll(() => stores.contract.watched('route')).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await expect.element(banner).toHaveTextContent(/^Chat is not assembled yet$/)
+  contract.push('connection', { online: true, relays: [] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  await expect.element(banner).toHaveTextContent('ask for a new link')
+})
+
 it('opens the create-chat dialog on Ctrl+K', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()

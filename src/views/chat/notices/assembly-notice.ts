@@ -8,7 +8,7 @@ export const KEY_HELP_MS = 40_000
 export interface AssemblyFacts {
   /** What has not arrived yet, if anything: "genesis", "creator_join", "messages" or earlier "history". */
   missing: string | undefined
-  /** How long the chat has been on screen without it, while no history was being applied. */
+  /** How long the chat has been on screen without it, while connected and with no history being applied. */
   waitedMs: number
   /** How long the chat has been on screen in all. */
   shownMs?: number
