@@ -101,6 +101,19 @@ describe('reading an invite link', () => {
     expect(flow.canJoin.value).toBe(true)
   })
 
+  it('selects the identity that a personal invite is for, until the user selects another', async () => {
+    const vera = { ...boris, id: 'vera', did: 'did:vera' }
+    setOwnIdentities([boris, vera])
+    calls.describeInvite.mockResolvedValue(answered({ ...invite, personal: true }))
+    await flow.selectAvatar(boris)
+    await flow.startFlow(`${LINK}&pf=did:vera`)
+    expect(calls.describeInvite).toHaveBeenLastCalledWith(
+      expect.objectContaining({ asAvatarDid: 'did:vera' }),
+    )
+    await flow.selectAvatar(boris)
+    expect(flow.state.value.selectedAvatar).toBe(boris)
+  })
+
   it('reads a personal invite once the user has entered the password of the keys', async () => {
     askForPassword.value = async () => {}
     unlockAnswered.set(true)

@@ -83,9 +83,13 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
   async function startFlow(link: string): Promise<void> {
     console.log('[InviteContext] An invite:', redactLink(link))
     const { inviteUrl, selectedAvatar } = state.value
-    // Clear the previous invite's details so that they don't show on this one's card.
-    if (link !== inviteUrl) state.value = { ...INITIAL, selectedAvatar, inviteUrl: link }
     const read = queryOf(link)
+    if (link !== inviteUrl) {
+      // A personal invite may be for another of the user's identities.
+      const recipient = ownIdentities().find(({ did }) => did === read('pf'))
+      // Clear the previous invite's details so that they don't show on this one's card.
+      state.value = { ...INITIAL, selectedAvatar: recipient ?? selectedAvatar, inviteUrl: link }
+    }
     change({ linkChatName: read('name'), linkInviter: read('by'), error: null })
     if (!['enc', 'key', 'pkey', 'code'].some(read)) {
       turn++
