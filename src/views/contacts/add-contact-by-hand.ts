@@ -1,7 +1,8 @@
-import { currentIdentity } from '@/account/current-user'
+import { currentIdentity, ownIdentities } from '@/account/current-user'
 import { translate as t } from '@/locales'
 import { failureWords } from '@/locales/refusal-words'
 import { ContactKeyError, getContactsService } from '@/contacts/contacts-service'
+import { generateDID } from '@/keys/crypto/did-crypto'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { parseContactCardText } from './parse-contact-card'
@@ -15,6 +16,7 @@ const REFUSALS = new Map([
   ['several_dids', 'contacts.error_card_several'],
   ['key_invalid', 'contacts.error_key_invalid'],
   ['did_mismatch', 'contacts.error_did_mismatch'],
+  ['own_card', 'contacts.error_own_card'],
 ])
 
 /** Asks for a business card or a public key, and adds its owner to the address book. */
@@ -77,6 +79,8 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
 
   const { coldPublicKey } = card
   const expectedDid = card.did ?? typedDid
+  const did = await generateDID(coldPublicKey).catch(() => undefined)
+  if (ownIdentities().some((own) => own.did === did)) return wordsFor('own_card')
   const typedName = inNameField?.ok ? '' : field('name')
   const nickname = field('nickname')
   try {
