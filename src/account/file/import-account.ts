@@ -12,6 +12,8 @@ export interface AccountImportDeps extends AccountPlanDeps {
   avatarKeys: Pick<AvatarKeyCache, 'loadFromDB'>
   /** Stores the account's own records. Only account files have any. */
   restoreRecords?: CollectionIntake['restore']
+  /** Returns the chats that the user has blocked. An older file would bring them back. */
+  blockedChats?: () => Promise<ReadonlySet<string>>
 }
 
 /** Merges an opened account file into this device. Needs no network. */
@@ -21,7 +23,9 @@ export async function importAccount(
   localUserId: string,
 ): Promise<CommittedImport> {
   const { db, avatarKeys, chatKeys } = deps
-  const plan = await planAccountImport(deps, file, localUserId)
+  const blocked = await deps.blockedChats?.()
+  const chats = file.chats.filter(({ chatId }) => !blocked?.has(chatId))
+  const plan = await planAccountImport(deps, { ...file, chats }, localUserId)
   const committed = await commitAccountPlan(db, plan, deps.restoreRecords)
   await avatarKeys.loadFromDB(
     db,

@@ -72,6 +72,18 @@ it('keeps contacts, blocks, pins and settings when an older account file is merg
   })
 })
 
+it('does not bring back a blocked chat when an older account file is merged', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { db } = phone.client
+  const [chat, blocked] = [await phone.client.create(), await phone.client.create()]
+  const file = await phone.exportFile()
+  await phone.command('block.add', { chat: blocked })
+  await db.chats.delete(chat)
+  await phone.importFile(file)
+  expect(await db.chats.get(chat)).toBeDefined()
+  expect(await db.chats.get(blocked)).toBeUndefined()
+})
+
 it('restores contacts, blocks, folders and settings from an account file if no other device is left', async () => {
   const phone = await AccountDevice.named('phone', await testRelay())
   await phone.contacts.addToContacts(user(phone), BORIS)

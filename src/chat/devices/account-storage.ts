@@ -33,6 +33,9 @@ import { syncChatDeps, vaultDeps } from './storage-deps'
  */
 const SETTINGS_WAIT_MS = 60_000
 
+const chatsOf = (keys: Iterable<string>): string[] =>
+  Array.from(keys).flatMap((key) => chatOfBlockKey(key) ?? [])
+
 /** The account's storage: its storage chat, the collections in it, and the sync switch. */
 export class AccountStorage implements AccountPort {
   readonly #switch = new AccountSyncSwitch()
@@ -174,12 +177,15 @@ export class AccountStorage implements AccountPort {
   droppedChats = async ({ did: owner }: Pick<Identity, 'did'>): Promise<ReadonlySet<string>> => {
     const chat = this.#syncChatId
     if (!chat) return new Set()
-    const [removed, blocked] = await Promise.all([
-      this.removals({ chat, owner, name: CHATS_COLLECTION }),
-      this.values({ chat, owner, name: BLOCKED }),
-    ])
-    const keys = [...removed.keys(), ...blocked.map(({ key }) => key)]
-    return new Set(keys.flatMap((key) => chatOfBlockKey(key) ?? []))
+    const removed = await this.removals({ chat, owner, name: CHATS_COLLECTION })
+    return new Set([...chatsOf(removed.keys()), ...(await this.blockedChats({ did: owner }))])
+  }
+
+  /** Returns the chats that the identity has blocked. */
+  blockedChats = async ({ did: owner }: Pick<Identity, 'did'>): Promise<ReadonlySet<string>> => {
+    const chat = this.#syncChatId
+    const blocked = chat ? await this.values({ chat, owner, name: BLOCKED }) : []
+    return new Set(chatsOf(blocked.map(({ key }) => key)))
   }
 
   async #readUser(): Promise<void> {

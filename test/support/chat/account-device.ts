@@ -172,7 +172,9 @@ export class AccountDevice {
     const { db, service } = this.client
     const { id } = await ensureLocalUser(db)
     const restoreRecords = service.collections.intake.restore
-    await importAccount({ db, chatOfInvite: String, restoreRecords, ...service.keys }, file, id)
+    const blockedChats = () => this.account.blockedChats(this.client.avatar)
+    const deps = { db, chatOfInvite: String, restoreRecords, blockedChats, ...service.keys }
+    await importAccount(deps, file, id)
   }
 
   async #start(): Promise<this> {

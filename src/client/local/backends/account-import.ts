@@ -31,7 +31,7 @@ const NETWORK_WAIT_MS = 3000
 
 interface AccountImportBackend {
   chats: ChatService
-  account: Pick<AccountStorage, 'vault'>
+  account: Pick<AccountStorage, 'blockedChats' | 'vault'>
 }
 
 /**
@@ -56,7 +56,9 @@ export async function importAccountLocally(
     const chatOfInvite = (link: string) => inviteIn(link).chatId
     const { keyStore, chatKeys, avatarKeys } = keys
     const restoreRecords = collections.intake.restore
-    const deps = { db, keyStore, chatKeys, avatarKeys, chatOfInvite, restoreRecords }
+    const blockedChats = () => backend.account.blockedChats({ did: currentIdentity()?.did ?? '' })
+    const restoring = { chatOfInvite, restoreRecords, blockedChats }
+    const deps = { db, keyStore, chatKeys, avatarKeys, ...restoring }
     const known = new Set(await db.chats.toCollection().primaryKeys())
     const committed = await importAccount(deps, file, localUser()?.id ?? 'default')
     const { importedAvatars, primary, errors } = committed
