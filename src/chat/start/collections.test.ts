@@ -300,6 +300,23 @@ test('declarations that arrive together are logged together', async () => {
   expect(await boris.db.rawEvents.bulkGet(flood.map(({ id }) => id))).not.toContain(undefined)
 })
 
+test('renames and deletes a list that was last changed on a device with a fast clock', async () => {
+  const anna = await ChatClient.named('anna')
+  const chat = await anna.create()
+  const lists = new CollectionsClient(
+    new LocalClient(contractDeps(anna.service, () => anna.avatar)),
+  )
+  const list = await lists.create(chat, { kind: 'playlist', title: 'Road', w: 'm' })
+  const ahead = 600_000_000
+  await anna.db.collectionDeclarations.toCollection().modify(({ declaration }) => {
+    declaration.sat! += ahead
+  })
+  await lists.rename(chat, list, 'Train')
+  expect(await lists.lists(chat)).toMatchObject([{ title: 'Train' }])
+  await lists.deleteList(chat, list)
+  expect(await lists.lists(chat)).toEqual([])
+})
+
 test('adds an item to a new list also if the user now speaks in the chat as another identity', async () => {
   const { service, avatar, addIdentity } = await Writer.named('anna')
   const creation = {

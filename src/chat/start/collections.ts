@@ -10,8 +10,8 @@ import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { ACCEPTED } from '../membership/membership-context'
 import { chatRoleAt } from '../rosters/chat-role-at'
-import { publishOwnEnvelope } from '../send/publish'
-import { sealOwnTransport } from '../send/sealing'
+import { applyOwnLogged } from '../send/publish'
+import { buildOwnEnvelope, sealOwnTransport } from '../send/sealing'
 
 /** Creates the collection service of a chat service, and connects it to the rosters and the page. */
 export function createCollections(context: ChatContext): CollectionService {
@@ -28,7 +28,7 @@ export function createCollections(context: ChatContext): CollectionService {
     send(transport) {
       if (wsAdapter.isConnected()) wsAdapter.sendTransportEnvelopeNoAck(transport)
     },
-    publishDeclaration: (event, chatId) => publishDeclaration(context, event, chatId),
+    publishDeclaration: (...declaration) => publishDeclaration(context, ...declaration),
     declarationsApplied: (ids) => db.markEventsMaterialized(ids),
     announceAgain: (chatId) =>
       void context.syncCoordinator
@@ -56,10 +56,12 @@ async function publishDeclaration(
   context: ChatContext,
   declaration: ProtocolEvent,
   chatId: string,
+  ts: number,
 ) {
-  await publishOwnEnvelope(context, declaration, chatId, undefined, async ({ transport, sent }) => {
-    const { id, ts } = transport
-    const bound = bindEnvelope({ ...sent }, { chatId, id, ts })
+  const own = await buildOwnEnvelope(context, declaration, chatId, undefined, ts)
+  await applyOwnLogged(context, own, async () => {
+    const { id } = own.transport
+    const bound = bindEnvelope({ ...own.sent }, { chatId, id, ts })
     await context.collections.intake.receiveDeclaration(chatId, id, bound)
     return ACCEPTED
   })

@@ -26,8 +26,8 @@ export interface CollectionServiceDeps {
   seal(event: ProtocolEvent, chatId: string, id: string, ts: number): Promise<TransportEnvelope>
   /** Sends without an acknowledgement. What is lost reaches the members through state sync. */
   send(transport: TransportEnvelope): void
-  /** Logs and queues our declaration, and passes it to `receiveDeclaration`. */
-  publishDeclaration(event: ProtocolEvent, chatId: string): Promise<void>
+  /** Logs and queues our declaration of this time (µs), and passes it to `receiveDeclaration`. */
+  publishDeclaration(event: ProtocolEvent, chatId: string, ts: number): Promise<void>
   /** Marks logged declarations as applied. */
   declarationsApplied: (ids: string[]) => Promise<void>
   /** Starts a new state exchange with the chat's members. */

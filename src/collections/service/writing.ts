@@ -11,7 +11,7 @@ import { bindEnvelope } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
 import { checkDeclaration, writeVerdict } from '../rules/fold'
 import { isCollectionName } from '../rules/kinds'
-import { bindingTimeFor } from '../rules/records'
+import { bindingTimeFor, DAY_MICROS } from '../rules/records'
 import { applyRecords, judgeRecord } from './apply-records'
 import type { CollectionPlace, CollectionServiceDeps } from './deps'
 import { changeCollections, readFold, recordsOfKey } from './tables'
@@ -91,14 +91,18 @@ export async function declare(
   const sender = (await deps.ownDid(chatId, fields.owner)) || refuse('no_identity')
   const { name: c, description: d, del } = fields
   const owner = fields.owner || sender
-  const { levelAt } = await deps.roleAt(chatId)
-  const { ts: sat, seatTs } = ownTime(deps, chatId)
-  const fault = checkDeclaration({ sender, o: owner, c, sat, seatTs, d, del }, levelAt)
+  const roles = await deps.roleAt(chatId)
+  const { ts: now, seatTs } = ownTime(deps, chatId)
+  // The later declaration wins, and the last one may come from a device whose clock is ahead of ours. Members ignore
+  // what an admin dates more than a day ahead.
+  const fold = await readFold(deps.db, { chatId, owner, name: c }, roles, now)
+  const sat = bindingTimeFor(now, fold.declaredAt(now + DAY_MICROS))
+  const fault = checkDeclaration({ sender, o: owner, c, sat, seatTs, d, del }, roles.levelAt)
   if (fault) refuse(fault)
   const event = buildDeclarationEvent(sender, { ...fields, owner })
   if (!(await deps.mayPublish(chatId, event))) refuse('not_allowed')
   // The database cannot store a reactive proxy, which the description may be.
-  await deps.publishDeclaration(plainCopy(event), chatId)
+  await deps.publishDeclaration(plainCopy(event), chatId, sat)
 }
 
 function ownTime(deps: CollectionServiceDeps, chatId: string): { ts: number; seatTs: number } {
