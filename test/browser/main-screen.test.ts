@@ -240,11 +240,13 @@ it.each([true, false])(
   async (mayWrite) => {
     const { did, name } = currentIdentity()!
     const list = { chat: TEA, owner: { id: did, name }, name: 'x.pl.saturday' }
-    const shown = { chatTitle: 'Tea', title: 'Saturday', tracks: 0, updatedAt: 1, mayWrite }
+    const shown = { chatTitle: 'Anna', title: 'Saturday', tracks: 0, updatedAt: 1, mayWrite }
     stores.contract.push('playlists', { playlists: [{ ...list, ...shown }] })
     stores.contract.push('collection', { ...list, chatId: TEA, owner: did, values: [] })
     await open('/', 1200)
     await seen('filter-playlists').click()
+    // As in the chat list, whatever name the chat is stored under.
+    await expect.element(seen('playlist-meta-x.pl.saturday')).toHaveTextContent('Tea · 0 tracks')
     await seen('playlist-name-x.pl.saturday').click()
     await expect.element(seen('playlist-view-empty')).toBeVisible()
     expect(seen('playlist-view-rename').query() !== null).toBe(mayWrite)

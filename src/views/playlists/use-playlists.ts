@@ -1,18 +1,26 @@
 import { createSharedComposable } from '@vueuse/core'
-import { onScopeDispose, readonly, shallowRef } from 'vue'
+import { computed, onScopeDispose, readonly, shallowRef } from 'vue'
 import type { PlaylistEntry } from '@/client/contract/types'
 import { useChatStore } from '@/stores/chat'
 
 /** All playlists of the user's chats. All users of this composable share one watch. */
 export const usePlaylists = createSharedComposable(() => {
-  const playlists = shallowRef<readonly PlaylistEntry[]>([])
+  const store = useChatStore()
+  const stored = shallowRef<readonly PlaylistEntry[]>([])
   const loaded = shallowRef(false)
+  /** A direct chat is stored under the name that its creator gave it, which may be the user's own. */
+  const playlists = computed(() =>
+    stored.value.map((playlist) => {
+      const chatTitle = store.rowOf(playlist.chat)?.title || playlist.chatTitle
+      return chatTitle === playlist.chatTitle ? playlist : { ...playlist, chatTitle }
+    }),
+  )
   try {
-    const stop = useChatStore().facade.watch(
+    const stop = store.facade.watch(
       'playlists',
       {},
       (value) => {
-        playlists.value = value.playlists
+        stored.value = value.playlists
         loaded.value = true
       },
       { origin: 'auto' },
@@ -21,5 +29,5 @@ export const usePlaylists = createSharedComposable(() => {
   } catch (error) {
     console.warn('[Playlists] The playlists cannot be watched:', error)
   }
-  return { playlists: readonly(playlists), loaded: readonly(loaded) }
+  return { playlists, loaded: readonly(loaded) }
 })
