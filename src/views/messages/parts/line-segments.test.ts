@@ -96,6 +96,21 @@ it('says that somebody is no longer a co-author only if the creator has decided 
   expect(lines).toEqual(['is no longer a co-author', 'was invited'])
 })
 
+it('says that somebody was invited also if the clock of who did so is fast', () => {
+  const { membershipCache } = screenState()
+  const joinedAt = new Date()
+  membershipCache.getOrCreate('tea').addMember({ did, joinedAt })
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const technicalData: MessageRow['technicalData'] = {
+    avatarDid: did,
+    avatarName: 'Work',
+    role: 'member',
+  }
+  const createdAt = new Date(joinedAt.getTime() + 2000)
+  const row = { type: 'invite', chatId: 'tea', createdAt, clockOffset: 2_000_000, technicalData }
+  expect(read(systemLineSegments(row as MessageRow, 'Anna', t))).toMatch('was invited')
+})
+
 it('never names a blocked person', () => {
   const { contract } = fakeStores()
   useBlockedList()

@@ -2,6 +2,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { ownIdentities } from '@/account/current-user'
 import { asString } from '@/base/values'
 import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
+import { sentAtOf } from '@/storage/messages/order'
 import { isPersonBlocked, useBlockedPersonName } from '@/stores/blocked-list'
 import { screenState } from '@/stores/screen-state'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
@@ -32,10 +33,11 @@ export function joinLineSegments(people: readonly JoinedPerson[], t: Translate):
 
 /** Builds the line for a system message, such as a leave or a key rotation. */
 export function systemLineSegments(
-  { chatId, type, content, createdAt, senderAvatarId, technicalData: facts }: MessageRow,
+  message: MessageRow,
   senderName: string,
   t: Translate,
 ): LineSegments {
+  const { chatId, type, content, senderAvatarId, technicalData: facts } = message
   const sender = { name: senderName }
   const nameOf = (did = '', inEvent = '') => {
     if (isPersonBlocked(did)) return blockedName(did)
@@ -83,7 +85,9 @@ export function systemLineSegments(
       // Anybody can send such an event, but only the creator's changes a role.
       const mayRevoke = membershipCache.resolveMember(chatId, senderAvatarId)?.isCreator !== false
       const isRevoked =
-        mayRevoke && role !== undefined && (!avatarName || Number(joinedAt) < Number(createdAt))
+        mayRevoke &&
+        role !== undefined &&
+        (!avatarName || Number(joinedAt) < Number(sentAtOf(message)))
       return [{ name }, ` ${t(`chat.system.${isRevoked ? 'ceased_coauthor' : 'was_invited'}`)}`]
     }
     case 'key_rotation': {
