@@ -195,6 +195,18 @@ it('edits the last own message on ArrowUp, and keeps the typed text if the edit 
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
 })
 
+it('keeps a rejected edit as a draft if the user has begun a reply meanwhile', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  contract.refuse('message.edit', 'denied', 1)
+  contract.delay('message.edit', 100)
+  composer.listEvents('tea')['request-edit']('m1', 'Tea')
+  await field.fill('Tea and cake')
+  await userEvent.keyboard('{Enter}')
+  composer.listEvents('tea').reply(message('m2', 'boris', 'Yes'))
+  await expect.element(field).toHaveValue('Tea and cake')
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('Yes')
+})
+
 it('keeps an edit on disk until it has been accepted', async () => {
   const kept = () => ComposerDrafts.textsInFlight('tea')
   const keptMeanwhile = vi.fn<() => readonly string[]>(kept)

@@ -89,12 +89,10 @@ export function useComposer(
     return composerDisabledReason(facts, t)
   })
 
-  /**
-   * Restores a failed reply or edit, unless the user has since started another one in that chat.
-   */
-  function restoreIfIdle(chat: string, restore: () => void): void {
+  /** Whether a failed reply or edit can be restored: the user may have started another one since. */
+  function isIdle(chat: string): boolean {
     const { replyTo, editing } = drafts.entry(chat)
-    if (!replyTo && !editing) restore()
+    return !replyTo && !editing
   }
 
   async function send(text: string, format?: MessageFormat): Promise<SendResult> {
@@ -113,7 +111,7 @@ export function useComposer(
         (row) => row.ts >= since && row.content === text && isOwn(row),
       )
     if (answer.ok || (answer.code === 'timeout' && isShown())) return { ok: true }
-    restoreIfIdle(chat, () => drafts.setReplyTo(chat, reply))
+    if (isIdle(chat)) drafts.setReplyTo(chat, reply)
     void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
     const { ok, code, message } = answer
     return { ok, code, message }
@@ -180,10 +178,10 @@ export function useComposer(
   async function submitEdit(messageId: string, text: string, format?: MessageFormat) {
     const chat = targetChat()
     const { original } = drafts.editing(chat) ?? {}
-    const reopen = (): void =>
-      restoreIfIdle(chat, () =>
-        drafts.setEditing(chat, { messageId, text, original: original ?? '' }),
-      )
+    const reopen = (): void => {
+      if (isIdle(chat)) drafts.setEditing(chat, { messageId, text, original: original ?? '' })
+      else if (text) putBack(chat, text)
+    }
     drafts.setEditing(chat, null)
     if (text === original?.trim()) return
 
