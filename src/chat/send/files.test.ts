@@ -99,6 +99,18 @@ test.each([
   }
 })
 
+test('a batch has ended once its message is stored, although it is not sent yet', async () => {
+  const { anna, chat } = await twoMembers()
+  const { sendingRows, state } = anna.service
+  const phases = new Promise((resolve) =>
+    state.eventStore.on('MESSAGE_CREATED', () =>
+      queueMicrotask(() => resolve(sendingRows.rows(chat).map(({ phase }) => phase))),
+    ),
+  )
+  await send(anna, { chat, attachments: [attachment(randomFile(10))] })
+  expect(await phases).toEqual(['done'])
+})
+
 test('the messages of two batches keep their order, although the second is ready first', async () => {
   const { anna, boris, chat } = await twoMembers()
   const batch = (text: string, sizes: number[]) =>

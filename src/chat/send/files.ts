@@ -78,7 +78,8 @@ export async function acceptFileSend(
   const endBatch = context.sendingRows.deferEnd(ids.at(-1) ?? '')
   const batches = lastBatches(context)
   const earlier = batches.get(chatId)
-  batches.set(chatId, runFileSend(context, service, request, entries, earlier).finally(endBatch))
+  const sending = runFileSend(context, service, request, entries, { earlier, endBatch })
+  batches.set(chatId, sending.finally(endBatch))
   return ids
 }
 
@@ -87,7 +88,7 @@ async function runFileSend(
   service: FileService,
   request: FileSendRequest,
   entries: readonly BatchEntry[],
-  earlier: Promise<void> | undefined,
+  { earlier, endBatch }: { earlier: Promise<void> | undefined; endBatch: () => void },
 ): Promise<void> {
   const { chatId, text = '', format, voice } = request
   await whenKeysOpen(context, chatId)
@@ -107,7 +108,9 @@ async function runFileSend(
     const { mayPost } = await readOwnStanding(context, chatId, speaker?.did)
     if (!mayPost) throw new Error('The user may no longer write in the chat')
     const type = voice ? 'voice' : 'text'
-    await sendMessageWithFiles(context, text, fileIds, chatId, { type, format })
+    // If the page is closed from then on, the next one must not say that the files were not sent.
+    const onStored = endBatch
+    await sendMessageWithFiles(context, text, fileIds, chatId, { type, format, onStored })
   } catch (error) {
     for (const { id } of sent) context.sendingRows.fail(id, errorMessageOf(error) ?? String(error))
     console.error('[ChatService] Сообщение с вложениями не ушло:', error)

@@ -26,18 +26,25 @@ export async function sendMessage(
   return message.id
 }
 
+/** Calls `onStored` as soon as the message is certain to be sent, if need be by the next page. */
 export async function sendMessageWithFiles(
   context: ChatContext,
   text: string,
   fileIds: readonly string[],
   chatId: string,
-  { type = 'text', format }: { type?: string; format?: MessageFormat | undefined } = {},
+  {
+    type = 'text',
+    format,
+    onStored,
+  }: { type?: string; format?: MessageFormat | undefined; onStored?: () => void } = {},
 ): Promise<string> {
   await requireChatEncryptionMode(context, chatId)
   const files = fileIds.length ? { fileRefs: [...fileIds] } : {}
   const said = { type, content: text, ...omitNullish({ format }), ...files }
   const message = newOutgoingMessage(context, chatId, said)
-  await sendOwnMessage(context, message)
+  const sending = sendOwnMessage(context, message)
+  onStored?.()
+  await sending
   return message.id
 }
 
