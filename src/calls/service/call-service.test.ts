@@ -1139,6 +1139,25 @@ describe('a call that is cut off', () => {
     expect([anna!.phase, anna!.openMicrophones]).toEqual(['idle', 0])
   })
 
+  it.each(['anna-phone', 'anna-tablet'])(
+    'stays ended once the user has talked to the others from a new page of %s',
+    async (device) => {
+      await call()
+      room.cut(anna!)
+      while (anna!.phase !== 'reconnecting') await room.pass(1000)
+      const page = room.device('anna', device)
+      await page.service.call('chat')
+      await room.pass(1000)
+      expect(page.hears).toEqual(['boris'])
+      room.offline.clear()
+      await room.pass(10_000)
+      expect(anna!.phase).toBe('elsewhere')
+      await page.service.leaveCall()
+      await room.pass(60_000)
+      expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+    },
+  )
+
   it('is redialled only once the history could tell that the other has hung up', async () => {
     const cid = await cutOff()
     anna!.service.stopReconnecting()

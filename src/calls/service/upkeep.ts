@@ -117,10 +117,13 @@ function redial(state: CallState, now: number): void {
   // A call between the user's own devices has no peers.
   const areAllRemoved =
     peers.length > 0 && peers.every((peer) => deps.isSeated(chatId, peer) === false)
-  if ((now > until || areAllRemoved) && !isRedialling) {
+  const call = observed.get(chatId)
+  // The user goes on from another tab or device. Once they hang up there, nothing is to be restored.
+  const isContinued = call?.own !== undefined
+  if (isContinued && call.cid === interrupted.cid) state.giveUpInterrupted()
+  else if ((isContinued || now > until || areAllRemoved) && !isRedialling)
     finishInterruptedCall(state)
-    return state.notify()
-  }
+  if (!state.interrupted) return state.notify()
   // Do not dial while something rings, or while the user talks elsewhere. The calls that others hold in
   // other chats may last for hours.
   const isOccupied = [...observed.values()].some(
