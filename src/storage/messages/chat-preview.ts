@@ -1,4 +1,4 @@
-import { callState, type CallRecord, isDeclineFor } from '@/protocol/events/calls'
+import { callState, type CallRecord, callWasConnected, isDeclineFor } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import { seatsOf } from '../user/identities'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
@@ -254,14 +254,16 @@ async function wasAnswered(
   db: ChatTables,
   avatars: LocalAvatars,
   end: MessageView,
-  { cid, participants: callers }: CallRecord,
+  call: CallRecord,
 ): Promise<boolean> {
+  const { cid, participants: callers } = call
   const ownDids = new Set(Array.from(avatars.values(), ({ did }) => did))
   const isUser = (did: string) => ownDids.has(did)
   const rows = await getMessagesBefore(db, end.chatId, rowOrderKey(end), MISSED_CALL_ROWS)
-  return rows.some(({ call }) => {
-    if (call?.cid !== cid) return false
-    const { rejectedBy, participants } = call
+  const events = rows.flatMap((row) => (row.call?.cid === cid ? row.call : []))
+  // In a chat of their own, a person calls from one device to another.
+  if (callWasConnected({ ...call, spots: events.flatMap(({ spots = [] }) => spots) })) return true
+  return events.some(({ rejectedBy, participants }) => {
     if (rejectedBy?.length) return isDeclineFor(isUser, { callers, rejectedBy })
     return participants.some((did) => !callers.includes(did))
   })

@@ -517,6 +517,24 @@ describe('the chat preview', () => {
     }
   })
 
+  test.each([
+    ['talked to each other', 9, undefined],
+    ['waited for others', 0, true],
+  ])(
+    'tells whether a call was missed in which one person’s devices %s',
+    async (_, length, missed) => {
+      const enter = (id: string, ts: number) =>
+        message(id, ts, { ...entry, call: { ...call, ...parts, spots: [id] } })
+      const end = { type: 'call', call: { ...ended.call, durationSec: length } }
+      const rows = [enter(`${ANNA}#phone`, 1), enter(`${ANNA}#laptop`, 2), message('end', 3, end)]
+      await persistMessages(
+        db,
+        rows.map((each) => ({ message: each })),
+      )
+      expect((await db.chats.get(CHAT))?.lastMessage?.call?.missed).toBe(missed)
+    },
+  )
+
   test('does not show a call again whose end is logged late', async () => {
     const late = { ...ended, orderKey: message('', 2).ts + 500 }
     await persistMessages(db, [
