@@ -7,13 +7,17 @@ export const QUICK_EVENTS = 8
 
 /**
  * Keeps the first events, up to a message that was edited or deleted: until the change arrived, the
- * requester would read it as it was before.
+ * requester would read it as it was before. A newcomer gets only those about membership, which all else is
+ * checked against. The newest messages follow first, and the oldest would seem to be the ones right before them.
  */
 export async function beginningOf(
   { storage }: SyncContext,
   response: ChunkResponse,
+  isNewcomer: boolean,
 ): Promise<ChunkResponse & { events: SyncEvent[] }> {
-  const first = response.events?.slice(0, QUICK_EVENTS) ?? []
+  const { events = [] } = response
+  const eligible = isNewcomer ? events.filter(({ st }) => st === 'membership') : events
+  const first = eligible.slice(0, QUICK_EVENTS)
   const changed = await storage.getChangedMessages(first.map(({ id }) => id))
   const end = first.findIndex(({ id }) => changed.has(id))
   const beginning = { ...response, events: end < 0 ? first : first.slice(0, end) }
@@ -26,14 +30,15 @@ export async function sendQuickly(
   context: SyncContext,
   chatId: string,
   response: ChunkResponse,
+  isNewcomer: boolean,
 ): Promise<void> {
   const { events = [], chunks, dd } = response
   if (chunks.length || dd || events.length <= 4 * QUICK_EVENTS)
     return send(context, chatId, response)
-  const beginning = await beginningOf(context, response)
-  const { length } = beginning.events
-  if (length) await send(context, chatId, beginning)
-  await send(context, chatId, { ...response, events: events.slice(length) })
+  const beginning = await beginningOf(context, response, isNewcomer)
+  if (beginning.events.length) await send(context, chatId, beginning)
+  const sent = new Set(beginning.events)
+  await send(context, chatId, { ...response, events: events.filter((each) => !sent.has(each)) })
 }
 
 export async function refuse(

@@ -9,7 +9,12 @@ import {
 import type { SeatRow } from '@/storage/schema'
 import { idSetDigest } from '../chunks/chunks'
 import { DAY_COUNT_CHECK_INTERVAL_MS, buildDrillDown, loadDayDigests } from '../chunks/day-digests'
-import type { ChunkRequest, ChunkResponse, SyncFrame } from '../wire/frames'
+import {
+  type ChunkRequest,
+  type ChunkResponse,
+  NOTHING_RECEIVED,
+  type SyncFrame,
+} from '../wire/frames'
 import { findChunkError } from '../wire/wire-chunks'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -214,11 +219,23 @@ describe('responding to a request', () => {
     await anna.log(...events)
     const lengths = async (since: number) =>
       (await ask({ since })).map((answer) => answer.events?.length)
-    expect(await lengths(1)).toEqual([8, 32])
+    expect(await lengths(2)).toEqual([8, 32])
     anna.storage.changedMessages.add('m00003')
-    expect(await lengths(2)).toEqual([3, 37])
+    expect(await lengths(3)).toEqual([3, 37])
     anna.storage.changedMessages.add('m00000')
-    expect(await lengths(3)).toEqual([40])
+    expect(await lengths(4)).toEqual([40])
+  })
+
+  it('sends a newcomer the members ahead, and no old message before the newest', async () => {
+    const member = (id: string, at: string, et: string) => event(id, at, { st: 'membership', et })
+    await anna.log(
+      member('genesis', '2024-05-01T09:00:00Z', 'G'),
+      ...messageEvents(40, '2024-05-01T10:00:00Z'),
+      member('closing', '2024-05-01T12:00:00Z', 'AC'),
+    )
+    const [ahead, rest] = await ask({ since: NOTHING_RECEIVED })
+    expect(ahead!.events?.map(({ id }) => id)).toEqual(['genesis', 'closing'])
+    expect(rest!.events).toHaveLength(40)
   })
 
   it('answers a repeated request twice, then pauses and says so once', async () => {

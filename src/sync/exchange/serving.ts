@@ -170,6 +170,7 @@ async function answerRequest(
     .get(chatId)
     ?.get(peerKey(chatId, request.S, request.D))?.isOlderClient
   const isReturning = since !== undefined && !need.length && !conf.length && !isOlderClient
+  const isNewcomer = isReturning && since <= NOTHING_RECEIVED
   const counts = new Map(requested.map(({ id, count }) => [id, count]))
   // If the member lacks more events than fit into a response, we send only the first few. Do not read
   // the others.
@@ -179,7 +180,6 @@ async function answerRequest(
   const answer = await gather(context, chatId, request, counts, limit)
   const isTooLong = isReturning && answer?.more === true
   if (isReturning) {
-    const isNewcomer = since <= NOTHING_RECEIVED
     const first = isNewcomer ? '' : isTooLong ? dayOf(since) : firstRecentDay()
     const wish = {
       days: await daysChangedSince(context, chatId, since),
@@ -198,8 +198,8 @@ async function answerRequest(
     context.served.add(peerKey(chatId, sender), countResponseEvents(response))
     // The requester gets the other events by the days that we announce.
     return isTooLong
-      ? send(context, chatId, await beginningOf(context, response))
-      : sendQuickly(context, chatId, response)
+      ? send(context, chatId, await beginningOf(context, response, isNewcomer))
+      : sendQuickly(context, chatId, response, isNewcomer)
   }
   // A "nothing" response is cheap and new events may arrive, so it does not count as a repeat.
   serveGuard.forget(key)
