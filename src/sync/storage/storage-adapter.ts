@@ -175,8 +175,14 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
     async lacksLatest(chatId) {
       const { activeUntil, restoredAt = 0 } = (await chats.get(chatId)) ?? {}
       if (!activeUntil || restoredAt < Date.now() - LATEST_PATIENCE_MS) return false
-      const span = { from: new Date(activeUntil - FOUNDING_MS), to: new Date(restoredAt) }
-      return (await eventsIn(span, chatId).limit(1).count()) === 0
+      const from = activeUntil - FOUNDING_MS
+      const logged = eventsIn({ from: new Date(from), to: new Date(restoredAt) }, chatId)
+      if (await logged.limit(1).count()) return false
+      // The log has the senders' own times, and their clocks may be slow.
+      const shown = messagesView
+        .where('[chatId+pos]')
+        .between([chatId, from * 1000], [chatId, restoredAt * 1000])
+      return (await shown.limit(1).count()) === 0
     },
 
     getChatIntroduction: (chatId, did) => db.getIntroductionByDid(chatId, did),
