@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { groupOf } from '@test/support/chat/group'
 import { makeIdentity } from '@test/support/identity'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -103,6 +104,35 @@ it('opens a personal invite for the identity that joins, even if another one is 
     expect(seat).toMatchObject({ coldPublicKey: expect.any(String) })
     expect(await boris.messages(chat)).toMatchObject([{ text: 'Before' }])
   })
+})
+
+it('names somebody whom the user knows as the inviter only if she has signed the link', async () => {
+  const { chat: common, all } = await groupOf(await testRelay(), ['anna', 'boris', 'mallory'])
+  const [anna, boris, mallory] = all
+  const linkOf = async (author: ChatClient) => {
+    const chat = await author.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    const invited = await contractOf(author).command('invite.create', { chat, confirmed: true })
+    return { chat, link: new URL(invited.ok ? invited.value.url : '') }
+  }
+  const inviterIn = async ({ href: link }: URL) => {
+    const described = await contractOf(boris).command('invite.describe', { link })
+    return described.ok ? described.value.inviterDid : described.code
+  }
+  const { link } = await linkOf(anna)
+  expect(await inviterIn(link)).toBe(anna.did)
+  await anna.rotateHotKey()
+  const seatOfAnna = () => boris.db.getIntroductionByDid(common, anna.did)
+  const newKey = await anna.service.keys.hotKeys.publicKey(anna.avatar.id)
+  await until(async () => expect(await seatOfAnna()).toMatchObject({ hotPublicKey: newKey }))
+  expect(await inviterIn(link)).toBe(anna.did)
+
+  const { chat, link: forged } = await linkOf(mallory)
+  forged.searchParams.set('by', anna.did)
+  expect(await inviterIn(forged)).toBeUndefined()
+  const { hotKeys } = mallory.service.keys
+  const token = await hotKeys.signInviteToken(mallory.avatar.id, chat, anna.did)
+  forged.searchParams.set('it', token)
+  expect(await inviterIn(forged)).toBeUndefined()
 })
 
 it('refuses a personal invite without a known key instead of creating an open link', async () => {

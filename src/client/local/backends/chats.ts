@@ -2,6 +2,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import type { CommandParams, InviteDescription } from '../../contract/types'
 import { requireRight } from './require-right'
+import { findInviter } from '@/invites/find-inviter'
 import { inviteCarriesChatKeys } from '@/invites/link'
 import { InviteService } from '@/invites/invite-service'
 
@@ -57,16 +58,16 @@ export function chatCommands(chats: ChatService) {
     }: CommandParams['invite.describe']): Promise<InviteDescription> {
       try {
         const invite = await invites.parseInviteLink(link, password, asAvatarDid)
-        const { chatId, chatName, createdBy: inviterDid } = invite
+        const { chatId, chatName } = invite
         const { chatType, encryptionMode, expiresAt } = invite
+        const inviterDid = await findInviter(chats, invite)
         return {
           personal: invite.personalFor !== undefined,
           needsPassword: false,
           carriesKeys: inviteCarriesChatKeys(invite),
           chatId,
           chatName,
-          inviterDid,
-          ...omitNullish({ chatType, encryptionMode, expiresAt }),
+          ...omitNullish({ inviterDid, chatType, encryptionMode, expiresAt }),
         }
       } catch (error) {
         if (!(error instanceof Error) || error.message !== 'Password required') throw error
