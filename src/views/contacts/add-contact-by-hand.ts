@@ -80,7 +80,7 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
   const { coldPublicKey } = card
   const expectedDid = card.did ?? typedDid
   const did = await generateDID(coldPublicKey).catch(() => undefined)
-  if (ownIdentities().some((own) => own.did === did)) return wordsFor('own_card')
+  if (did && ownIdentities().some((own) => own.did === did)) return wordsFor('own_card')
   const typedName = inNameField?.ok ? '' : field('name')
   const nickname = field('nickname')
   try {
