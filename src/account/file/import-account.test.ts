@@ -4,6 +4,7 @@ import { ChatKeyManager } from '@/keys/epochs/chat-key-manager'
 import { KeyStore } from '@/keys/sealed/key-store'
 import { createLocalColdKeySigner } from '@/keys/identity/local-cold-key'
 import { ChatDatabase } from '@/storage/database'
+import type { CollectionPendingRow } from '@/storage/schema'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import {
   accountFileFixture,
@@ -80,6 +81,24 @@ test('does not take what was read on another screen for read on this one', async
   const chats = [{ ...file.chats[0]!, readMsgId: `${READ_ON_SCREEN}5` }]
   await importHere({ ...whole, chats })
   expect(await db.readCursors.toArray()).toMatchObject([{ lastReadMsgId: '' }])
+})
+
+test('leaves it to the chats which name a restored identity has chosen last', async () => {
+  const recordOf = (key: string): CollectionPendingRow => ({
+    id: key,
+    chatId: syncChatId,
+    owner: anna!.did,
+    name: 'settings',
+    envelope: '{}',
+    record: { id: key, key, ts: 1, seatTs: 1, author: anna!.did, body: {} },
+  })
+  const records = ['avatar:name', 'set:language'].map(recordOf)
+  const restored: string[][] = []
+  const restoreRecords = async (rows: readonly CollectionPendingRow[]) =>
+    void restored.push(rows.map(({ id }) => id))
+  for (const _ of ['new', 'known'])
+    await importAccount({ ...depsOf(db), restoreRecords }, { ...whole, records }, 'anna')
+  expect(restored).toEqual([['set:language'], ['avatar:name', 'set:language']])
 })
 
 test('restores a public channel, which has no keys', async () => {

@@ -17,6 +17,7 @@ import type {
   PoolConfig,
   RawEventRow,
 } from '@/storage/schema'
+import { NAME_KEY } from '../identity/shared-name'
 import type { OpenedAvatar, OpenedChat } from './account-file-entries'
 import type { OpenedAccountFile } from './open-account-file'
 
@@ -69,6 +70,9 @@ export async function planAccountImport(
   const pools = file.vaultPool ? [file.vaultPool, ...file.pools] : file.pools
   const { chatKeys, chats } = await planChatKeys(deps, file.chats, errors)
   const syncChatId = syncChatOf(deps, file, errors)
+  // The user may have chosen another name since. With this record, a new device would take the file's for the
+  // last one, and not adopt the name that the members see.
+  const isNew = (did: string) => avatars.some(({ avatar }) => avatar.did === did)
   return {
     avatars,
     dids: file.avatars.map(({ did }) => did),
@@ -78,7 +82,10 @@ export async function planAccountImport(
     chatKeys,
     chats,
     events: chats.flatMap(trailRows),
-    records: file.records.filter(({ chatId }) => chatId === syncChatId),
+    records: file.records.filter(
+      ({ chatId, owner, record }) =>
+        chatId === syncChatId && !(record.key === NAME_KEY && isNew(owner)),
+    ),
     buddies: file.buddies,
     images: file.images,
     errors,

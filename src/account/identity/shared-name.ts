@@ -10,7 +10,8 @@ import { liveQuery } from '@/storage/db/live-query'
 import { validateAvatarName } from './create-avatar'
 import { adoptAvatarName, type ProfileDeps } from './profile-changes'
 
-const NAME_KEY = 'avatar:name'
+/** The key of the record that tells which name the user has chosen for an identity, and when. */
+export const NAME_KEY = 'avatar:name'
 
 /** Publishes the current identity's name once the user has changed it, and adopts later changes. */
 export class SharedName implements SharedThing {
