@@ -42,7 +42,12 @@ async function readRoles(
       return [avatarDid, roleLevel(roles?.length ? roles : [DEFAULT_MEMBER_ROLE])] as const
     })
   const current = new Map(seated)
-  const members = new Set(periods.map(({ did }) => did))
+  // A history limit erases the timeline rows from which the periods are built.
+  const joined = seats.filter(({ isActive, hotPublicKey }) => isActive && hotPublicKey)
+  const members = new Set([
+    ...periods.map(({ did }) => did),
+    ...joined.map(({ avatarDid }) => avatarDid),
+  ])
   const stays = periods.map(({ did, from, to, isCreator }) => [did, from, to, isCreator])
   return {
     levelAt: (did, ts) => inPeriods(did, ts) ?? current.get(did),

@@ -317,6 +317,14 @@ test('renames and deletes a list that was last changed on a device with a fast c
   expect(await lists.lists(chat)).toEqual([])
 })
 
+test('members write into the collections of a creator whose join their history limit has erased', async () => {
+  const { anna, boris, chat } = await twoMembers({ encryptionMode: 'basic', inviteMode: 'open' })
+  await boris.db.messagesView.clear()
+  boris.service.state.membershipPeriods.invalidate(chat)
+  await write(boris, chat, anna.did, 'a', 1)
+  await untilAll([anna, boris], chat, anna.did, { a: 1 })
+})
+
 test('adds an item to a new list also if the user now speaks in the chat as another identity', async () => {
   const { service, avatar, addIdentity } = await Writer.named('anna')
   const creation = {
