@@ -49,7 +49,10 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
   const { chatId, fileRefs = [] } = message
   const isUnsent = await isNotYetLogged(context, messageId)
   const { did, author } = await resolveActorAndAuthor(context, message)
-  if (!isUnsent) assertAllowed(await context.permissions.canDeleteMessage(chatId, did, author))
+  // A guest has no seat, but may take back what no member has accepted yet.
+  const isOwnPending = message.status === 'pending' && did === author
+  if (!isUnsent && !isOwnPending)
+    assertAllowed(await context.permissions.canDeleteMessage(chatId, did, author))
 
   const deletion = newChangeMessage(context, message, { type: 'message_delete', content: '' })
   const payload = { messageId, deletedBy: did, deletedAt: deletion.createdAt }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf } from '@test/support/chat/group'
+import { groupOf, untilAllRead } from '@test/support/chat/group'
+import { invite, join } from '@test/support/chat/joining'
 import { randomFile } from '@test/support/files/file-members'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -96,6 +97,28 @@ test('never sends the text of messages that were deleted before the connection c
     expect(await anna.db.pendingSends()).toEqual([])
     expect(anna.service.state.unsentChanges.has(oops)).toBe(false)
   })
+})
+
+test('lets a guest delete what he wrote before any member could let him in', async () => {
+  const relay = await testRelay()
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], creation)
+  const [anna, boris] = all
+  // Only the members know that Boris is one of them.
+  const invitation = await invite(boris.service, boris.avatar, chat)
+  for (const name of ['anna', 'boris']) relay.client(name).cut({ outMs: 60_000 })
+  for (const { service } of all)
+    await until(() => expect(service.wsAdapter.isConnected()).toBe(false))
+  const clara = await ChatClient.named('clara', relay)
+  await join(clara.service, clara.avatar, invitation)
+  const oops = await clara.say(chat, 'oops')
+  await until(async () => expect(await clara.db.rawEvents.get(oops)).toBeDefined())
+  await clara.say(chat, 'Hello')
+  await clara.service.deleteMessage(oops)
+  for (const name of ['anna', 'boris']) relay.client(name).cut({ outMs: 0 })
+  await untilAllRead(chat, [anna, boris, clara], ['Hello'])
+  await clara.say(chat, 'Tea?')
+  await untilAllRead(chat, [anna, boris, clara], ['Hello', 'Tea?'])
 })
 
 test('gives nobody the text or the files of what was deleted before it was sent, not even as history', async () => {
