@@ -3,6 +3,7 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { phoneTabletAndBoris } from '@test/support/chat/group'
 import {
   chatOf,
+  fetchFile,
   filesOf,
   randomFile,
   sha256,
@@ -31,7 +32,7 @@ async function twoHolders() {
   const file = randomFile(1_500_000)
   const id = await filesOf(anna).sendFile(chat, file)
   await Promise.all([untilRow(boris, id), untilRow(clara, id)])
-  await filesOf(clara).ensureFile(id, chat)
+  await fetchFile(clara, id, chat)
   return { relay, boris, chat, file, id }
 }
 
@@ -47,7 +48,7 @@ test('a sent file exists only here until another member has fetched it', async (
   const id = await filesOf(anna).sendFile(chat, randomFile(1_500_000))
   await untilRow(boris, id)
   expect(await anna.service.space!.onlyHereByChat()).toMatchObject([{ chat, count: 1 }])
-  await filesOf(boris).ensureFile(id, chat)
+  await fetchFile(boris, id, chat)
   await untilRow(anna, id, { isHeldElsewhere: true })
   expect(await anna.service.space!.onlyHereByChat()).toEqual([])
   expect(await boris.service.space!.onlyHereByChat()).toEqual([])
@@ -57,7 +58,7 @@ test('a file that others have fetched exists only here once they have left the c
   const { anna, boris, clara, chat } = await threeMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
   await untilRow(boris, id)
-  await filesOf(boris).ensureFile(id, chat)
+  await fetchFile(boris, id, chat)
   await untilRow(anna, id, { isHeldElsewhere: true })
   await boris.service.leaveChat(chat)
   await clara.service.leaveChat(chat)
@@ -71,7 +72,7 @@ test.each(['was removed', 'has left'])(
     const { anna, boris, chat } = await threeMembers()
     const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
     await untilRow(boris, id)
-    await filesOf(boris).ensureFile(id, chat)
+    await fetchFile(boris, id, chat)
     const space = boris.service.space!
     expect(await space.onlyHereByChat()).toEqual([])
     if (how === 'was removed') await anna.service.removeParticipant(chat, boris.did)
@@ -92,7 +93,7 @@ test('a forwarded file is found with a member who had it before, although the or
   const id = await filesOf(clara).sendFile(chat, randomFile(1_000))
   for (const each of [anna, boris]) {
     await untilRow(each, id)
-    await filesOf(each).ensureFile(id, chat)
+    await fetchFile(each, id, chat)
   }
   const copyId = await filesOf(anna).reannounceFile(id, chat, direct)
   await untilRow(boris, copyId, { downloadStatus: 'complete' })
@@ -189,10 +190,15 @@ test('a member who has denied a file does not wake its download by announcing th
   const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
   await Promise.all([untilRow(boris, id), untilRow(clara, id)])
   relay.client('anna').cut({ outMs: 600_000 })
-  await expect(filesOf(boris).ensureFile(id, chat)).rejects.toThrow('sender has not answered')
 
   const woken = () => globalThis.__kivWork?.['file.download.woken'] ?? 0
-  const before = woken()
+  // What Clara has sent on connecting may arrive only now, and wakes the download too.
+  const before = await until(async () => {
+    const count = woken()
+    await expect(filesOf(boris).ensureFile(id, chat)).rejects.toThrow('sender has not answered')
+    expect(woken()).toBe(count)
+    return count
+  })
   for (const [D, count] of [[getDeviceId(), 0] as const, ['a new phone', 1] as const]) {
     await filesOf(boris).handlePeerSync({ T: 'CSA', S: clara.did, D }, chat)
     expect(woken() - before).toBe(count)
@@ -211,7 +217,7 @@ describe('through another chat', () => {
     const file = randomFile(1_000)
     const id = await filesOf(anna).sendFile(chat, file)
     await Promise.all([untilRow(mallory, id), untilRow(boris, id)])
-    await filesOf(boris).ensureFile(id, chat)
+    await fetchFile(boris, id, chat)
     await anna.service.removeParticipant(chat, mallory.did)
     return { relay, anna, boris, mallory, chat, otherChat, file, id }
   }
@@ -229,7 +235,7 @@ describe('through another chat', () => {
     const copyId = await filesOf(mallory).reannounceFile(id, chat, otherChat)
     for (const holder of [anna, boris]) {
       await untilRow(holder, copyId)
-      await filesOf(holder).ensureFile(copyId, otherChat)
+      await fetchFile(holder, copyId, otherChat)
     }
     await expect(filesOf(mallory).ensureFile(copyId, otherChat)).rejects.toMatchObject({
       code: 'stalled',
@@ -262,14 +268,14 @@ describe('through another chat', () => {
       await untilRow(boris, copyId)
       const { ek: _, ...rest } = (await boris.db.fileMetadata.get(id))!
       await boris.db.fileMetadata.put({ ...rest, id: 'forged', ek: 'other' })
-      await filesOf(boris).ensureFile(copyId, second)
+      await fetchFile(boris, copyId, second)
       await untilRow(boris, id, { downloadStatus: 'complete' })
       await untilRow(boris, 'forged', { downloadStatus: 'none' })
     })
 
     test('is there at once in a chat to which it is forwarded later', async () => {
       const { anna, boris, first, second, id } = await sharedFile()
-      await filesOf(boris).ensureFile(id, first)
+      await fetchFile(boris, id, first)
       const copyId = await filesOf(anna).reannounceFile(id, first, second)
       await untilRow(boris, copyId, { downloadStatus: 'complete', downloadedChunks: 1 })
     })
@@ -289,7 +295,7 @@ describe('through another chat', () => {
     await filesOf(anna).publishInfoBlocks(first, id, [{ t: 'chat', v: {}, r }])
     await until(async () => expect((await boris.db.fileMetadata.get(id))?.info?.[0]?.r).toEqual(r))
 
-    await filesOf(boris).ensureFile(links[0]!.id, first)
+    await fetchFile(boris, links[0]!.id, first)
 
     const copyId = await filesOf(boris).reannounceFile(id, first, second)
     await untilRow(clara, copyId)
@@ -313,10 +319,10 @@ describe('through another chat', () => {
     const file = randomFile(1_000)
     const id = await filesOf(anna).sendFile(first, file)
     await untilRow(boris, id)
-    await filesOf(boris).ensureFile(id, first)
+    await fetchFile(boris, id, first)
     const secondId = await filesOf(boris).reannounceFile(id, first, second)
     await untilRow(clara, secondId)
-    await filesOf(clara).ensureFile(secondId, second)
+    await fetchFile(clara, secondId, second)
     const thirdId = await filesOf(clara).reannounceFile(secondId, second, third)
     await Promise.all([untilRow(dora, thirdId), untilRow(boris, thirdId)])
     relay.client('clara').cut({ outMs: 600_000 })
@@ -333,15 +339,15 @@ describe('through another chat', () => {
     const file = randomFile(1_000)
     const id = await filesOf(anna).sendFile(first, file)
     await Promise.all([untilRow(boris, id), untilRow(dora, id)])
-    await filesOf(boris).ensureFile(id, first)
+    await fetchFile(boris, id, first)
     const copyId = await filesOf(boris).reannounceFile(id, first, second)
     await untilRow(clara, copyId)
-    await filesOf(clara).ensureFile(copyId, second)
+    await fetchFile(clara, copyId, second)
 
     relay.client('anna').cut({ outMs: 600_000 })
     await new MediaStorageUsage(boris.db).clearAllCache()
     await untilRow(boris, copyId, { downloadStatus: 'none' })
-    await filesOf(boris).ensureFile(copyId, second)
+    await fetchFile(boris, copyId, second)
     expect(await sha256(await filesOf(dora).downloadFile(id, first))).toBe(await sha256(file))
   })
 })

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { expect } from 'vitest'
 import type { FileService } from '@/files/service/file-service'
+import { DownloadStalledError } from '@/files/transfer/errors'
 import type { FileMetadataRow } from '@/storage/schema'
 import { ChatClient } from '../chat/chat-client'
 import { testRelay } from '../relay/relay-client'
@@ -29,6 +30,19 @@ export const untilRow = (
       expect(row![name as keyof FileMetadataRow], name).toEqual(value)
     return row!
   })
+
+/**
+ * Downloads a file completely. If somebody denies having it before its holder answers, the download
+ * stalls at first, and the holder's answer wakes it.
+ */
+export async function fetchFile(client: ChatClient, fileId: string, chat: string): Promise<void> {
+  await filesOf(client)
+    .ensureFile(fileId, chat)
+    .catch((error: unknown) => {
+      if (!(error instanceof DownloadStalledError)) throw error
+    })
+  await untilRow(client, fileId, { downloadStatus: 'complete' })
+}
 
 /** Creates a chat with these members, and waits until all of them know each other. */
 export async function chatOf(
