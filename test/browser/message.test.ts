@@ -545,6 +545,20 @@ it('says that a channel refuses what a former co-author has not sent yet, and le
   await expect.element(page.getByTestId('message-details')).toHaveTextContent('Only administrators')
 })
 
+it('lets a removed member delete only what was not sent', async () => {
+  contract.push('chats', [{ ...channel, type: 'group', isRemoved: true }])
+  setCurrentIdentity({ id: 'anna', did: 'anna' } as AvatarRow)
+  onTestFinished(() => setCurrentIdentity(null))
+  const mine = { senderAvatarId: 'anna' }
+  await show(row('sent', 'Tea', mine), row('waits', 'Tea?', { ...mine, status: 'pending' }))
+  await message('waits').click({ button: 'right' })
+  await expect.element(entry('delete')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await message('sent').click({ button: 'right' })
+  await expect.element(entry('copy')).toBeVisible()
+  expect(entry('delete').elements()).toEqual([])
+})
+
 it('closes the reader when its message is deleted, but shows one that was deleted before', async () => {
   const long = row('long', 'A long story. '.repeat(400))
   const deleted = { ...long, id: 'deleted', isDeleted: true }

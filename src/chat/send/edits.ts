@@ -49,8 +49,9 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
   const { chatId, fileRefs = [] } = message
   const isUnsent = await isNotYetLogged(context, messageId)
   const { did, author } = await resolveActorAndAuthor(context, message)
-  // A guest has no seat, but may take back what no member has accepted yet.
-  const isOwnPending = message.status === 'pending' && did === author
+  // Guests and removed members have no seat, but may take back what the others have not accepted.
+  const stored = await context.db.getMessageView(messageId)
+  const isOwnPending = stored?.status === 'pending' && did === author
   if (!isUnsent && !isOwnPending)
     assertAllowed(await context.permissions.canDeleteMessage(chatId, did, author))
 

@@ -511,3 +511,24 @@ it('shows a message that was written under the key of a member who was being rem
   line.cut()
   await until(async () => expect(await anna.messages(chat)).toMatchObject([{ text: 'Crossing' }]))
 })
+
+it('shows nobody what a removed member has deleted before he was let in again', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const line = relay.client('boris')
+  line.cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.removeParticipant(chat, boris.did)
+  const [oops, kept] = [await boris.say(chat, 'oops'), await boris.say(chat, 'kept')]
+  line.cut()
+  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  for (const id of [oops, kept]) await until(async () => expect(await statusOf(id)).toBe('pending'))
+  await boris.service.deleteMessage(oops)
+  await anna.admit(boris, chat)
+  await until(async () => expect(await statusOf(kept)).toBe('sent'))
+  await boris.say(chat, 'Tea?')
+  await until(async () =>
+    expect(await anna.messages(chat)).toMatchObject([{ text: 'kept' }, { text: 'Tea?' }]),
+  )
+})
