@@ -160,14 +160,11 @@ async function applyMembership(
 ): Promise<ApplyOutcome> {
   const { id, chatId } = message
   const { db, state } = context
+  const isJoin = isJoinMessage(message)
+  const erased = isJoin ? await erasedStays(context, chatId) : []
   const verdict = await processMembershipMessage(context, message, arrival)
   if (!verdict.accepted && !isPastExit(message, verdict)) return settleEvent(context, id, verdict)
-  const stays = isJoinMessage(message)
-    ? [
-        ...(await state.membershipPeriods.getPeriods(chatId, db)),
-        ...(await erasedStays(context, chatId)),
-      ]
-    : []
+  const stays = isJoin ? [...erased, ...(await state.membershipPeriods.getPeriods(chatId, db))] : []
   if (!getsTimelineRow(context, message, stays)) return settleEvent(context, id, verdict)
   await save(context, [{ message, logged: row }])
   await placeRefusedJoins(context, chatId, [message])
@@ -278,9 +275,10 @@ export async function erasedStays(
   const keptSince = retentionCutoff((await db.chats.get(chatId))?.retention, Date.now())
   if (!keptSince) return []
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
-  return roster.getActive().flatMap(({ did, name, joinedAt, isCreator }) => {
+  return roster.getActive().flatMap(({ did, name, joinedAt, isCreator, hotPublicKey }) => {
     const from = joinedAt.getTime()
-    return from < keptSince ? [{ did, name, from: from * 1000, isCreator }] : []
+    // Who was invited then, and has not come yet, has no key.
+    return hotPublicKey && from < keptSince ? [{ did, name, from: from * 1000, isCreator }] : []
   })
 }
 
