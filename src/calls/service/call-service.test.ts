@@ -1158,6 +1158,20 @@ describe('a call that is cut off', () => {
     },
   )
 
+  it.each([
+    ['a later call', 1000, 'idle'],
+    ['an earlier call', -600_000, 'ringing_out'],
+  ])('handles the exit of the user’s other device from %s', async (_, offsetMs, phase) => {
+    await call()
+    room.closePage(boris!)
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    const cid = randomUuid().replaceAll('-', '')
+    const exit = buildCallExitEnvelope('anna', cid, 'anna-tablet')
+    anna!.service.handleEvent('chat', exit, { arrival: 'history', sentAt: Date.now() + offsetMs })
+    await room.pass(30_000)
+    expect(anna!.phase).toBe(phase)
+  })
+
   it('is redialled only once the history could tell that the other has hung up', async () => {
     const cid = await cutOff()
     anna!.service.stopReconnecting()

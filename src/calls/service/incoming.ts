@@ -12,7 +12,7 @@ import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './
 import type { CallTabMessage } from './call-tabs'
 import { followCompany, heardInCall, isDeserted, mayBeGreeted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
-import { isReturningPeer } from './interrupted'
+import { finishInterruptedCall, isReturningPeer } from './interrupted'
 import { close, dropAnswer, hangUp, leave } from './leaving'
 import { followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat, tellTabs } from './participants'
@@ -48,6 +48,7 @@ export function handleCallEvent(
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)
     if (event.kind === 'exit') onMissedExit(state, chatId, event)
+    if (event.kind === 'exit' && from === me) onOwnMissedExit(state, chatId, event, sentAt)
     return
   }
   followCompany(state, chatId, event)
@@ -447,6 +448,23 @@ function onMissedExit(state: CallState, chatId: string, event: EventOf<'exit'>):
     if (person && person.state !== 'connected' && person.lastSeen < now)
       onLeave(state, chatId, event)
   })
+}
+
+/**
+ * Stops restoring a call that was cut off here, if the user has since been in another one of the chat on another
+ * device, and has hung up there.
+ */
+function onOwnMissedExit(
+  state: CallState,
+  chatId: string,
+  { cid }: EventOf<'exit'>,
+  sentAt = 0,
+): void {
+  const { interrupted } = state
+  if (interrupted?.chatId !== chatId || interrupted.cid === cid) return
+  if (sentAt <= interrupted.talk.to) return
+  finishInterruptedCall(state)
+  state.notify()
 }
 
 /** Leaves a call in which nobody else is left, now that `leaver` has gone. */
