@@ -17,6 +17,7 @@ it('says for how long a new user cannot join because the invite is read, and let
     linkChatName: 'Tea',
     linkInviter: null,
     inviteLoading: false,
+    isJoining: false,
     inviteError: '',
     invitePassword: '',
     needsInvitePassword: false,
@@ -31,12 +32,13 @@ it('says for how long a new user cannot join because the invite is read, and let
   const join = page.getByTestId('join-chat-button')
 
   await expect.element(join).toBeDisabled()
-  await expect.element(reading).toBeVisible()
+  await expect.element(reading).toHaveTextContent('Decrypting invite')
   card.inviteData = { personal: false, needsPassword: false, carriesKeys: true, chatId: 'tea' }
   await expect.element(join).toBeEnabled()
   await expect.element(reading).not.toBeInTheDocument()
 
-  Object.assign(card, { inviteLoading: true, busy: true })
+  Object.assign(card, { inviteLoading: true, isJoining: true, busy: true })
+  await expect.element(reading).toHaveTextContent('Opening the chat')
   await expect.element(join).toBeDisabled()
   await expect.element(page.getByTestId('leave-invite-button')).toBeEnabled()
 })
