@@ -34,7 +34,8 @@ export async function waitUntilSeated(
   client: Client,
   chatId: string,
   did: string | undefined,
+  timeoutMs = MEMBER_WAIT_MS,
 ): Promise<boolean> {
   const isSeated = ({ active }: MembersValue) => active.some((member) => member.did === did)
-  return (await watchUntil(client, 'members', { chat: chatId }, isSeated, MEMBER_WAIT_MS)) !== null
+  return (await watchUntil(client, 'members', { chat: chatId }, isSeated, timeoutMs)) !== null
 }

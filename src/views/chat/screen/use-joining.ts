@@ -18,6 +18,8 @@ import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
 
+const BOT_INVITE_WAIT_MS = 24 * 60 * 60 * 1000
+
 const toast = (message: string, color: string, duration = 3000): Promise<void> =>
   showToast({ message, color, duration })
 
@@ -179,8 +181,9 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     did: string | undefined,
     botIds: readonly string[],
   ): Promise<void> {
-    // Only members may invite.
-    if (!botIds.length || !(await waitUntilSeated(store.facade, chatId, did))) return
+    if (!botIds.length) return
+    // Only members may invite, and it can be long until one comes online who lets the user in.
+    if (!(await waitUntilSeated(store.facade, chatId, did, BOT_INVITE_WAIT_MS))) return
     const { useBuddyBotStore } = await import('@/stores/buddy-bots')
     for (const id of botIds)
       await useBuddyBotStore()
