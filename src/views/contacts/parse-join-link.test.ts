@@ -6,6 +6,9 @@ it.each([
   [' https://kiv.example/invite/a:b:c?poolKey=a%20key%2B ', '/join/a:b:c?poolKey=a%20key%2B'],
   ['kiv.example/invite/a%20b?enc=x#there', '/join/a b?enc=x'],
   ['http://any.example/x/join/a/join/b', '/join/a/join/b'],
+  ['Join my chat "Tea" on KIV\nhttps://kiv.example/invite/a?enc=x', '/join/a?enc=x'],
+  ['https://kiv.example/invite/a?enc=x\nJoin my chat "Tea" on KIV', '/join/a?enc=x'],
+  ['https://kiv.example/invite/a?en\nc=x', '/join/a?enc=x'],
 ])('leads from %s to %s', (link, route) => {
   expect(parseJoinLink(link)).toEqual({ route })
 })

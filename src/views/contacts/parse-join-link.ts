@@ -1,8 +1,14 @@
 export type JoinLink = { route: string } | { error: string }
 
-/** Turns a pasted invite link into a route of this app, or returns the key of an error message. */
+const INVITE_LINK = /(?:https?|kiv):\/\/\S*(?:invite|join)\/\S+/
+
+/**
+ * Turns a pasted invite link into a route of this app, or returns the key of an error message. There may be
+ * words around the link, as in the messages that "Share" writes.
+ */
 export function parseJoinLink(text: string): JoinLink {
-  const link = text.trim()
+  // Without spaces it is a bare link, which an e-mail may have broken into lines.
+  const link = (text.includes(' ') && INVITE_LINK.exec(text)?.[0]) || text.trim()
   if (link.startsWith('kiv://')) {
     const [, target] = /^kiv:\/\/join\/([^?].*)$/s.exec(link) ?? []
     return target ? { route: `/join/${target}` } : { error: 'join_by_link.error_kiv_format' }
