@@ -40,11 +40,15 @@ export function useSelectionActions(chatId: string) {
     MessageSelection.deselect(chatId, deleted)
   })
 
+  function isOwn(message: MessageRow): boolean {
+    const { id: currentUserId, did: currentUserDid } = identityIn(chatId) ?? {}
+    return isOwnMessage(message, { currentUserId, currentUserDid })
+  }
+
   function mayDelete(message: MessageRow): boolean {
     const { isCreator } = standing.value
-    const { id: currentUserId, did: currentUserDid } = identityIn(chatId) ?? {}
-    const isOwn = isOwnMessage(message, { currentUserId, currentUserDid })
-    return mayDeleteMessage(standing.value, { isOwn, isCreator, status: message.status })
+    const { status } = message
+    return mayDeleteMessage(standing.value, { isOwn: isOwn(message), isCreator, status })
   }
 
   const loadSelected = () => loadMessages(store.facade, chatId, MessageSelection.idsIn(chatId))
@@ -74,10 +78,11 @@ export function useSelectionActions(chatId: string) {
   }
 
   async function remove(): Promise<void> {
-    const { count } = MessageSelection
-    const messages = (await loadSelected()).filter(mayDelete)
-    if (!messages.length || !(await confirmDeletion(messages.length, count - messages.length)))
-      return
+    const loaded = await loadSelected()
+    const messages = loaded.filter(mayDelete)
+    // A former co-author's own posts stay as well, but are not somebody else's.
+    const foreign = loaded.filter((message) => !mayDelete(message) && !isOwn(message))
+    if (!messages.length || !(await confirmDeletion(messages.length, foreign.length))) return
 
     let failed = 0
     for (const { id } of messages)
@@ -90,10 +95,10 @@ export function useSelectionActions(chatId: string) {
     else showOutcome('success', t('chat.selection.deleted', { count: messages.length }))
   }
 
-  const confirmDeletion = (count: number, skipped: number): Promise<boolean> =>
+  const confirmDeletion = (count: number, foreign: number): Promise<boolean> =>
     confirmDestructive(
       t('chat.selection.delete_confirm', { count }),
-      skipped ? t('chat.selection.delete_skipped', { count: skipped }) : '',
+      foreign ? t('chat.selection.delete_skipped', { count: foreign }) : '',
       undefined,
       { testId: 'selection-delete-confirm' },
     )
