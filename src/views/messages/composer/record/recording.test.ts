@@ -100,6 +100,8 @@ test('says that a voice message was lost because the recorder failed, unless it 
 })
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
   const lost = new ComposerRecording('voice', target)
   await lost.start()
   const sending = lost.send()
@@ -107,6 +109,10 @@ test('a recording that could not be sent is kept, however often the user starts 
   void next.start()
   await sending
   expect(currentRecording.value).toBe(next)
+  // If the page closes now, the next one names both.
+  await nextTick()
+  const notes = localStorageKeys('kiv-sending-files:').map((key) => localStorage.getItem(key))
+  expect(notes).toEqual(['["Voice message","Voice message"]'])
 
   expect(await new ComposerRecording('voice', target).start()).toBe(false)
   expect(currentRecording.value?.state).toMatchObject({ phase: 'ready', result: { duration: 1 } })

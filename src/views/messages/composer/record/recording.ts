@@ -25,16 +25,16 @@ import { sendRecording } from './send-recording'
 import { MIN_VOICE_S, VoiceRecorder } from './capture/voice-recorder'
 
 /** Recordings that could not be sent. They are offered again, one after another. */
-const returned: ComposerRecording[] = []
+const returned = shallowReactive<ComposerRecording[]>([])
 /** Sends one recording at a time to each chat, so that the pieces of a note stay in order. */
 const outbox = new KeyedQueue()
 
-watch(currentRecording, (recording, _, onCleanup) => {
-  if (recording) onCleanup(guardUnsent(recording.mode))
+watch([currentRecording, returned], ([recording], _, onCleanup) => {
+  if (recording) onCleanup(guardUnsent(recording, ...returned))
 })
 
-const guardUnsent = (mode: RecordMode) =>
-  combineStops(askBeforeLeaving(), noteUnsent([nameOf(mode)]))
+const guardUnsent = (...recordings: Recording[]) =>
+  combineStops(askBeforeLeaving(), noteUnsent(recordings.map(({ mode }) => nameOf(mode))))
 
 const nameOf = (mode: RecordMode): string =>
   translate(mode === 'voice' ? 'message.preview.voice' : 'message.preview.video_note')
@@ -133,7 +133,7 @@ export class ComposerRecording implements Recording {
     if (this.#state.phase === 'starting') return this.cancel()
     this.#leave()
     // A busy device may need a second or more to finish the recording.
-    const stopGuarding = guardUnsent(this.mode)
+    const stopGuarding = guardUnsent(this)
     const result = this.#state.result ?? (await this.#finish())
     stopGuarding()
     if (result) await this.#deliver(result)
