@@ -25,6 +25,13 @@ test('nowMicroseconds increases on every call, even if the clock goes back', () 
   expect(nowMicroseconds()).toBe(Date.now() * 1000)
 })
 
+test('nowMicroseconds follows a clock that was days fast and has been set right', () => {
+  vi.useFakeTimers({ now: Date.now() + 2 * 86_400_000 })
+  nowMicroseconds()
+  vi.useRealTimers()
+  expect(nowMicroseconds() / 1000).toBeLessThanOrEqual(Date.now())
+})
+
 test('microsToDate returns a valid date for out-of-range timestamps', () => {
   expect(microsToDate(1_500_000)).toEqual(new Date(1_500))
   for (const hostile of [1e300, -1e300, Infinity])

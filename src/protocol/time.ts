@@ -1,11 +1,18 @@
 import { STREAM_TYPES } from './codes'
 import type { StreamType } from './types'
 
+/** If the device's clock is further ahead than this, the relays' clocks do not correct it. */
+const MAX_LEAD_US = 86_400_000_000
 let last = 0
 
-/** Returns Unix time in microseconds. Strictly increasing, even if the wall clock goes back. */
+/**
+ * Returns Unix time in microseconds. Strictly increasing, even if the wall clock goes back. Only a clock that
+ * was more than a day fast is followed back, or all events would be dated in the future until the page is
+ * reloaded.
+ */
 export function nowMicroseconds(): number {
-  last = Math.max(Date.now() * 1000, last + 1)
+  const now = Date.now() * 1000
+  last = now < last - MAX_LEAD_US ? now : Math.max(now, last + 1)
   return last
 }
 
