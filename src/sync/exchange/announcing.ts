@@ -1,4 +1,5 @@
 import { countWork } from '@/base/counters'
+import { steadyNow } from '@/base/steady-now'
 import { sha256Hex } from '@/protocol/encoding'
 import { parseChunkId } from '@/protocol/time'
 import type { ChunkCacheRow } from '@/storage/schema'
@@ -57,7 +58,7 @@ const QUEUE_CHECK_MS = 250
 export function announceSoon(
   context: SyncContext,
   chatId: string,
-  { days = [], first, withMembership = false, since = Date.now(), asker, isAwaited }: AnnounceWish,
+  { days = [], first, withMembership = false, since = steadyNow(), asker, isAwaited }: AnnounceWish,
   delayMs = context.backoff.delayFor(chatId),
 ): void {
   const { plannedAnnounces, announceTimers } = context
@@ -67,7 +68,7 @@ export function announceSoon(
     since,
     askers: new Set<string>(),
     hasWaited: false,
-    queueWaitEnds: Date.now() + QUEUE_WAIT_MS,
+    queueWaitEnds: steadyNow() + QUEUE_WAIT_MS,
   }
   for (const day of days) planned.days.add(day)
   if (first !== undefined && first < (planned.first ?? '~')) planned.first = first
@@ -92,7 +93,7 @@ async function sendPlanned(context: SyncContext, chatId: string): Promise<void> 
   if (context.flow.isArriving(chatId)) return wait(FLOW_GAP_MS)
   // The queued frames may add to this announce or make it needless. Slow devices that responded to each
   // of them on its own would send one another more than they can handle, without end.
-  if (Date.now() < planned.queueWaitEnds && options.receiveLoad?.()) return wait(QUEUE_CHECK_MS)
+  if (steadyNow() < planned.queueWaitEnds && options.receiveLoad?.()) return wait(QUEUE_CHECK_MS)
   if (!planned.hasWaited && context.hasUnansweredRequests(chatId)) {
     planned.hasWaited = true
     return wait(ANSWER_WAIT_MS)
@@ -247,7 +248,7 @@ export function noteChangedDays(context: SyncContext, dayIds: readonly string[])
     // The members from whom history arrives have it already.
     if (!chatId || context.flow.isArriving(chatId)) continue
     ledger.noteChanged(chatId, dayId)
-    const elapsed = Date.now() - (comparedLast.get(chatId) ?? -Infinity)
+    const elapsed = steadyNow() - (comparedLast.get(chatId) ?? -Infinity)
     const delay = Math.max(COMPARE_AFTER_MS, COMPARE_INTERVAL_MS - elapsed)
     changeTimers.arm(chatId, delay, () => announceChanges(context, chatId))
   }
@@ -260,7 +261,7 @@ export function noteChangedDays(context: SyncContext, dayIds: readonly string[])
 async function announceChanges(context: SyncContext, chatId: string): Promise<void> {
   const { ledger, comparedLast, changeTimers, company, storage } = context
   if (!company.has(chatId)) return
-  const now = Date.now()
+  const now = steadyNow()
   const isRepeat = !ledger.changedDays(chatId, comparedLast.get(chatId)).length
   comparedLast.set(chatId, now)
   if (!isRepeat)
@@ -286,13 +287,13 @@ export async function notifyMembershipChanged(context: SyncContext, chatId: stri
   const { gateRefusals, lastMembershipReannounce, reannounces } = context
   if (!(await context.takesPart(chatId))) return
   if (!gateRefusals.has(chatId)) return countWork('sync.reannounce.skipped')
-  const elapsed = Date.now() - (lastMembershipReannounce.get(chatId) ?? -Infinity)
+  const elapsed = steadyNow() - (lastMembershipReannounce.get(chatId) ?? -Infinity)
   // Members would answer an announce by sending again what is already on its way.
   const awaitsHistory = context.flow.isArriving(chatId) || context.hasUnansweredRequests(chatId)
   const delay = awaitsHistory ? FLOW_GAP_MS : REANNOUNCE_DEBOUNCE_MS - elapsed
   if (delay > 0)
     return reannounces.arm(chatId, delay, () => notifyMembershipChanged(context, chatId))
-  lastMembershipReannounce.set(chatId, Date.now())
+  lastMembershipReannounce.set(chatId, steadyNow())
   gateRefusals.delete(chatId)
   await broadcastAnnounce(context, chatId, firstRecentDay()).catch((error: unknown) => {
     const what = 'Re-announce after membership change failed for'

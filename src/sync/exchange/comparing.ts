@@ -1,4 +1,5 @@
 import { countWork } from '@/base/counters'
+import { steadyNow } from '@/base/steady-now'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import {
   type PeerComparison,
@@ -109,7 +110,7 @@ async function tellDifferences(
   if (!days.length && !isEmpty(peer)) return
   const asker = await limitKeyOf(context, chatId, announce)
   if ((await holdForTotal(context, chatId, asker)) > 0) return
-  const heardAt = Date.now()
+  const heardAt = steadyNow()
   const delay = await turnDelay(context, chatId, { seed: String(peer.latestTs), asker: peer.did })
   if (!isEmpty(peer)) return announceSoon(context, chatId, { days, since: heardAt, asker }, delay)
   // Members who have the whole history go first, because the peer asks until one of them answers.
@@ -139,7 +140,7 @@ function notePeer(
     chunkState: isOlderClient ? cst : withNamedDays(earlier?.chunkState, cst),
     drillDown: dd.filter(({ m }) => m === 'hours'),
     latestTs: lt,
-    receivedAt: Date.now(),
+    receivedAt: steadyNow(),
     answered: earlier?.answered,
   }
   ofChat.delete(key)
@@ -206,7 +207,7 @@ async function askOrDefer(
   facts: PeerComparison,
 ): Promise<void> {
   const { askedChats, deferredAsks, deferrals, askGuard, options } = context
-  const now = Date.now()
+  const now = steadyNow()
   const since = deferredAsks.get(peer.key)?.since ?? now
   const defer = (delayMs: number) => {
     deferredAsks.set(peer.key, { chatId, announce, since })
@@ -292,7 +293,7 @@ async function servePeer(
 ): Promise<void> {
   const { dd = [], lt, cst } = announce
   if (!(await context.mayServeHistory(chatId, announce))) return
-  const now = Date.now()
+  const now = steadyNow()
   const print = sha256Hex(`${lt}|${chunkStatePrint(cst)}`)
   // Respond to an identical announce again only after a delay, in case our response was lost.
   const isRepeated = peer.answered?.print === print

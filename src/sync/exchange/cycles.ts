@@ -1,4 +1,5 @@
 import { countWork } from '@/base/counters'
+import { steadyNow } from '@/base/steady-now'
 import type { StreamType } from '@/protocol/types'
 import type { PeerState, Question, SyncContext } from '../sync-context'
 import { NOTHING_RECEIVED, type SyncFrame } from '../wire/frames'
@@ -76,7 +77,7 @@ async function runSyncCycle(
     return context.heldSyncs.arm(chatId, FLOW_GAP_MS, () => initiateSync(context, chatId, streams))
   const since = await historyEnd(context, chatId)
   const earlier = questions.get(chatId)
-  if (earlier && !earlier.isAnswered && Date.now() - earlier.askedAt < JUST_ASKED_MS) {
+  if (earlier && !earlier.isAnswered && steadyNow() - earlier.askedAt < JUST_ASKED_MS) {
     // The request may have been lost with a connection that has just come back, or answered under a chat key
     // that we have got only now. So repeat it after the shortest pause, whatever the timer was set to.
     context.askTimers.clear(chatId)
@@ -84,7 +85,7 @@ async function runSyncCycle(
   }
   const { attempts = 0 } = earlier ?? {}
   const question: Question = {
-    askedAt: Date.now(),
+    askedAt: steadyNow(),
     isAnswered: false,
     isCompared: false,
     attempts: attempts + 1,
@@ -119,7 +120,7 @@ async function historyEnd({ storage }: SyncContext, chatId: string): Promise<num
 
 /** Returns the recently announced peer that has the most days of history. */
 function findLeader({ peers }: SyncContext, chatId: string): PeerState | undefined {
-  const since = Date.now() - LEADER_AGE_MS
+  const since = steadyNow() - LEADER_AGE_MS
   let leader: PeerState | undefined
   let most = 0
   for (const peer of peers.get(chatId)?.values() ?? []) {
@@ -151,7 +152,7 @@ export function noteHeard(context: SyncContext, chatId: string, frame?: SyncFram
     // A member who may be sending us the missed key right now would refuse a request that comes too soon.
     const firstPause = frame ? ASK_AGAIN_MS : OPEN_REQUEST_TTL_MS
     const pause = Math.min(firstPause * 2 ** (question.attempts - 1), ASK_AGAIN_MAX_MS)
-    const delay = Math.max(0, question.askedAt + pause - Date.now())
+    const delay = Math.max(0, question.askedAt + pause - steadyNow())
     context.askTimers.clear(chatId)
     return askAgain(context, chatId, delay)
   }
@@ -170,7 +171,7 @@ const askAgain = (context: SyncContext, chatId: string, delayMs: number): void =
   context.askTimers.arm(chatId, delayMs, async () => {
     const question = context.questions.get(chatId)
     if (!question || question.isAnswered) return
-    const rest = question.askedAt + ASK_AGAIN_MS - Date.now()
+    const rest = question.askedAt + ASK_AGAIN_MS - steadyNow()
     if (rest > 0) askAgain(context, chatId, rest)
     else await initiateSync(context, chatId)
   })

@@ -1,4 +1,5 @@
 import { RecentMap } from '@/base/recent-map'
+import { steadyNow } from '@/base/steady-now'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 
 /** The maximum number of days remembered per chat. */
@@ -32,7 +33,7 @@ export class DayLedger {
   readonly #collections = new Map<string, Namings>()
 
   noteChanged(chatId: string, dayId: string): void {
-    recentIn(this.#changed, chatId).set(dayId, Date.now())
+    recentIn(this.#changed, chatId).set(dayId, steadyNow())
   }
 
   /** Returns the days that have changed since a time (epoch ms). */
@@ -48,13 +49,13 @@ export class DayLedger {
     this.#named.get(chatId)?.get(dayId)
 
   noteAsked(chatId: string, dayId: string, hash: string): void {
-    recentIn(this.#asked, chatId).set(dayId, { hash, at: Date.now() })
+    recentIn(this.#asked, chatId).set(dayId, { hash, at: steadyNow() })
   }
 
   /** Whether we have just requested the day as a member announced it with this digest. */
   isAsked(chatId: string, dayId: string, hash: string): boolean {
     const asked = this.#asked.get(chatId)?.get(dayId)
-    return asked?.hash === hash && Date.now() - asked.at < OPEN_REQUEST_TTL_MS
+    return asked?.hash === hash && steadyNow() - asked.at < OPEN_REQUEST_TTL_MS
   }
 
   noteCollections(chatId: string, hash: string, isOwn: boolean): void {
@@ -73,7 +74,7 @@ export class DayLedger {
 
 const withNaming = (known: Namings | undefined, hash: string, isOwn: boolean): Namings => ({
   ...known,
-  [isOwn ? 'own' : 'others']: { hash, at: Date.now() },
+  [isOwn ? 'own' : 'others']: { hash, at: steadyNow() },
 })
 
 function recentIn<Value>(

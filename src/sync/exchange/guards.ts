@@ -1,4 +1,5 @@
 import { RecentMap } from '@/base/recent-map'
+import { steadyNow } from '@/base/steady-now'
 import { sha256Hex } from '@/protocol/encoding'
 import type { ChunkRequest, ChunkState } from '../wire/frames'
 
@@ -96,13 +97,13 @@ export class RefusalMemory {
   readonly #pauses = new RecentMap<string, { until: number; mark: HistoryMark }>(KEPT_PEERS)
   readonly #nothing = new Map<string, HistoryMark>()
 
-  noteCool(peer: string, pauseMs: number, mark: HistoryMark, now = Date.now()): void {
+  noteCool(peer: string, pauseMs: number, mark: HistoryMark, now = steadyNow()): void {
     if (pauseMs > 0)
       this.#pauses.set(peer, { until: now + Math.min(pauseMs, MAX_COOL_DOWN_MS), mark })
   }
 
   /** Returns the milliseconds left in a peer's cool-down, or 0 if we may ask it. */
-  coolingOff(peer: string, mark: HistoryMark, now = Date.now()): number {
+  coolingOff(peer: string, mark: HistoryMark, now = steadyNow()): number {
     const pause = this.#pauses.get(peer)
     if (pause && now < pause.until && sameHistoryMark(pause.mark, mark)) return pause.until - now
     this.#pauses.delete(peer)
@@ -110,7 +111,7 @@ export class RefusalMemory {
   }
 
   /** Returns the milliseconds until everybody in a chat may be asked. */
-  longestPause(chatId: string, now = Date.now()): number {
+  longestPause(chatId: string, now = steadyNow()): number {
     let end = now
     for (const [peer, { until }] of this.#pauses)
       if (isPeerOf(peer, chatId)) end = Math.max(end, until)
@@ -165,7 +166,7 @@ export class AskGuard {
 export class CoolTeller {
   readonly #silentUntil = new RecentMap<string, number>(KEPT_PEERS)
 
-  shouldTell(peer: string, pauseMs: number, now = Date.now()): boolean {
+  shouldTell(peer: string, pauseMs: number, now = steadyNow()): boolean {
     if (now < (this.#silentUntil.get(peer) ?? 0)) return false
     this.#silentUntil.set(peer, now + pauseMs)
     return true
@@ -178,7 +179,7 @@ export class ServeGuard {
     KEPT_PEERS,
   )
 
-  constructor(private readonly now: () => number = Date.now) {}
+  constructor(private readonly now: () => number = steadyNow) {}
 
   /**
    * Returns the milliseconds that a request must wait, or 0 to serve it now, which counts as one
@@ -211,7 +212,7 @@ const TOTALS_TERM_MS = 3_600_000
 export class ServedTotals {
   readonly #served = new RecentMap<string, { since: number; events: number }>(KEPT_PEERS)
 
-  constructor(private readonly now: () => number = Date.now) {}
+  constructor(private readonly now: () => number = steadyNow) {}
 
   add(member: string, events: number): void {
     const { since, events: earlier } = this.of(member)

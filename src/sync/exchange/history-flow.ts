@@ -1,3 +1,4 @@
+import { steadyNow } from '@/base/steady-now'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 
 /** A response with fewer events is too cheap to be worth waiting for. */
@@ -19,19 +20,19 @@ export class HistoryFlow {
   async during<Result>(chatId: string, count: number, intake: () => Promise<Result>) {
     if (count < BULK_EVENTS) return intake()
     this.#arrivingUntil.set(chatId, Infinity)
-    return intake().finally(() => this.#arrivingUntil.set(chatId, Date.now() + FLOW_GAP_MS))
+    return intake().finally(() => this.#arrivingUntil.set(chatId, steadyNow() + FLOW_GAP_MS))
   }
 
-  isArriving = (chatId: string): boolean => Date.now() < (this.#arrivingUntil.get(chatId) ?? 0)
+  isArriving = (chatId: string): boolean => steadyNow() < (this.#arrivingUntil.get(chatId) ?? 0)
 
   noteListedAsk(chatId: string, rid: string): void {
-    this.#listedAsks.set(rid, { chatId, until: Date.now() + OPEN_REQUEST_TTL_MS })
+    this.#listedAsks.set(rid, { chatId, until: steadyNow() + OPEN_REQUEST_TTL_MS })
   }
 
   noteAnswer = (rid: string): void => void this.#listedAsks.delete(rid)
 
   hasListedAsks(chatId: string): boolean {
-    for (const [rid, { until }] of this.#listedAsks) if (until <= Date.now()) this.noteAnswer(rid)
+    for (const [rid, { until }] of this.#listedAsks) if (until <= steadyNow()) this.noteAnswer(rid)
     return [...this.#listedAsks.values()].some((ask) => ask.chatId === chatId)
   }
 }

@@ -6,6 +6,7 @@ import { decodePayload, isOpenPayload, readEvent } from '@/protocol/events/envel
 import { parseChunkId } from '@/protocol/time'
 import type { ProtocolEvent, StreamType, TransportEnvelope } from '@/protocol/types'
 import { countWork } from '@/base/counters'
+import { steadyNow } from '@/base/steady-now'
 import { newEventRow } from '@/storage/log/new-event-row'
 import type { RawEventRow } from '@/storage/schema'
 import type { NewerEventsRequest, PendingRequest, SyncContext } from '../sync-context'
@@ -356,7 +357,7 @@ async function requestListed(
   answers: readonly { st: StreamType; d: string; ids?: string[] }[],
 ): Promise<void> {
   const { storage, listedAsks, listedTimeouts } = context
-  const now = Date.now()
+  const now = steadyNow()
   const earlier = listedAsks.get(chatId)
   const asked = earlier && now < earlier.until ? earlier.ids : new Set<string>()
   const asks: DrillDownAsk[] = []

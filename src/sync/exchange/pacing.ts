@@ -1,3 +1,4 @@
+import { steadyNow } from '@/base/steady-now'
 import { getCrypto } from '@/protocol/encoding'
 
 // Backoff, rate limiting and timers that spread sync work over time.
@@ -20,7 +21,7 @@ export class AnnounceBackoff {
   readonly #announceTimes = new Map<string, number[]>()
 
   note(chatId: string): void {
-    this.#announceTimes.set(chatId, [...this.#recent(chatId), Date.now()])
+    this.#announceTimes.set(chatId, [...this.#recent(chatId), steadyNow()])
   }
 
   /** Returns the milliseconds to wait before announcing in a chat. */
@@ -37,7 +38,7 @@ export class AnnounceBackoff {
   }
 
   #recent(chatId: string): number[] {
-    const since = Date.now() - ANNOUNCE_BACKOFF.decayTimeMs
+    const since = steadyNow() - ANNOUNCE_BACKOFF.decayTimeMs
     return this.#announceTimes.get(chatId)?.filter((at) => at > since) ?? []
   }
 }
@@ -58,7 +59,7 @@ export class ReconcileBudget {
   }
 
   take(): boolean {
-    const now = Date.now()
+    const now = steadyNow()
     const seconds = (now - (this.#filledAt || now)) / 1000
     this.#tokens = Math.min(this.burst, this.#tokens + seconds * this.perSecond)
     this.#filledAt = now

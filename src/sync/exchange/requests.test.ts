@@ -73,6 +73,17 @@ it('restricts a request to the given streams', async () => {
   ])
 })
 
+it('goes on fetching history after the clock of the device was set back', async () => {
+  const anna = await room.join('anna')
+  await anna.receive(announce)
+  await room.settle()
+  vi.setSystemTime(Date.now() - 2 * 3_600_000)
+  await boris.log(event('new', '2024-05-10'))
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await room.settle()
+  expect(anna.ids).toEqual(boris.ids)
+})
+
 it('transfers each event of a long missing history exactly once', async () => {
   const anna = await room.join('anna')
   await anna.log(...boris.storage.events.values())

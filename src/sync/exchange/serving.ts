@@ -1,5 +1,6 @@
 import { buildChunkId } from '@/protocol/time'
 import { countWork } from '@/base/counters'
+import { steadyNow } from '@/base/steady-now'
 import type { SyncContext } from '../sync-context'
 import { getUTCDateString } from '../chunks/chunks'
 import { buildChunkStateFromCache, loadDays } from '../chunks/day-digests'
@@ -42,7 +43,7 @@ export async function handleChunkRequest(
   if ((await context.participation(chatId)) === 'gone') return
   const gateKey = peerKey(chatId, request.S, request.D) + KEY_SEPARATOR + request.rid
   if (!(await context.mayServeHistory(chatId, request))) {
-    context.gatedRequests.set(gateKey, { chatId, request, at: Date.now() })
+    context.gatedRequests.set(gateKey, { chatId, request, at: steadyNow() })
     // The sender may have become a member just before that.
     const isServed =
       (await historyClaim(context, chatId, request)) === 'serve' &&
@@ -59,7 +60,7 @@ export async function handleChunkRequest(
   // cancel ours again.
   const isRepeated = noteRequest(context, chatId, request)
   const key = isRepeated ? request.rid : turnKey(chatId, request.mt)
-  const work = { request, days, askedAt: Date.now() }
+  const work = { request, days, askedAt: steadyNow() }
   await context.turns.take(key, { delayMs, isSpare }, (turn) =>
     answerRequest(context, chatId, work, turn),
   )
@@ -76,7 +77,7 @@ export async function answerGated(context: SyncContext, chatId: string): Promise
   const { gatedRequests } = context
   for (const [key, { chatId: ofChat, request, at }] of gatedRequests) {
     if (ofChat !== chatId) continue
-    if (Date.now() - at >= REQUEST_TIMEOUT_MS) gatedRequests.delete(key)
+    if (steadyNow() - at >= REQUEST_TIMEOUT_MS) gatedRequests.delete(key)
     else if (
       (await historyClaim(context, chatId, request)) === 'serve' &&
       gatedRequests.delete(key)
@@ -120,8 +121,8 @@ function noteRequest(
   request: ChunkRequest,
 ): boolean {
   const print = peerKey(chatId, request.S, request.D) + requestPrint({}, 0, request)
-  const isRepeated = Date.now() - (lastRequests.get(print) ?? -Infinity) < REPETITION_MS
-  lastRequests.set(print, Date.now())
+  const isRepeated = steadyNow() - (lastRequests.get(print) ?? -Infinity) < REPETITION_MS
+  lastRequests.set(print, steadyNow())
   return isRepeated
 }
 

@@ -1,3 +1,4 @@
+import { steadyNow } from '@/base/steady-now'
 import { opaqueId } from '@/protocol/encoding'
 
 /** How long after a request we accept responses that carry no session tag. */
@@ -19,10 +20,10 @@ export class SyncSessions {
   }
 
   noteRequest(chatId: string): void {
-    this.#openUntil.set(chatId, Date.now() + OPEN_REQUEST_TTL_MS)
+    this.#openUntil.set(chatId, steadyNow() + OPEN_REQUEST_TTL_MS)
   }
 
-  hasOpenRequest = (chatId: string): boolean => Date.now() < (this.#openUntil.get(chatId) ?? 0)
+  hasOpenRequest = (chatId: string): boolean => steadyNow() < (this.#openUntil.get(chatId) ?? 0)
 
   forget(): void {
     this.#tags.clear()

@@ -1,3 +1,4 @@
+import { steadyNow } from '@/base/steady-now'
 import { compareStrings } from '@/base/values'
 import type { SyncContext } from '../sync-context'
 import type { ChunkRequest } from '../wire/frames'
@@ -48,7 +49,7 @@ export function findAnnouncer(
   { sneed, sids }: ChunkRequest,
   days: readonly string[],
 ): keyof Namings | undefined {
-  const since = Date.now() - ANNOUNCER_TERM_MS
+  const since = steadyNow() - ANNOUNCER_TERM_MS
   const namings = days.map((day) => ledger.namingsOf(chatId, day))
   if (sneed || sids) namings.push(ledger.collectionNamings(chatId))
   const isRecent = (whose: keyof Namings) =>
