@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { nowMicroseconds } from '@/protocol/time'
 import {
   ClockOffsetKeeper,
   ClockOffsets,
@@ -6,6 +7,7 @@ import {
   ClockSampler,
   orderKeyNow,
   RelayClocks,
+  relayTimeNow,
 } from './relay-clock'
 
 const exchange = (delay: number, ahead = 0) => ({
@@ -94,4 +96,22 @@ test('orderKeyNow before the first sample does not affect the offset of later ev
   clockOffsets.noteRelaySample(exchange(10, 60_000_000), 'relay', ['dev'])
   expect(clockOffsets.offsetFor(Date.now() * 1000, 'dev:tea')).toBe(60_000_000)
   clockOffsets.reset()
+})
+
+test("knows the relays' time also after the fast clock of the device was set right", () => {
+  onTestFinished(() => {
+    vi.useRealTimers()
+    clockOffsets.reset()
+  })
+  const relayMs = Date.now()
+  const hear = () => {
+    const [t1, t2] = [nowMicroseconds(), relayMs * 1000]
+    clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, 'relay', ['dev'])
+    return Math.abs(relayTimeNow() - relayMs)
+  }
+  vi.useFakeTimers({ now: relayMs + 2 * 3_600_000 })
+  expect(hear()).toBeLessThan(10)
+  vi.setSystemTime(relayMs)
+  expect(Math.abs(relayTimeNow() - relayMs)).toBeLessThan(10)
+  expect(hear()).toBeLessThan(10)
 })

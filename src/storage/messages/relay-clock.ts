@@ -198,10 +198,12 @@ export const accountTimeNow = (): number =>
 
 /**
  * Returns the time (ms) by the relays' clocks, for comparisons with times that others have set. Unlike
- * `accountTimeNow`, it follows this device's clock at once if that is set back.
+ * `accountTimeNow`, it follows this device's clock at once if that is set back before any relay has told the
+ * time.
  */
 export const relayTimeNow = (): number =>
-  Math.round(applyClockOffset(Date.now() * 1000, clockOffsets.leastOffset()) / 1000)
+  // The relays' clocks are compared with `nowMicroseconds`, which may be ahead of `Date.now`.
+  clockOffsets.leastOffset() === undefined ? Date.now() : Math.round(accountTimeNow() / 1000)
 
 /**
  * Returns the largest plausible order key in the chat. Anything later is future-dated by more than
