@@ -5,6 +5,7 @@ import { testPool } from '@test/support/relay/relay-client'
 import { sleep } from '@/base/sleep'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { parseInviteToken } from '@/protocol/contact/invites'
 import { computeMailboxChatId, computeVaultSlug } from '@/protocol/crypto/vault-keys'
 import { nowMicroseconds } from '@/protocol/time'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
@@ -16,6 +17,7 @@ import { InviteService } from './invite-service'
 
 const ORIGIN = 'https://kiv.example'
 const SERVER = 'wss://relay.example/ws'
+const HOUR_MS = 3_600_000
 
 beforeEach(() => {
   vi.stubGlobal('location', new URL(ORIGIN))
@@ -163,7 +165,7 @@ it('rejects broken links with a descriptive error', async () => {
 it('does not count a link as expired before a relay has told a device with a fast clock the time', async () => {
   const { anna, chatId } = await host()
   const { url } = await anna.invites.generateInviteLink(chatId, { expiresIn: 2 })
-  const aheadMs = 3 * 3_600_000
+  const aheadMs = 3 * HOUR_MS
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + aheadMs })
   onTestFinished(() => {
     vi.useRealTimers()
@@ -174,6 +176,17 @@ it('does not count a link as expired before a relay has told a device with a fas
   const [t1, t2] = [nowMicroseconds(), nowMicroseconds() - aheadMs * 1000]
   clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, SERVER, ['dev'])
   expect((await reading).chatId).toBe(chatId)
+})
+
+it("lets a link expire by the relays' clock if that of its author is slow", async () => {
+  const { anna, chatId } = await host()
+  const now = Date.now() + 3 * HOUR_MS
+  const [t1, t2] = [nowMicroseconds(), now * 1000]
+  clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, SERVER, ['dev'])
+  onTestFinished(() => clockOffsets.reset())
+  const { inviteData } = await anna.invites.generateInviteLink(chatId, { expiresIn: 2 })
+  const ends = [inviteData.expiresAt, parseInviteToken(inviteData.inviteToken!)?.exp]
+  for (const end of ends) expect(Math.abs(Number(end) - now - 2 * HOUR_MS)).toBeLessThan(60_000)
 })
 
 it('drops unsafe and invalid fields from plain and password-protected invites', async () => {

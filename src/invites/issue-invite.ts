@@ -21,7 +21,7 @@ import {
 import { DEFAULT_MEMBER_ROLE } from '@/protocol/trust/roles'
 import { roleLevel } from '@/protocol/trust/rules'
 import type { ChatClassDeclaration } from '@/protocol/types'
-import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { orderKeyNow, relayTimeNow } from '@/storage/messages/relay-clock'
 import type { AvatarRow, ChatRow, PoolConfig } from '@/storage/schema'
 import { collectBootstrap } from './bootstrap'
 import { generateShortCode, storeInvite } from './codes'
@@ -185,9 +185,10 @@ async function newInvite(
 ): Promise<InviteData> {
   const { id: chatId } = chat
   const { personalFor, poolHints, expiresIn = 0 } = options
-  const lifetime = expiresIn * 3_600_000
+  // On the relays' clock, by which guests and members judge it. Ours may be hours slow.
+  const expiresAt = expiresIn ? new Date(relayTimeNow() + expiresIn * 3_600_000) : undefined
   const [keysAndInviter, bootstrap, classHint, pool] = await Promise.all([
-    signedKeys(context, chat, options, lifetime),
+    signedKeys(context, chat, options, expiresAt),
     collectBootstrap(context, chatId),
     classHintOf(context, chat),
     poolFields(context, chatId, poolHints),
@@ -202,7 +203,7 @@ async function newInvite(
     invitedAtKey: orderKeyNow(chatId),
     ...pool,
     ...omitNullish({
-      expiresAt: lifetime ? new Date(Date.now() + lifetime) : undefined,
+      expiresAt,
       personalFor,
       encryptionMode: chat.encryptionMode,
       bootstrap,
@@ -216,14 +217,15 @@ async function signedKeys(
   context: ChatContext,
   chat: ChatRow,
   options: InviteOptions,
-  lifetime: number,
+  expiresAt: Date | undefined,
 ) {
   const { personalFor } = options
   const { metaKey, chatKey } = await keysToShare(context, chat, options)
   const { id, did } = await inviterIn(context, chat.id)
   const hotKeys = await getSigningKeys(context, { id, did }, chat.id)
   const limits = {
-    expiresIn: lifetime || undefined,
+    // The token counts from our own clock, and 0 would mean that it never expires.
+    expiresIn: expiresAt && Math.max(1, expiresAt.getTime() - Date.now()),
     recipientDid: personalFor,
     keysDigest: personalFor && digestInviteKeys(metaKey, chatKey),
   }

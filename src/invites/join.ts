@@ -15,7 +15,7 @@ import { microsToDate } from '@/protocol/time'
 import { PoolSlugTakenError } from '@/relay/pool-registry'
 import type { PoolRouter } from '@/relay/router'
 import { chatIsLeft } from '@/storage/log/events'
-import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { orderKeyNow, relayTimeNow } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { ingestBootstrap } from './bootstrap'
@@ -149,7 +149,7 @@ async function isMadeByMemberFor(
 ): Promise<boolean> {
   const inviter = await permissions.getActiveIntroduction(chatId, createdBy)
   if (!inviteToken || !inviter?.hotPublicKey) return false
-  const now = Date.now()
+  const now = relayTimeNow()
   const { valid, token } = await verifyInviteToken(inviteToken, chatId, inviter.hotPublicKey, now)
   const keys = keyTextsOf(offered)
   const isWhole = token.to === did && token.keys === digestInviteKeys(...keys)
