@@ -281,3 +281,12 @@ test('LastSeenMap keeps the most recently seen users and tolerates storage error
     ])
   }
 })
+
+test('LastSeenMap forgets a time that turns out to lie in the future', () => {
+  const seen = new LastSeenMap()
+  const now = Date.now()
+  seen.note(ANNA, now + 3_600_000)
+  expect(seen.of(ANNA)).toBeUndefined()
+  seen.note(ANNA, now)
+  expect(seen.of(ANNA)).toBe(now)
+})

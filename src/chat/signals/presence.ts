@@ -12,11 +12,15 @@ export class LastSeenMap {
   #at = new Map<string, number>()
   #dirty = false
 
-  of = (did: string): number | undefined => this.#at.get(did)
+  /** Leaves out times in the future: this device's clock was fast when it stored them. */
+  of = (did: string): number | undefined => {
+    const at = this.#at.get(did)
+    return at !== undefined && at <= Date.now() ? at : undefined
+  }
 
   /** Records when a user was seen. Returns false unless the time is newer than the stored one. */
   note(did: string, at: number): boolean {
-    if (!did || !Number.isFinite(at) || at <= (this.#at.get(did) ?? 0)) return false
+    if (!did || !Number.isFinite(at) || at <= (this.of(did) ?? 0)) return false
     this.#at.delete(did)
     this.#at.set(did, at)
     for (const longest of this.#at.keys()) {
