@@ -60,6 +60,8 @@ test('a file that others have fetched exists only here once they have left the c
   await untilRow(boris, id)
   await fetchFile(boris, id, chat)
   await untilRow(anna, id, { isHeldElsewhere: true })
+  // Somebody who was invited and has not come yet holds no files.
+  await anna.service.announceInvitee(chat, { inviteeDid: 'did:kiv:guest' })
   await boris.service.leaveChat(chat)
   await clara.service.leaveChat(chat)
   const space = anna.service.space!
