@@ -28,7 +28,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
     hasPeers: (chatId) =>
       membershipCache
         .get(chatId)
-        ?.getActiveDids()
+        ?.getJoinedDids()
         .some((did) => did !== chats.identities.speakerDidIn(chatId)) ?? false,
     isOnline: chats.state.presence.isOnline,
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
@@ -63,8 +63,8 @@ export function createCallDeps(chats: ChatService): CallDeps {
 /** Returns the other people in a chat. The history bots that have a seat there never answer a call. */
 async function readPeers({ db, state }: ChatService, chatId: string, me: string) {
   const chat = await db.chats.get(chatId)
-  const active = state.membershipCache.get(chatId)?.getActiveDids() ?? []
-  const people = active.filter((did) => did !== me && !keeperDids.value.has(did))
+  const joined = state.membershipCache.get(chatId)?.getJoinedDids() ?? []
+  const people = joined.filter((did) => did !== me && !keeperDids.value.has(did))
   const { creatorDid, targetDid } = chat ?? {}
   // In a direct chat, the peer's bots are known only by not being one of the two people.
   const parties =

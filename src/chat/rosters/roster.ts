@@ -100,6 +100,9 @@ export class ChatRoster {
   getAll = (): RosterMember[] => [...this.#members.values()]
   activeCount = (): number => this.getActive().length
   getActiveDids = (): string[] => this.getActive().map(({ did }) => did)
+  /** Leaves out who was only invited: until they join, their seat has no key. */
+  getJoinedDids = (): string[] =>
+    this.getActive().flatMap(({ did, hotPublicKey }) => (hotPublicKey ? did : []))
   getCreator = (): string | undefined => this.#creatorDid
   isCreator = (did: string): boolean => did === this.#creatorDid
   getInviter = (did: string): string | undefined => this.#members.get(did)?.inviterDid

@@ -49,12 +49,12 @@ export function startFiles(context: ChatContext, deviceId: string): void {
   )
 }
 
-/** Whether the chat had other members, and all of them have left. Who is only invited has no key yet. */
+/** Whether the chat had other members, and all of them have left. */
 function hasOnlyFormerPeers({ state, identities }: ChatContext, chatId: string): boolean {
   const roster = state.membershipCache.get(chatId)
   if (!roster?.getFormer().length) return false
   const ownDids = identities.all().map(({ did }) => did)
-  return roster.getActive().every(({ did, hotPublicKey }) => !hotPublicKey || ownDids.includes(did))
+  return roster.getJoinedDids().every((did) => ownDids.includes(did))
 }
 
 /**

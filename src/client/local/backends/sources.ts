@@ -96,11 +96,7 @@ export function engineSources(chats: ChatService, reader: IdentitySource): Local
         combineStops(roster.onChanged(listener), onIdentitySwitch(reader, listener)),
     },
     presence: {
-      // An invite reserves a seat, which has no key until the person joins.
-      joinedIn: (chat) =>
-        (rosters.get(chat)?.getActive() ?? [])
-          .filter(({ hotPublicKey }) => hotPublicKey)
-          .map(({ did }) => did),
+      joinedIn: (chat) => rosters.get(chat)?.getJoinedDids() ?? [],
       connected(did, chat) {
         const relay = router.getConnectionForChat(chat)
         const isReached = relay !== undefined && !silentChats.has(chat)
