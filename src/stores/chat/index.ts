@@ -120,7 +120,20 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     }))
     return { online: false, relays }
   })
+  const isDisconnected = computed(
+    () => connection.value !== notReported && !connection.value.online,
+  )
+
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
+
+  /** Whether no relay serves the chat's pool now. Those of the user's other pools do not help. */
+  function isOutOfReach(chatId: string): boolean {
+    const pool = pools.value.pools.find(({ slug }) => chatId.startsWith(`${slug}:`))
+    if (!pool || connection.value === notReported) return isDisconnected.value
+    return !connection.value.relays.some(
+      (relay) => relay.state === 'online' && relay.pools.includes(pool.id),
+    )
+  }
 
   /** Frees the cached data of a chat that is no longer displayed. */
   async function releaseChatView(chatId: string): Promise<void> {
@@ -159,7 +172,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     /** False until the engine has been loaded and begins to connect. */
     isConnectionKnown: computed(() => connection.value !== notReported),
     /** Whether no relay can be reached. Unlike `!isConnected`, false until the engine begins to connect. */
-    isDisconnected: computed(() => connection.value !== notReported && !connection.value.online),
+    isDisconnected,
+    isOutOfReach,
     poolsSnapshot: computed(() => pools.value),
     /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),

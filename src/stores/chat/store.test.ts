@@ -148,6 +148,26 @@ it('shows no relay as connected while the local node is out of reach', () => {
   expect(stateOfRelay()).toBe('online')
 })
 
+it('tells that a chat is out of reach while only the relay of another pool is connected', () => {
+  const { store, contract } = openStore()
+  const pool = { id: 'pool-1', slug: 'dev', name: 'Dev', serverUrl: 'wss://dev' }
+  const other = { id: 'pool-2', slug: 'home', name: 'Home', serverUrl: 'wss://home' }
+  const push = (...served: string[]) =>
+    contract.push('connection', {
+      online: served.length > 0,
+      relays: served.map((id) => ({ url: id, state: 'online', pools: [id] })),
+    })
+  const areOutOfReach = () => [TEA, 'home:tea:1', 'gone:tea:1'].map(store.isOutOfReach)
+  contract.push('pools', { pools: [pool, other].map((each) => ({ ...each, kind: 'regular' })) })
+  expect(areOutOfReach()).toEqual([false, false, false])
+  push('pool-2')
+  expect(areOutOfReach()).toEqual([true, false, false])
+  push('pool-1', 'pool-2')
+  expect(areOutOfReach()).toEqual([false, false, false])
+  push()
+  expect(areOutOfReach()).toEqual([true, true, true])
+})
+
 describe('leaving', () => {
   it('forgets a chat each time it is left or erased elsewhere, but not one left before', async () => {
     const leftAt = new Date()
