@@ -344,6 +344,22 @@ describe('a call of two', () => {
     expect(ends).toEqual(expected)
   })
 
+  it('logs how long a person’s own devices have talked if both were closed', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    room.devices.splice(room.devices.indexOf(boris!), 1)
+    const tablet = room.device('anna', 'anna-tablet')
+    const cid = await call(anna, tablet)
+    await room.pass(60_000)
+    const note = localStorage.getItem(`kiv-unfinished-call:${cid}`)!
+    for (const device of [anna!, tablet]) room.closePage(device)
+    localStorage.setItem('kiv-unfinished-call:lost', note)
+    room.device('anna', 'anna-phone')
+    await room.pass(30_000)
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 60, ps: ['anna'] })])
+  })
+
   it.each([
     ['before the next one, if everybody else who was still in it is gone', true, 100, ['CE', 'CO']],
     ['later, if somebody may be restoring it', false, 100, ['CO']],

@@ -20,7 +20,9 @@ export function noteCall(session: CallSession, lastEnd?: SealedEvent): void {
   const { chatId, cid, did, talk, everyone, others } = session
   const present = others.filter(({ isSelf }) => !isSelf).map((person) => person.did)
   const [startedAt, people, at] = [talk.from, [...everyone], Date.now()]
-  const note = { chatId, did, startedAt, people, present, at, lastEnd }
+  // In a chat of their own, a person's devices talk to each other.
+  const hasTalked = session.secondsTalked !== undefined
+  const note = { chatId, did, startedAt, people, present, at, hasTalked, lastEnd }
   if (session.writeNote) session.writeNote(note)
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }
@@ -105,7 +107,7 @@ function readNote(key: string) {
   const others = people.filter((each) => each !== did)
   // Notes of earlier versions do not tell who was still in the call.
   const present = Array.isArray(note.present) ? note.present.map(String) : others
-  const seconds = others.length ? secondsBetween(startedAt, at) : 0
+  const seconds = others.length || note.hasTalked ? secondsBetween(startedAt, at) : 0
   return {
     cid,
     chatId,
