@@ -1321,6 +1321,7 @@ describe('several tabs and devices', () => {
     await call()
     await clara.service.startCall('other')
     await room.pass(100)
+    expect(tab.service.overview()).toMatchObject({ active: null, inOtherTab: { chatId: 'chat' } })
     await tab.service.acceptCall('other')
     await room.pass(100)
     expect([boris!.openMicrophones, tab.openMicrophones]).toEqual([0, 1])

@@ -108,8 +108,10 @@ const sessionFields = ({
 export function buildCallOverview(state: CallState): CallOverview {
   const { session, answer, interrupted, observed } = state
   const active = session?.chatId ?? answer?.call.chatId
+  const inOtherTab = [...observed.values()].find(({ own }) => own === 'tab')
   return {
     active: active === undefined ? null : buildCallView(state, active),
+    inOtherTab: inOtherTab && buildCallView(state, inOtherTab.chatId),
     incoming: [...observed.values()]
       .sort((a, b) => b.seq - a.seq)
       .map(({ chatId }) => buildCallView(state, chatId))

@@ -7,14 +7,21 @@ import { type Calls, callStorePorts } from '@/stores/calls'
 import { acceptOrSwitchCall } from './accept-or-switch-call'
 
 test.each([
-  ['leaves the running call for one that still rings', 'ringing_in', ['leave oskar', 'accept tea']],
-  ['stays in the running call if the caller has hung up', 'idle', []],
-] as const)('%s', async (_, phase, expected) => {
+  [
+    'leaves the running call for one that still rings',
+    'active',
+    'ringing_in',
+    ['leave oskar', 'accept tea'],
+  ],
+  ['stays in the running call if the caller has hung up', 'active', 'idle', []],
+  ['asks also if the user talks in another tab', 'inOtherTab', 'ringing_in', ['accept tea']],
+] as const)('%s', async (_, place, phase, expected) => {
   const teaPhase = shallowRef<CallPhase>('ringing_in')
   const done: string[] = []
   const calls: Partial<Calls> = {
     viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
-    overview: () => ({ active: { chatId: 'oskar' } }) as ReturnType<Calls['overview']>,
+    overview: () =>
+      ({ active: null, [place]: { chatId: 'oskar' } }) as unknown as ReturnType<Calls['overview']>,
     phaseOf: () => teaPhase.value,
     leave: async (chatId) => void done.push(`leave ${chatId}`),
     accept: async (chatId) => void done.push(`accept ${chatId}`),

@@ -40,7 +40,8 @@ async function answer(
   const isOver = () => calls().phaseOf(chatId) === 'idle'
   // With locked keys, nobody would learn that the user has answered.
   if (!(await ensureUnlocked()) || isOver()) return false
-  const running = calls().overview().active
+  const { active: activeHere, inOtherTab } = calls().overview()
+  const running = activeHere ?? inOtherTab
   if (!running || running.chatId === chatId) {
     await calls().accept(chatId, options)
     return true

@@ -8,8 +8,9 @@ import { reportCallFailure } from './report-call-failure'
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
   const { reason, blocks } = callNoSoundNotice(calls().viewFor(chatId).unavailable)
-  const running = calls().overview().active
-  const isBusy = running !== null && running.chatId !== chatId
+  const { active, inOtherTab } = calls().overview()
+  const running = active ?? inOtherTab
+  const isBusy = running !== undefined && running.chatId !== chatId
   const obstacle = isBusy ? 'call.switch.title' : blocks && reason
   if (obstacle) return showOutcome('warning', translate(obstacle))
   // The button also joins a call, and with locked keys nobody in it would learn of that.
