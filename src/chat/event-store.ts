@@ -5,7 +5,13 @@ import type { MessageFormat, MessageView } from '@/protocol/types'
 /** The payload of each event. Message events are emitted only for the user's own messages. */
 export interface StoreEventPayloads {
   MESSAGE_CREATED: MessageView
-  MESSAGE_EDITED: { messageId: string; newContent: string; editedAt: Date; format?: MessageFormat }
+  MESSAGE_EDITED: {
+    messageId: string
+    newContent: string
+    editedAt: Date
+    clockOffset?: number
+    format?: MessageFormat
+  }
   MESSAGE_DELETED: { messageId: string; deletedBy: string; deletedAt: Date }
   MESSAGE_SENT: { messageId: string }
   PARTICIPANT_INVITED: ParticipantInvited

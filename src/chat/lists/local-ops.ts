@@ -35,8 +35,10 @@ export class LocalOps {
       eventStore.on('MESSAGE_CREATED', ({ payload }) => this.#created(payload)),
       eventStore.on('MESSAGE_SENT', ({ payload }) => this.#sent(payload.messageId)),
       eventStore.on('MESSAGE_EDITED', ({ payload }) => {
-        const { messageId, newContent: content, editedAt: lastEditedAt, format } = payload
-        this.#change(messageId, { content, format, isEdited: true, lastEditedAt })
+        const { messageId, newContent: content, format } = payload
+        const { editedAt: lastEditedAt, clockOffset: editClockOffset } = payload
+        const edit = { isEdited: true, lastEditedAt, editClockOffset }
+        this.#change(messageId, { content, format, ...edit })
       }),
       eventStore.on('MESSAGE_DELETED', ({ payload }) => {
         const { messageId, deletedAt, deletedBy } = payload

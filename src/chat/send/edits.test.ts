@@ -37,6 +37,9 @@ test('replaces an edit that was made on a device with a fast clock', async () =>
   service.state.messageListRegistry.updateMessage(id, edit)
   await service.editMessage(id, 'uno')
   await until(async () => expect(await db.messagesView.get(id)).toMatchObject({ content: 'uno' }))
+  // It is shown, and judged by the members, as an edit of this moment.
+  const { lastEditedAt, editClockOffset = 0 } = (await db.messagesView.get(id))!
+  expect(Number(lastEditedAt) - editClockOffset / 1000).toBeLessThanOrEqual(Date.now())
 })
 
 test('lets the current identity edit and delete its messages before the services have started', async () => {

@@ -1,12 +1,12 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { PermissionDecision } from '@/protocol/trust/permissions'
-import { nowMicroseconds } from '@/protocol/time'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { didOrAvatarId } from '../own-identities'
 import { markMessageSent } from '../receive/apply/mark-sent'
+import { signedAfter } from './membership'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
 import { withdrawEvent, withdrawFile } from './withdraw'
@@ -27,19 +27,20 @@ export async function editMessage(
   const text = content.trim() ? content : ''
   if (!text && !fileRefs?.length) throw new Error('Пустая правка — это удаление')
 
+  const change = { type: 'message_edit', content: text, ...omitNullish({ format }) }
   // The later edit wins, and the last one may come from a device whose clock is ahead of ours.
-  const afterLast = (Number(message.lastEditedAt ?? 0) + 1) * 1000
-  const edit = newChangeMessage(context, message, {
-    type: 'message_edit',
-    content: text,
-    ts: Math.max(nowMicroseconds(), afterLast),
-    ...omitNullish({ format }),
-  })
-  const payload = { messageId, newContent: text, editedAt: edit.createdAt }
+  const edit = signedAfter(
+    context,
+    newChangeMessage(context, message, change),
+    message.lastEditedAt,
+  )
+  const { createdAt: editedAt, clockOffset } = edit
   await publishChange(context, message, edit, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_EDITED', chatId, {
-      ...payload,
-      ...omitNullish({ format }),
+      messageId,
+      newContent: text,
+      editedAt,
+      ...omitNullish({ clockOffset, format }),
     }),
   )
 }
@@ -86,7 +87,7 @@ async function requireMessage({ db, state }: ChatContext, id: string): Promise<M
 const newChangeMessage = (
   context: ChatContext,
   { id: targetMessageId, chatId }: MessageView,
-  change: Pick<MessageView, 'type' | 'content' | 'format'> & { ts?: number },
+  change: Pick<MessageView, 'type' | 'content' | 'format'>,
 ): MessageView =>
   newOutgoingMessage(context, chatId, {
     status: 'sent',

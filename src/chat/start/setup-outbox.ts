@@ -56,9 +56,9 @@ async function persistNow({ db, state }: WritingContext, row: MessageView): Prom
 function rowOf(event: StoreEvent): MessageView | undefined {
   if (event.type === 'MESSAGE_CREATED') return { ...event.payload, status: 'pending' }
   if (event.type === 'MESSAGE_EDITED') {
-    const { messageId, newContent: content, editedAt, format } = event.payload
+    const { messageId, newContent: content, editedAt, clockOffset, format } = event.payload
     const change = changeRow(event, 'message_edit', messageId, editedAt)
-    return { ...change, content, ...omitNullish({ format }) }
+    return { ...change, content, ...omitNullish({ clockOffset, format }) }
   }
   if (event.type === 'MESSAGE_DELETED') {
     const { messageId, deletedAt, deletedBy } = event.payload
