@@ -99,6 +99,11 @@ test('a period includes its start and excludes its end', () => {
   expect(periodAt(periods, undefined, 3)).toBeUndefined()
 })
 
+const shape = ({ period, children }: MembershipTreeNode): unknown[] => [
+  period.did,
+  ...children.map(shape),
+]
+
 test('the membership tree lists whom a member invited during each period', () => {
   const periods = foldMembershipPeriods([
     genesis(0, 'a'),
@@ -112,14 +117,23 @@ test('the membership tree lists whom a member invited during each period', () =>
     join(9, 'f', { inviterDid: 'b' }),
     join(10, 'g'),
   ])
-  const shape = ({ period, children }: MembershipTreeNode): unknown[] => [
-    period.did,
-    ...children.map(shape),
-  ]
   const { root, orphans } = buildMembershipTree(periods)
   expect(shape(root!)).toEqual(['a', ['b', ['c'], ['d']]])
   expect(orphans.map(shape)).toEqual([['e', ['b', ['f']]], ['g']])
   expect(buildMembershipTree([])).toEqual({ orphans: [] })
+})
+
+test('a creator who has left and come back is not listed as invited by somebody unknown', () => {
+  const periods = foldMembershipPeriods([
+    genesis(0, 'a'),
+    join(1, 'a'),
+    leave(2, 'a'),
+    join(3, 'a'),
+    join(4, 'b', { inviterDid: 'a' }),
+  ])
+  const { root, orphans } = buildMembershipTree(periods)
+  expect(shape(root!)).toEqual(['a', ['a', ['b']]])
+  expect(orphans).toEqual([])
 })
 
 test('in a direct chat, the creator has invited the other person, who joins without a token', async () => {

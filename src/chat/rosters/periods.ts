@@ -184,8 +184,10 @@ export function buildMembershipTree(periods: readonly MembershipPeriod[]): Membe
   // Iterate in time order, so that every list of children ends up sorted.
   for (const node of [...nodes.values()].sort((a, b) => a.period.from - b.period.from)) {
     if (node === root) continue
-    const { inviterDid = '', from } = node.period
-    const inviter = periodAt(stays.get(inviterDid) ?? [], inviterDid, from)
+    const { inviterDid = '', from, isCreator } = node.period
+    // The creator needs no invite to come back.
+    const isOwnReturn = isCreator && !inviterDid
+    const inviter = isOwnReturn ? first : periodAt(stays.get(inviterDid) ?? [], inviterDid, from)
     const isKnown = inviter && inviter !== node.period
     const siblings = isKnown ? nodes.get(inviter)!.children : orphans
     siblings.push(node)
