@@ -94,11 +94,12 @@ describe('key rotation after a removal', () => {
 
   it("the remover's other device waits before rotating, to let the first one go ahead", async () => {
     const { anna, chatId, device, removed } = await removal()
-    const { rotate, settle } = settlerOf(device, anna.did)
+    const { rotate, states, settle } = settlerOf(device, anna.did)
     await device.take(removed)
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
     expect(await settle(chatId)).toBe('due')
     expect(rotate).not.toHaveBeenCalled()
+    expect(states.keyRotationStateOf(chatId)).toMatchObject({ state: 'pending-admin' })
     vi.advanceTimersByTime(REMOVER_HEAD_START_MS)
     await until(() => expect(rotate).toHaveBeenCalledTimes(1))
   })

@@ -108,7 +108,8 @@ export function createKeyRotationSettler(
   async function settle(chatId: string): Promise<RotationState> {
     let known = await deps.facts(chatId)
     let state = rotationDebtState(known)
-    if (state === 'due' && !waitForRemover(chatId, known.debt!)) {
+    const isWaiting = state === 'due' && waitForRemover(chatId, known.debt!)
+    if (state === 'due' && !isWaiting) {
       await deps
         .rotate(chatId, known.debt?.reason ?? known.debt?.code ?? '')
         .catch((error: unknown) =>
@@ -126,7 +127,8 @@ export function createKeyRotationSettler(
         `[keyRotationDebt] Ключ чата ${shortId(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
       )
     if (state === 'rotated' && debt) await deps.clear(chatId)
-    states.publishKeyRotationState(chatId, state, debt)
+    // The screen says of a rotation that is due here that it has failed.
+    states.publishKeyRotationState(chatId, isWaiting ? 'pending-admin' : state, debt)
     return state
   }
 
