@@ -7,7 +7,11 @@ import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
 import { testContext } from '@test/support/chat/test-context'
 import { fakeSync } from '@test/support/fakes/chat-ports'
 import type { ChatContext } from '../chat-context'
-import { evaluateAllParticipation, evaluateParticipation } from './evaluate-participation'
+import {
+  evaluateAllParticipation,
+  evaluateParticipation,
+  keepEvaluatingParticipation,
+} from './evaluate-participation'
 import { rematerializeAllChats } from './rebuild-membership'
 import { returnCheck } from './return-check'
 import { until } from '@test/support/until'
@@ -111,6 +115,17 @@ describe('after leaving a chat', () => {
     const trash = await device.db.chatFolders.get('system-trash')
     expect(trash?.includedChatIds).toEqual(['other'])
     expect(unsubscribe).toHaveBeenCalledExactlyOnceWith(chatId)
+  })
+
+  it('erases the messages when the week is over, also on a page that stays open', async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+    await leave()
+    await keepEvaluatingParticipation(context)
+    vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    expect((await chat()).participation?.state).toBe('leaving')
+    vi.advanceTimersByTime(3_600_000)
+    await until(async () => expect((await chat()).participation?.state).toBe('departed'))
+    expect(await device.db.messagesView.count()).toBe(0)
   })
 
   it('a new join restores membership, even without its timeline row', async () => {

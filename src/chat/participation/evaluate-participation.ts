@@ -1,4 +1,5 @@
 import { shortId } from '@/base/values'
+import { logError } from '@/base/errors'
 import {
   advanceReadCursor,
   emitChatsNeedRecount,
@@ -108,6 +109,22 @@ async function catchUpAfterReturn(
   await markUnapplied(context, chatId, 'stickers')
   await context.seatWaits.applyLog(chatId)
   await context.sync?.requestSync(chatId)
+}
+
+const REPEAT_MS = 3_600_000
+
+/**
+ * Runs `evaluateAllParticipation` now and then every hour. A page can stay open for weeks, and the user is told
+ * on which day the history of a left chat is deleted. Resolves after the first run.
+ */
+export function keepEvaluatingParticipation(context: ParticipationContext): Promise<void> {
+  const evaluate = () =>
+    evaluateAllParticipation(context).catch(
+      logError('[ChatService] Шаг участия во всех чатах не удался:'),
+    )
+  // The database is closed after a device reset.
+  setInterval(() => context.db.isOpen() && evaluate(), REPEAT_MS)
+  return evaluate()
 }
 
 /** Runs `evaluateParticipation` for every chat that the user may have left. */

@@ -1,9 +1,8 @@
-import { logError } from '@/base/errors'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { watchWindowVisibility } from '@/platform/window/window-visibility'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
-import { evaluateAllParticipation } from '../participation/evaluate-participation'
+import { keepEvaluatingParticipation } from '../participation/evaluate-participation'
 import { watchOtherTabs } from './other-tabs'
 import { setupEventStore } from './setup-event-store'
 
@@ -24,10 +23,7 @@ export async function initialize(context: ChatContext): Promise<void> {
   state.membershipCache.setDatabase(db)
   setupEventStore(context)
   watchOtherTabs(context)
-  const evaluated = evaluateAllParticipation(context).catch(
-    logError('[ChatService] Шаг участия при старте не удался:'),
-  )
-  await Promise.all([evaluated, outbox.start()])
+  await Promise.all([keepEvaluatingParticipation(context), outbox.start()])
   // This must come last: the steps above may erase a chat or restore messages from the outbox.
   await Promise.all([state.localOps.rehydratePending(db), quarantine.prime()])
   const pending = state.localOps.getPendingCount()
