@@ -550,6 +550,19 @@ it('blames no server while none can be reached', async () => {
   await expect.element(seen('pool-notice')).toHaveTextContent('Pool server is offline')
 })
 
+it('does not call a server offline that refuses the pool', async () => {
+  const { contract } = stores
+  const pool = { id: 'pool-1', slug: TEA.split(':')[0]!, name: 'Work', serverUrl: 'wss://work' }
+  const relay = { url: pool.serverUrl, state: 'online' as const, pools: ['vault'] }
+  contract.push('pools', { pools: [{ ...pool, kind: 'regular' }] })
+  contract.push('route', ({ chat }) => ({ chat, serving: [], pending: [], reason: 'no-server' }))
+  contract.push('connection', { online: true, relays: [{ ...relay, refused: [pool.id] }] })
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('pool-notice')).toHaveTextContent('does not accept this pool')
+  contract.push('connection', { online: true, relays: [relay] })
+  await expect.element(seen('pool-notice')).toHaveTextContent('Pool server is offline')
+})
+
 it('holds nobody responsible for what is missing in a chat while no server can be reached', async () => {
   const { contract } = stores
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })

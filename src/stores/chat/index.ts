@@ -126,13 +126,22 @@ export function setUpChatStore(parts: ChatStoreDeps) {
 
   const pools = shallowRef<{ pools: readonly PoolEntry[] }>({ pools: [] })
 
+  const poolOf = (chatId: string) =>
+    pools.value.pools.find(({ slug }) => chatId.startsWith(`${slug}:`))
+
   /** Whether no relay serves the chat's pool now. Those of the user's other pools do not help. */
   function isOutOfReach(chatId: string): boolean {
-    const pool = pools.value.pools.find(({ slug }) => chatId.startsWith(`${slug}:`))
+    const pool = poolOf(chatId)
     if (!pool || connection.value === notReported) return isDisconnected.value
     return !connection.value.relays.some(
       (relay) => relay.state === 'online' && relay.pools.includes(pool.id),
     )
+  }
+
+  /** Whether a relay has answered that it does not accept the chat's pool. */
+  function isPoolRefused(chatId: string): boolean {
+    const { id = '' } = poolOf(chatId) ?? {}
+    return connection.value.relays.some(({ refused }) => refused?.includes(id))
   }
 
   /** Frees the cached data of a chat that is no longer displayed. */
@@ -174,6 +183,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     /** Whether no relay can be reached. Unlike `!isConnected`, false until the engine begins to connect. */
     isDisconnected,
     isOutOfReach,
+    isPoolRefused,
     poolsSnapshot: computed(() => pools.value),
     /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),
