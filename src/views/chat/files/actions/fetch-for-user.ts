@@ -1,6 +1,9 @@
+import { DownloadStalledError } from '@/files/transfer/errors'
+import { RefusedError } from '@/locales/refusal-words'
 import { useChatStore } from '@/stores/chat'
 import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
+import { isOffline } from '@/stores/files/is-offline'
 import { nodeFiles, whenFileService, whenMediaPreloader } from '@/stores/files/ports'
 import { useSpaceStore } from '@/stores/space'
 
@@ -18,6 +21,10 @@ export async function fetchForUser(file: FileRecord): Promise<FileRecord> {
   try {
     await store.ensureFileHere(file.id, file.chatId)
     return (await store.getFileMetadata(file.id, file.chatId)) ?? file
+  } catch (error) {
+    // Nobody could tell who has the file.
+    const isCutOff = error instanceof DownloadStalledError && isOffline(file.chatId)
+    throw isCutOff ? new RefusedError({ code: 'offline' }) : error
   } finally {
     clearFileAsked(file.id)
     preloader?.notifyManualDownloadCompleted(file.id)

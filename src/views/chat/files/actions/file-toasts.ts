@@ -1,4 +1,4 @@
-import { errorMessageOf } from '@/base/errors'
+import { errorCodeOf, errorMessageOf } from '@/base/errors'
 import { DownloadCancelledError, DownloadStalledError } from '@/files/transfer/errors'
 import { translate } from '@/locales'
 import { caughtWords, failureWords, RefusedError } from '@/locales/refusal-words'
@@ -34,6 +34,7 @@ export function failureText(error: unknown, failureKey: string): string {
     return isOffline()
       ? failureWords(new RefusedError({ code: 'offline' }), translate, failureKey)
       : translate(stallReasonKey(error.reason))
+  if (errorCodeOf(error) === 'offline') return failureWords(error, translate, failureKey)
   const message = errorMessageOf(error)
   // If the disk was full before a download began, not even the file's row can say so.
   const isFull = isQuotaError(error) || isDiskFullMessage(message ?? '')

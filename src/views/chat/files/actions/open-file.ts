@@ -6,7 +6,6 @@ import { canInstallPackages } from '@/platform/native/file-capabilities'
 import { showFileReadyNotification } from '@/platform/notifications'
 import { personIsLooking } from '@/platform/window/window-visibility'
 import type { FileRecord } from '@/stores/files/file-record'
-import { isOffline } from '@/stores/files/is-offline'
 import { isChatInFront, showInViewer } from '../../screen/viewer/show-in-viewer'
 import { fetchForUser } from './fetch-for-user'
 import { fileOpenDecision } from './file-open-decision'
@@ -61,9 +60,8 @@ async function tryFetch(asked: FileRecord): Promise<FileRecord | undefined> {
     if (isComplete(file)) return file
     throw new Error(`File is not complete after its download: ${file.id}`)
   } catch (error) {
-    // A stalled download resumes by itself, and the file's card says what it waits for, except offline.
-    if (!(error instanceof DownloadStalledError) || isOffline())
-      reportFailure(error, 'chat_view.download_failed')
+    // A stalled download resumes by itself, and the file's card says what it waits for.
+    if (!(error instanceof DownloadStalledError)) reportFailure(error, 'chat_view.download_failed')
     return undefined
   }
 }

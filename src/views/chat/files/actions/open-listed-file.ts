@@ -28,5 +28,5 @@ export async function openListedFile({ id: fileId, chatId }: FileInChat): Promis
   const { isOnline } = screenState().presence
   const stall = file && downloadStallKey(file, store.currentUserDid ?? undefined, isOnline)
   // Offline, the action itself has told why the file does not come.
-  if (stall && !isOffline()) show(stall, 4000)
+  if (stall && !isOffline(chatId)) show(stall, 4000)
 }

@@ -13,13 +13,15 @@ vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), t
 
 vi.mock('@/shell/dialogs/toast', () => ({ showToast: vi.fn() }))
 
-const connection = vi.hoisted(() => ({ isDisconnected: false }))
+const connection = vi.hoisted(() => ({ isDisconnected: false, cutOff: '' }))
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
     ...connection,
+    isOutOfReach: (chatId: string) => chatId === connection.cutOff,
     getFileMetadata: async (id: string) =>
       id !== 'lost' && {
         id,
+        chatId: 'tea',
         name: 'plans.zip',
         mime: 'application/zip',
         downloadStatus: id.startsWith('far') ? 'none' : 'complete',
@@ -104,6 +106,20 @@ test('tells of the download of a file that was picked from a list, and why it do
   downloads.get('far and gone')!(Promise.reject(stall))
   await opening
   expect(shown()).toEqual(['Download started', expect.stringContaining('Nobody online has this')])
+})
+
+test('does not say that nobody has a file of a chat whose server is offline', async () => {
+  vi.stubGlobal('navigator', { onLine: true })
+  connection.cutOff = 'tea'
+  onTestFinished(() => void (connection.cutOff = ''))
+  vi.mocked(showToast).mockClear()
+  const opening = openListedFile({ id: 'far and gone', chatId: 'tea' })
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledOnce())
+  const stall = new DownloadStalledError('far and gone', 'no-answer')
+  downloads.get('far and gone')!(Promise.reject(stall))
+  await opening
+  const shown = vi.mocked(showToast).mock.calls.map(([{ message }]) => message)
+  expect(shown).toEqual(['Download started', 'Failed to download file: No connection'])
 })
 
 test('gives the reason if the disk was full before a download began', () => {
