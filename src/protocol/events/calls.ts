@@ -159,16 +159,26 @@ export function callState(call: CallRecord, now: number): CallState {
 }
 
 /**
- * Whether a decline concerns the user, because they have declined the call themselves, or are its caller. Others who
- * did not answer have missed the call.
+ * Whether a decline concerns the user, because they have declined the call themselves, or are its caller and everybody
+ * else has declined it. Others who did not answer have missed the call.
  */
 export const isDeclineFor = (
   isUser: (did: string) => boolean,
   {
     callers,
+    members,
     rejectedBy = [],
-  }: { callers: readonly string[]; rejectedBy?: readonly string[] | undefined },
-): boolean => rejectedBy.some(isUser) || (rejectedBy.length > 0 && callers.some(isUser))
+  }: {
+    callers: readonly string[]
+    /** Who was in the group. Empty for other chats, in which one decline is enough. */
+    members: readonly string[]
+    rejectedBy?: readonly string[] | undefined
+  },
+): boolean =>
+  rejectedBy.some(isUser) ||
+  (rejectedBy.length > 0 &&
+    callers.some(isUser) &&
+    members.every((did) => isUser(did) || rejectedBy.includes(did)))
 
 export function callWasConnected(call: CallRecord): boolean {
   const { initiator, participants, spots, durationSec } = call

@@ -1,6 +1,6 @@
 import { callState, type CallRecord, callWasConnected, isDeclineFor } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
-import { seatsOf } from '../user/identities'
+import { getActiveIntroductions, hasJoined, seatsOf } from '../user/identities'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
@@ -263,10 +263,22 @@ async function wasAnswered(
   const events = rows.flatMap((row) => (row.call?.cid === cid ? row.call : []))
   // In a chat of their own, a person calls from one device to another.
   if (callWasConnected({ ...call, spots: events.flatMap(({ spots = [] }) => spots) })) return true
-  return events.some(({ rejectedBy, participants }) => {
-    if (rejectedBy?.length) return isDeclineFor(isUser, { callers, rejectedBy })
-    return participants.some((did) => !callers.includes(did))
-  })
+  if (events.some(({ participants }) => participants.some((did) => !callers.includes(did))))
+    return true
+  const rejectedBy = events.flatMap((event) => event.rejectedBy ?? [])
+  if (!rejectedBy.length) return false
+  return isDeclineFor(isUser, { callers, members: await groupMembersAt(db, end), rejectedBy })
+}
+
+/** Returns the members of a group who had joined before this message, or nobody for other chats. */
+async function groupMembersAt(db: ChatTables, message: MessageView): Promise<string[]> {
+  const { chatId } = message
+  if ((await db.chats.get(chatId))?.type !== 'group') return []
+  const seats = await getActiveIntroductions(db, chatId)
+  const sentAt = sentAtOf(message)
+  return seats.flatMap((seat) =>
+    hasJoined(seat) && seat.introducedAt <= sentAt ? seat.avatarDid : [],
+  )
 }
 
 /** Returns one preview entry per file that was not deleted. Only the first carries details. */

@@ -518,6 +518,29 @@ describe('the chat preview', () => {
   })
 
   test.each([
+    ['only one member', [BORIS], true],
+    ['all members', [BORIS, CREATOR], undefined],
+  ])(
+    'tells its caller whether a group call was missed that %s declined',
+    async (_, dids, missed) => {
+      await db.chats.put(chat(CHAT, { type: 'group' }))
+      await db.avatars.put({ ...avatar, id: 'avatar-anna', did: ANNA })
+      const members = [ANNA, BORIS, CREATOR].map((did) => seat(did, { hotPublicKey: 'key' }))
+      const late = seat('did:late', { hotPublicKey: 'key', introducedAt: new Date(START + 9000) })
+      await db.chatIntroductions.bulkPut([...members, late, seat('did:invited')])
+      const declines = dids.map((did, at) =>
+        message(did, at, { type: 'call', call: { ...call, ...parts, rejectedBy: [did] } }),
+      )
+      const rows = [...declines, message('end', 3, ended)]
+      await persistMessages(
+        db,
+        rows.map((row) => ({ message: row })),
+      )
+      expect((await db.chats.get(CHAT))?.lastMessage?.call?.missed).toEqual(missed)
+    },
+  )
+
+  test.each([
     ['talked to each other', 9, undefined],
     ['waited for others', 0, true],
   ])(
