@@ -17,6 +17,9 @@ vi.mock(import('@/storage/db/watch-table'), async (importOriginal) => {
 })
 
 // Each device can have its own clock.
+vi.mock(import('@/base/steady-now'), async () =>
+  (await import('@test/support/device-clock')).mockSteadyNow(),
+)
 vi.mock(import('@/protocol/time'), async (original) =>
   (await import('@test/support/device-clock')).mockTime(original),
 )

@@ -21,7 +21,7 @@ export const byClock = <Result>(clock: DeviceClock | undefined, work: () => Resu
 
 /**
  * Gives each device that runs under `byClock` its own `Date` until the test ends. A test file that uses
- * it also has to mock two modules, see `mockTime` and `mockRelayClock`.
+ * it also has to mock three modules, see `mockTime`, `mockSteadyNow` and `mockRelayClock`.
  */
 export function useDeviceClocks(): void {
   const { Date: Shared, setInterval, setTimeout } = globalThis
@@ -59,6 +59,9 @@ export async function mockTime(importOriginal: () => Promise<typeof import('@/pr
     },
   }
 }
+
+/** For `vi.mock(import('@/base/steady-now'), mockSteadyNow)`. No single device's clock goes back. */
+export const mockSteadyNow = () => ({ steadyNow: () => Date.now() })
 
 /** For `vi.mock(import('@/storage/messages/relay-clock'), mockRelayClock)`. */
 export async function mockRelayClock(

@@ -11,6 +11,9 @@ import type { SyncCoordinator } from '@/sync/coordinator'
 import { AccountStorage } from './account-storage'
 import { chatRecordKey } from './chat-record'
 
+vi.mock(import('@/base/steady-now'), async () =>
+  (await import('@test/support/device-clock')).mockSteadyNow(),
+)
 vi.mock(import('@/protocol/time'), async (original) =>
   (await import('@test/support/device-clock')).mockTime(original),
 )
