@@ -1,8 +1,11 @@
 import { STREAM_TYPES } from './codes'
 import type { StreamType } from './types'
 
-/** If the device's clock is further ahead than this, the relays' clocks do not correct it. */
-const MAX_LEAD_US = 86_400_000_000
+/**
+ * The most by which the relays' clocks correct this device's, one day. If they differ by more, either of them may
+ * be wrong, so this device's clock is left alone and the user is told.
+ */
+export const MAX_CORRECTION_US = 86_400_000_000
 let last = 0
 
 /**
@@ -12,7 +15,7 @@ let last = 0
  */
 export function nowMicroseconds(): number {
   const now = Date.now() * 1000
-  last = now < last - MAX_LEAD_US ? now : Math.max(now, last + 1)
+  last = now < last - MAX_CORRECTION_US ? now : Math.max(now, last + 1)
   return last
 }
 

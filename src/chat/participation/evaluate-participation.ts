@@ -114,7 +114,7 @@ async function catchUpAfterReturn(
 const REPEAT_MS = 3_600_000
 
 /**
- * Runs `evaluateAllParticipation` now and then every hour. A page can stay open for weeks, and the user is told
+ * Runs `evaluateAllParticipation` at once, and then every hour. A page can stay open for weeks, and the user is told
  * on which day the history of a left chat is deleted. Resolves after the first run.
  */
 export function keepEvaluatingParticipation(context: ParticipationContext): Promise<void> {

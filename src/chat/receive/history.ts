@@ -298,6 +298,7 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
   const inOrder = sortForApply(events)
   const first = inOrder.findIndex(({ metadata }) => !affectsMembership(metadata))
   const end = first < 0 ? inOrder.length : first
+  const erased = end ? await erasedStays(context, chatId) : []
   // Membership events are written first, because the other events are checked against them.
   for (const part of [inOrder.slice(0, end), inOrder.slice(end)]) {
     const side = newSide()
@@ -305,7 +306,7 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
       const left = await verifyAndPrepare(context, await verifyInTurn(context, event), side)
       if (left) waiting.push(left)
     }
-    const unwritten = new Set(await writeSide(context, chatId, side))
+    const unwritten = new Set(await writeSide(context, chatId, side, erased))
     batch.receipts.push(...side.receiptItems)
     for (const { row } of part) if (unwritten.has(row.id)) waiting.push({ row })
     for (const id of side.touched) if (!unwritten.has(id)) batch.foldTouched++
@@ -482,9 +483,10 @@ async function writeSide(
   context: ChatContext,
   chatId: string,
   side: SyncBatchSide,
+  erased: readonly MembershipPeriod[],
 ): Promise<string[]> {
   const { db, readReceiptService } = context
-  const lines = await selectTimelineMessages(context, chatId, side)
+  const lines = await selectTimelineMessages(context, chatId, side, erased)
   const write = async (some: typeof lines) =>
     closeNoticesOfDeleted(
       await withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' })),
@@ -504,12 +506,12 @@ async function selectTimelineMessages(
   context: ChatContext,
   chatId: string,
   { messages, done }: SyncBatchSide,
+  erased: readonly MembershipPeriod[],
 ): Promise<SyncBatchSide['messages']> {
-  const stays: MembershipPeriod[] = []
+  const stays = [...erased]
   if (messages.some(({ message }) => isJoinMessage(message))) {
     const added = messages.map(({ message }) => message)
     stays.push(...(await periodsWith(context.db, chatId, added)))
-    stays.push(...(await erasedStays(context, chatId)))
   }
   const lines = messages.filter(({ message }) => getsTimelineRow(context, message, stays))
   const shown = new Set(lines)

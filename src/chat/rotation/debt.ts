@@ -127,7 +127,7 @@ export function createKeyRotationSettler(
         `[keyRotationDebt] Ключ чата ${shortId(chatId)} повернёт другой узел (${mayRotate ? 'исключал не мы — крутит исключивший' : 'у нас нет права'}): ${debtReasonText(debt!)}`,
       )
     if (state === 'rotated' && debt) await deps.clear(chatId)
-    // The screen says of a rotation that is due here that it has failed.
+    // The screen shows "due" as a failed rotation, and this one has not been tried yet.
     states.publishKeyRotationState(chatId, isWaiting ? 'pending-admin' : state, debt)
     return state
   }

@@ -41,6 +41,7 @@ export const previewTables = (db: ChatTables) => [
   db.messagesView,
   db.fileMetadata,
   db.chatIntroductions,
+  db.buddyBots,
 ]
 
 /** Resets the chat's preview to its newest remaining message, or clears it if there is none. */
@@ -270,14 +271,20 @@ async function wasAnswered(
   return isDeclineFor(isUser, { callers, members: await groupMembersAt(db, end), rejectedBy })
 }
 
-/** Returns the members of a group who had joined before this message, or nobody for other chats. */
+/**
+ * Returns the people who had joined a group before this message, or nobody for other chats. History bots answer
+ * no calls.
+ */
 async function groupMembersAt(db: ChatTables, message: MessageView): Promise<string[]> {
   const { chatId } = message
   if ((await db.chats.get(chatId))?.type !== 'group') return []
+  const bots = new Set(Array.from(await db.buddyBots.toArray(), ({ buddyDid }) => buddyDid))
   const seats = await getActiveIntroductions(db, chatId)
   const sentAt = sentAtOf(message)
   return seats.flatMap((seat) =>
-    hasJoined(seat) && seat.introducedAt <= sentAt ? seat.avatarDid : [],
+    hasJoined(seat) && seat.introducedAt <= sentAt && !bots.has(seat.avatarDid)
+      ? seat.avatarDid
+      : [],
   )
 }
 

@@ -1,15 +1,10 @@
 import { Listeners } from '@/base/listeners'
-import { nowMicroseconds, truncateClockOffset } from '@/protocol/time'
+import { MAX_CORRECTION_US, nowMicroseconds, truncateClockOffset } from '@/protocol/time'
 import { applyClockOffset } from './order'
 
 export const CLOCK_SAMPLES_KEPT = 8
 export const CLOCK_MAX_DELAY_US = 2_000_000
 const CLOCK_NOISE_US = 500_000
-/**
- * The largest correction, one day. If the clocks differ by more, either of them may be wrong, so this
- * device's clock is left alone and the user is told.
- */
-export const MAX_CORRECTION_US = 86_400_000_000
 
 /**
  * Timestamps (µs) of one round trip: we send at t1, the relay receives at t2 and replies at t3, we

@@ -151,7 +151,7 @@ class UnreadCounts {
   }
 }
 
-/** Replaces the messages by undefined that the timeline hides, because all their files were deleted. */
+/** Replaces messages with undefined if all their files were deleted, because the timeline hides them. */
 const withoutRevoked = (
   db: ChatTables,
   rows: readonly (MessageView | undefined)[],

@@ -7,7 +7,7 @@ const KEPT_DAYS = 1000
 
 export interface Naming {
   hash: string
-  /** Epoch milliseconds. */
+  /** In milliseconds, by `steadyNow`. */
   at: number
 }
 
@@ -17,7 +17,7 @@ export interface Namings {
   others?: Naming | undefined
 }
 
-/** Whether anybody has announced something with this digest at `since` (epoch ms) or later. */
+/** Whether anybody has announced something with this digest at `since` or later. */
 export const isNamedSince = ({ own, others }: Namings = {}, hash: string, since: number): boolean =>
   [own, others].some((naming) => naming?.hash === hash && naming.at >= since)
 
@@ -36,7 +36,7 @@ export class DayLedger {
     recentIn(this.#changed, chatId).set(dayId, steadyNow())
   }
 
-  /** Returns the days that have changed since a time (epoch ms). */
+  /** Returns the days that have changed since a time (ms, by `steadyNow`). */
   changedDays = (chatId: string, since = 0): string[] =>
     [...(this.#changed.get(chatId) ?? [])].flatMap(([day, at]) => (at >= since ? day : []))
 

@@ -8,7 +8,7 @@ export const QUICK_EVENTS = 8
 /**
  * Keeps the first events, up to a message that was edited or deleted: until the change arrived, the
  * requester would read it as it was before. A newcomer gets only those about membership, which all else is
- * checked against. The newest messages follow first, and the oldest would seem to be the ones right before them.
+ * checked against. The newest messages are sent next, and old ones would seem to come right before them.
  */
 export async function beginningOf(
   { storage }: SyncContext,

@@ -4,14 +4,13 @@ import { STREAM_TYPES } from '@/protocol/codes'
 import { pinnedAccessState } from '@/protocol/events/genesis'
 import type { StreamType } from '@/protocol/types'
 import { retentionCutoff } from '@/storage/cleanup/retention'
+import { FOUNDING_MS } from '@/storage/new-chat-row'
 import type { ChatDatabase } from '@/storage/database'
 import { getEventsInGroups } from '@/storage/log/events'
 import type { ChunkCacheRow, ChunkRow } from '@/storage/schema'
 import { participationOf } from '../participation'
 import type { ChunkView, SyncStorage, TimeSpan } from './sync-storage'
 
-/** A new chat's last activity is stored up to this long after its first events were made. */
-const FOUNDING_MS = 5000
 /**
  * How long to wait for a restored chat's latest events. They may never come: what was written last may not have
  * been sent before the account file was saved.
@@ -173,8 +172,11 @@ export function createSyncStorageAdapter(db: ChatDatabase): SyncStorage {
       })
     },
     async lacksLatest(chatId) {
-      const { activeUntil, restoredAt = 0 } = (await chats.get(chatId)) ?? {}
-      if (!activeUntil || restoredAt < Date.now() - LATEST_PATIENCE_MS) return false
+      const { activeUntil = 0, restoredAt = 0, retention } = (await chats.get(chatId)) ?? {}
+      const now = Date.now()
+      // The members have erased, and so will not send, what the chat's retention rule does not keep.
+      if (activeUntil <= retentionCutoff(retention, now)) return false
+      if (restoredAt < now - LATEST_PATIENCE_MS) return false
       const from = activeUntil - FOUNDING_MS
       const logged = eventsIn({ from: new Date(from), to: new Date(restoredAt) }, chatId)
       if (await logged.limit(1).count()) return false

@@ -9,13 +9,11 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
 import { isTitledAsPack } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
+import { FOUNDING_MS } from '@/storage/new-chat-row'
 import type { ChatsSource } from '../deps'
 
 /** How long a chat stays on the device after the user leaves it. */
 const PURGE_AFTER_LEAVE_MS = 7 * 24 * 60 * 60 * 1000
-
-/** A new chat is stored, and so has its first activity, within this time after its genesis was made. */
-const FOUNDING_MS = 5000
 
 /** Data that chat list rows need in addition to the chat records. */
 export interface ChatFacts {
