@@ -224,8 +224,8 @@ async function signedKeys(
   const { id, did } = await inviterIn(context, chat.id)
   const hotKeys = await getSigningKeys(context, { id, did }, chat.id)
   const limits = {
-    // The token counts from our own clock, and 0 would mean that it never expires.
-    expiresIn: expiresAt && Math.max(1, expiresAt.getTime() - Date.now()),
+    // The token counts from our own clock, which may be past that time. But 0 would mean that it never expires.
+    expiresIn: expiresAt && (expiresAt.getTime() - Date.now() || -1),
     recipientDid: personalFor,
     keysDigest: personalFor && digestInviteKeys(metaKey, chatKey),
   }

@@ -82,7 +82,7 @@ export interface CallView {
 
 export interface CallOverview {
   active: CallView | null
-  /** The call that the user is in in another tab. It ends there once this one starts or answers another. */
+  /** The call that the user is in in another tab. It ends there once this tab starts or answers another. */
   inOtherTab?: CallView | undefined
   /** Calls that others started and that can be answered or joined, the newest first. */
   incoming: readonly CallView[]

@@ -6,7 +6,11 @@ import { showToast } from '@/shell/dialogs/toast'
 import { playListWithToast } from './play-track-list'
 
 vi.mock('@/shell/dialogs/toast', () => ({ showToast: vi.fn() }))
-const store = vi.hoisted(() => ({ isDisconnected: false, ensureFileHere: async () => {} }))
+const store = vi.hoisted(() => ({
+  isDisconnected: false,
+  isOutOfReach: () => store.isDisconnected,
+  ensureFileHere: async () => {},
+}))
 vi.mock('@/stores/chat', () => ({ useChatStore: () => store }))
 vi.mock('@/stores/files/file-descriptions', () => ({
   fileDescriptions: async () => [fileRow({ id: 'song', chatId: 'tea', chunks: ['a'] })],

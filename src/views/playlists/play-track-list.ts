@@ -50,8 +50,8 @@ export async function playListWithToast(
   options: PlayListOptions,
 ): Promise<void> {
   const { result: outcome, first, arrival } = await start(tracks, options)
-  // Nothing comes while this device is offline.
-  const result = outcome === 'downloading' && isOffline() ? 'unavailable' : outcome
+  // Nothing comes while this device or the chat's server is offline.
+  const result = outcome === 'downloading' && isOffline(first?.chatId) ? 'unavailable' : outcome
   if (result !== 'downloading' && result !== 'unavailable') return
   const percent = (first && downloadPercent(first)) ?? 0
   const color = result === 'unavailable' ? { color: 'danger' } : {}

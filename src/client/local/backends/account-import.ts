@@ -56,7 +56,10 @@ export async function importAccountLocally(
     const chatOfInvite = (link: string) => inviteIn(link).chatId
     const { keyStore, chatKeys, avatarKeys } = keys
     const restoreRecords = collections.intake.restore
-    const blockedChats = () => backend.account.blockedChats({ did: currentIdentity()?.did ?? '' })
+    const blockedChats = async () => {
+      const lists = await Promise.all(ownIdentities().map(backend.account.blockedChats))
+      return new Set(lists.flatMap((chats) => [...chats]))
+    }
     const restoring = { chatOfInvite, restoreRecords, blockedChats }
     const deps = { db, keyStore, chatKeys, avatarKeys, ...restoring }
     const known = new Set(await db.chats.toCollection().primaryKeys())

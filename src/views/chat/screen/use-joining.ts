@@ -72,18 +72,12 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
         isMember = store.joinDecisionFor(chatId) === 'open'
         if (isMember) identity = await getAvatarForChat(chatId)
       }
-      const isInside = isMember && !(await isStillOutside(chatId, identity?.did))
-      if (!isShown()) return
-      const openChat = () => router.replace(chatAddress(chatId))
-      if (isInside) {
-        await openChat()
-        return
-      }
+      if (!isShown() || (isMember && (await openIfInside(chatId, identity?.did)))) return
       if (identity) await choose(identity)
       if (isShown()) await flow.startFlow(link)
       if (!isMember || !isShown() || flow.state.value.needsPassword) return
       // An outdated link may have led there, and this one can bring the key that is missing.
-      await (flow.canJoin.value ? completeJoin([]) : openChat())
+      await (flow.canJoin.value ? completeJoin([]) : router.replace(chatAddress(chatId)))
     } catch (error) {
       console.error('[ChatView] The invite was not read:', error)
       const reason = reasonWords(error, translate)

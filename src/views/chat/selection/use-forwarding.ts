@@ -1,4 +1,3 @@
-import { SingleFlight } from '@/base/single-flight'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
@@ -22,7 +21,8 @@ export function useForwarding() {
   const { t } = useInterfaceLanguage()
   const picker = useDialog<ForwardRequest>('forward')
   const { busy, whileBusy } = useBusy()
-  const batches = new SingleFlight<typeof store, void>()
+  /** The messages on their way, each with its target. */
+  const underWay = new Set<string>()
 
   function showRefusal(refusal: RefusalInfo, sentText?: string): void {
     const message = [sentText, refusalWords(refusal, t, 'refusal.internal')]
@@ -59,13 +59,17 @@ export function useForwarding() {
     else showOutcome('success', sentText)
   }
 
-  /** A repeated call is ignored, because the messages stay selected until all are sent. */
-  async function forwardMany(messages: DraggedMessages, target: string): Promise<void> {
-    if (target === messages.chatId || !messages.ids.length) return
-    await batches.share(store, [target, ...messages.ids].join(' '), () => {
-      // If the page closed now, nothing would say which of them are missing.
-      const stopAsking = askBeforeLeaving()
-      return whileBusy(() => forwardInOrder(messages, target)).finally(stopAsking)
+  /** Leaves out what is on its way to that chat already, because messages stay selected until all are sent. */
+  async function forwardMany({ chatId, ids }: DraggedMessages, target: string): Promise<void> {
+    const keyOf = (id: string) => `${target} ${id}`
+    const left = ids.filter((id) => !underWay.has(keyOf(id)))
+    if (target === chatId || !left.length) return
+    for (const id of left) underWay.add(keyOf(id))
+    // If the page closed now, nothing would say which of them are missing.
+    const stopAsking = askBeforeLeaving()
+    await whileBusy(() => forwardInOrder({ chatId, ids: left }, target)).finally(() => {
+      for (const id of left) underWay.delete(keyOf(id))
+      stopAsking()
     })
   }
 
