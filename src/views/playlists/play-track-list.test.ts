@@ -12,9 +12,8 @@ const store = vi.hoisted(() => ({
   ensureFileHere: async () => {},
 }))
 vi.mock('@/stores/chat', () => ({ useChatStore: () => store }))
-vi.mock('@/stores/files/file-descriptions', () => ({
-  fileDescriptions: async () => [fileRow({ id: 'song', chatId: 'tea', chunks: ['a'] })],
-}))
+const song = fileRow({ id: 'song', chatId: 'tea', chunks: ['a'] })
+vi.mock('@/stores/files/file-descriptions', () => ({ fileDescriptions: async () => [song] }))
 
 test.each([
   [true, true, 'File is still coming: 0%'],
@@ -40,4 +39,10 @@ test('says that a track which was still coming does not come, because nobody has
       expect.objectContaining({ message: translate('file_message.stalled') }),
     ),
   )
+})
+
+test('says that a track was deleted', async () => {
+  song.isDeleted = true
+  await playListWithToast([{ fileId: 'song', chatId: 'tea' }], {})
+  expect(showToast).toHaveBeenLastCalledWith(expect.objectContaining({ message: 'File deleted' }))
 })

@@ -28,7 +28,13 @@ export interface PlayListOptions {
 }
 
 /** "downloading" means that the first track was requested, and that nothing plays yet. */
-export type PlayListResult = 'empty' | 'downloading' | 'unavailable' | 'refused' | 'played'
+export type PlayListResult =
+  | 'empty'
+  | 'deleted'
+  | 'downloading'
+  | 'unavailable'
+  | 'refused'
+  | 'played'
 
 /** Returns the files among a list's items, in their order. */
 export const tracksOfItems = (items: readonly CollectionItem[], chat: string): Track[] =>
@@ -52,10 +58,11 @@ export async function playListWithToast(
   const { result: outcome, first, arrival } = await start(tracks, options)
   // Nothing comes while this device or the chat's server is offline.
   const result = outcome === 'downloading' && isOffline(first?.chatId) ? 'unavailable' : outcome
-  if (result !== 'downloading' && result !== 'unavailable') return
+  if (result !== 'downloading' && result !== 'unavailable' && result !== 'deleted') return
   const percent = (first && downloadPercent(first)) ?? 0
-  const color = result === 'unavailable' ? { color: 'danger' } : {}
-  const message = translate(`playlists.${result}`, { percent })
+  const color = result === 'downloading' ? {} : { color: 'danger' }
+  const key = result === 'deleted' ? 'file_message.deleted' : `playlists.${result}`
+  const message = translate(key, { percent })
   await showToast({ message, duration: 3000, ...color })
   if (result === 'downloading')
     arrival?.catch((error: unknown) => reportFailure(error, 'chat_view.download_failed', 4000))
@@ -69,28 +76,27 @@ async function start(
   const candidates = from === undefined ? order : order.filter(({ fileId }) => fileId === from)
   if (!candidates.length) return { result: 'empty' }
 
-  const [first] = await describe(candidates)
-  if (!first) return { result: 'unavailable' }
+  const files = await fileDescriptions(candidates)
+  const [first] = playable(files)
+  if (!first) return { result: files.some((file) => file?.isDeleted) ? 'deleted' : 'unavailable' }
   if (first.downloadStatus !== 'complete') {
     const arrival = useChatStore().ensureFileHere(first.id, first.chatId)
     arrival.catch((error: unknown) => console.warn('[Playlists] A track did not arrive:', error))
     return { result: 'downloading', first, arrival }
   }
   const source = node && { kind: 'playlist' as const, ...node, ...(shuffle && { shuffle }) }
-  const queue = listQueue(() => describe(order), source)
+  const queue = listQueue(async () => playable(await fileDescriptions(order)), source)
   const answer = await useAudioPlayer().startFile(songTrack(first), queue)
   if (answer?.road !== 'refuse') return { result: 'played', first }
   showPlayRefusal(answer.why)
   return { result: 'refused', first }
 }
 
-/** Reads the files of these tracks. Deleted and unknown ones are left out. */
-async function describe(tracks: readonly Track[]): Promise<FileRecord[]> {
-  const files = await fileDescriptions(tracks)
-  return files.flatMap((file) =>
+/** Leaves out deleted and unknown files. */
+const playable = (files: readonly (FileRecord | undefined)[]): FileRecord[] =>
+  files.flatMap((file) =>
     file && !file.isDeleted ? [{ ...file, mime: mimeOf(file.mime, file.name) }] : [],
   )
-}
 
 /** Fisher–Yates. */
 function shuffled(tracks: readonly Track[], random: () => number): Track[] {

@@ -49,7 +49,8 @@ export function useItemTitles(
     }
     if (!files.isLoaded(pointer.i)) return undefined
     const file = files.get(pointer.i)
-    if (!file || file.isDeleted) return translate('collections.unavailable_file')
+    if (file?.isDeleted) return translate('file_message.deleted')
+    if (!file) return translate('collections.unavailable_file')
     return shownFileName(displayTitleOf(file.info, file.name))
   }
 
