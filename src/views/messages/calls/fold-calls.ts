@@ -161,7 +161,11 @@ function ringTimeOf({ initiator }: CallRecord, rows: readonly CallRow[]): number
 }
 
 /** Returns the DIDs of those who have entered the call and have not said that they left. */
-const peopleIn = ({ initiator, spots = [initiator], leftSpots = [] }: CallRecord): Set<string> =>
+export const peopleIn = ({
+  initiator,
+  spots = [initiator],
+  leftSpots = [],
+}: CallRecord): Set<string> =>
   new Set(spots.filter((spot) => !leftSpots.includes(spot)).map(didOfSpot))
 
 /**
