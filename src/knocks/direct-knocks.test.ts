@@ -322,6 +322,23 @@ it.each([
   expect(silentChats.size).toBe(0)
 })
 
+it('offers the old direct chat at once to a person who has lost it and asks for a new one', async () => {
+  const relay = await testRelay()
+  const { anna, boris, common, chat } = await directChat(relay)
+  const restored = await (await boris.device('boris', relay)).openMailbox(relay)
+  boris.fuse.blow()
+  const card = (await cardOfMember(anna.db, common, anna.did))!
+  const request = { ...(await offer(restored, anna, common)), card }
+  await restored.say(request.chatId, 'Are you there?')
+  await knockForDirect(restored.service, request)
+
+  await acceptNext(restored, chat)
+  await anna.say(chat, 'Here')
+  await untilAllRead(chat, [anna, restored], ['Here'])
+  await acceptNext(anna, request.chatId)
+  await untilAllRead(request.chatId, [anna, restored], ['Are you there?'])
+})
+
 it('stops knocking once the peer has refused', async () => {
   const relay = await testRelay()
   const { anna, boris, common } = await acquaintances(relay)

@@ -12,6 +12,10 @@ export const createKnocksPort = (context: ChatContext, inbox: KnockInbox): Knock
     const knock = await inbox.accept(transport)
     if (knock?.status === 'accepted')
       enterRequestedChat(context, knock).catch(logError('[knocks] The user was not asked:'))
+    if (knock?.status === 'pending')
+      import('./direct/offer-again')
+        .then(({ offerLostChat }) => offerLostChat(context, knock))
+        .catch(logError('[knocks] The lost chat was not offered:'))
     return knock
   },
   configure: (rules) => void inbox.configure(rules),

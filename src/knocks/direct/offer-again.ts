@@ -3,11 +3,17 @@ import { perOwner } from '@/base/per-owner'
 import { sleep } from '@/base/sleep'
 import type { ChatContext } from '@/chat/chat-context'
 import { isPersonBlocked } from '@/chat/devices/is-person-blocked'
+import type { OwnIdentity } from '@/chat/ports'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+import type { KnockRecord } from '@/storage/schema'
+import { hasJoined } from '@/storage/user/identities'
 import { cardOfMember } from '../direct-knocks'
+import type { KnockSendParams } from '../feed'
 import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
+import { offeredChat } from '../inbox/knock-subjects'
+import { knockedIdentity } from '../inbox/knocked-identity'
 import { knockDirectInWindow } from './knock-direct-in-window'
 
 /** Two devices that have the chat hear each other within this time of a start or a request for news. */
@@ -16,8 +22,13 @@ const SILENCE_MS = 30_000
 /** A device that has just started usually asks for news itself within this time. */
 const START_MS = 5000
 
+/** Each offer costs a proof of work, so somebody who keeps asking for new chats gets one at most this often. */
+const ASKED_PAUSE_MS = 60_000
+
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
 const OFFERED_PREFIX = 'kiv-offered-again:'
+
+type Offer = KnockSendParams & { chat: string }
 
 /** The person in the chat that was opened last. Each check of them has a number, and replaces the one before. */
 const followingOf = perOwner<ChatContext, { check: number; stop?: () => void }>(() => ({
@@ -56,22 +67,62 @@ export async function followSilentPeer(
     await context.syncCoordinator?.initiateSync(chatId, undefined, { byHand: true })
     await sleep(silenceMs)
     if (number !== following.check) return
-    // Stop if the user has left the chat or has blocked the other person.
-    const isIn = own?.did && (await context.permissions.getActiveIntroduction(chatId, own.did))
-    if (!isIn || (await isPersonBlocked(context, own, to))) return
-    const card = await cardOfMember(db, chatId, to)
-    if (!card || !isSilent()) return
+    const offer = await offerOf(context, chatId, to, own)
+    if (!offer || !isSilent()) return
     state.silentChats.add(chatId)
     // Do not repeat a recent offer: the other device may be silent only because its keys are
     // locked, or the person has declined the offer.
-    const isOffered =
-      offeredAt > heardAt() && Math.abs(Date.now() - offeredAt) < KNOCK_PENDING_TTL_MS
-    if (isOffered || mustAskBeforeKeySharing()) return
-    await knockDirectInWindow(context, { to, chat: chatId, name: card.name || to, card }, own)
-    writeLocalStorage(OFFERED_PREFIX + chatId, String(Date.now()))
+    await offerAgain(context, offer, own, KNOCK_PENDING_TTL_MS)
   }
   following.stop = state.presence.onCameOnline((did) => {
     if (did === to) check().catch(logError('[knocks] The chat was not offered again:'))
   })
   await check()
+}
+
+/**
+ * Offers our direct chat again to somebody who knocks for a new one: their device would have opened the
+ * old chat if it had it.
+ */
+export async function offerLostChat(context: ChatContext, knock: KnockRecord): Promise<void> {
+  const { db } = context
+  const { senderDid: to } = knock
+  const requested = offeredChat(knock)
+  if (!requested || (await db.chats.get(requested))) return
+  const own = await knockedIdentity(db, knock)
+  const seats = await db.chatIntroductions.where({ avatarDid: to }).toArray()
+  const shared = await db.chats.bulkGet(seats.filter(hasJoined).map(({ chatId }) => chatId))
+  for (const chat of shared) {
+    if (chat?.type !== 'direct' || directPeerOf(chat, own?.did) !== to) continue
+    const offer = await offerOf(context, chat.id, to, own)
+    if (offer) return offerAgain(context, offer, own, ASKED_PAUSE_MS)
+  }
+}
+
+/** Returns what to offer the person, or undefined if the user has left the chat or has blocked them. */
+async function offerOf(
+  context: ChatContext,
+  chat: string,
+  to: string,
+  own: OwnIdentity | undefined,
+): Promise<Offer | undefined> {
+  const isIn = own?.did && (await context.permissions.getActiveIntroduction(chat, own.did))
+  if (!isIn || (await isPersonBlocked(context, own, to))) return undefined
+  const card = await cardOfMember(context.db, chat, to)
+  return card ? { to, chat, name: card.name || to, card } : undefined
+}
+
+/** Offers the chat, unless that was done within `pauseMs` and the person has not been heard there since. */
+async function offerAgain(
+  context: ChatContext,
+  offer: Offer,
+  own: OwnIdentity | undefined,
+  pauseMs: number,
+): Promise<void> {
+  const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + offer.chat) ?? 0)
+  const heardAt = context.state.heardAt.get(offer.chat) ?? 0
+  const isOffered = offeredAt > heardAt && Math.abs(Date.now() - offeredAt) < pauseMs
+  if (isOffered || mustAskBeforeKeySharing()) return
+  await knockDirectInWindow(context, offer, own)
+  writeLocalStorage(OFFERED_PREFIX + offer.chat, String(Date.now()))
 }
