@@ -211,7 +211,19 @@ test('confirms or resends a closed tab’s pending messages from the remaining t
   await until(async () => expect(await statusOf(unsent)).toBe('sent'))
 })
 
-test('sends what a closed tab has left when the user comes to the remaining tab', async () => {
+function tellTabs(message: string): void {
+  const otherTab = new BroadcastChannel('kiv.closed-tabs')
+  onTestFinished(() => otherTab.close())
+  otherTab.postMessage(message)
+}
+
+test.each([
+  [
+    'the user comes to the remaining tab',
+    (page: EventTarget) => page.dispatchEvent(new Event('focus')),
+  ],
+  ['it tells the remaining tab that it closes', () => tellTabs('closed')],
+])('sends what a closed tab has left when %s', async (_, happen) => {
   const page = new EventTarget()
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   onTestFinished(() => void vi.unstubAllGlobals())
@@ -225,7 +237,7 @@ test('sends what a closed tab has left when the user comes to the remaining tab'
   await until(async () => expect((await anna.db.messagesView.get(left))?.status).toBe('pending'))
   anna.service.state.localOps.destroy()
 
-  page.dispatchEvent(new Event('focus'))
+  happen(page)
   await until(async () => expect((await anna.db.messagesView.get(left))?.status).toBe('sent'))
 })
 

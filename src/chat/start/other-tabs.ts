@@ -1,4 +1,5 @@
 import { combineStops } from '@/base/combine-stops'
+import { createTabChannel } from '@/platform/tabs/tab-channel'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import { seatHolderIn } from '@/storage/user/identities'
@@ -8,11 +9,20 @@ import { resendPendingForPool } from '../send/blocked-chats'
 import { withdrawMessage } from '../send/edits'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 
+/** Through this channel, a tab that closes tells the others. */
+const closing = createTabChannel<'closed'>(
+  'kiv.closed-tabs',
+  '[ChatService] Closed tab not noticed:',
+)
+
+/** By then, what a closed tab was just sending has arrived or is lost. */
+const LAST_SENDS_MS = 2000
+
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
  * envelope, but only the first to log it applies it. Also withdraws messages that another tab deletes before
- * this one could send them. When the user comes to this tab, it also sends what a closed one has left, and
- * deletes the files of a batch that it did not finish. Returns an unsubscribe function.
+ * this one could send them. When another tab closes, or the user comes to this one, it also sends what was left
+ * unsent, and deletes the files of a batch that was not finished. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -42,18 +52,22 @@ export function watchOtherTabs(context: ChatContext): () => void {
     watchTable('messagesView', (messageIds) => {
       withdrawDeleted(context, messageIds).catch(warnReadFailed)
     }),
-    onFocus(() => {
-      if (!db.isOpen()) return
-      sendLeftMessages(context).catch(warnReadFailed)
-      deleteUnfinishedBatches(context).catch(warnReadFailed)
-    }),
+    onPageEvent('focus', () => finishForClosedTabs(context)),
+    onPageEvent('pagehide', () => closing.announce('closed')),
+    closing.subscribe(() => setTimeout(() => finishForClosedTabs(context), LAST_SENDS_MS)),
   )
 }
 
-function onFocus(listener: () => void): () => void {
+function onPageEvent(name: 'focus' | 'pagehide', listener: () => void): () => void {
   // Absent outside a browser.
-  globalThis.addEventListener?.('focus', listener)
-  return () => globalThis.removeEventListener?.('focus', listener)
+  globalThis.addEventListener?.(name, listener)
+  return () => globalThis.removeEventListener?.(name, listener)
+}
+
+function finishForClosedTabs(context: ChatContext): void {
+  if (!context.db.isOpen()) return
+  sendLeftMessages(context).catch(warnReadFailed)
+  deleteUnfinishedBatches(context).catch(warnReadFailed)
 }
 
 async function sendLeftMessages(context: ChatContext): Promise<void> {
