@@ -97,6 +97,19 @@ it('lists members by presence once they have loaded, with the key notice and a s
   await expect.element(page.getByText('No participants match "nobody"')).toBeVisible()
 })
 
+it('counts on since when a member is offline while the list is open', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await see('opener').click()
+  pushMembers({ active: [ANNA, BORIS] })
+  const offline = { id: BORIS.did, state: 'unknown' as const, lastHeard: Date.now() - 60_000 }
+  contract.push('presence', { chatId: CHAT, presence: [offline] })
+  const row = see('participant-row-did:Boris')
+  await expect.element(row).toHaveTextContent('Last seen 1m ago')
+  await vi.advanceTimersByTimeAsync(120_000)
+  await expect.element(row).toHaveTextContent('Last seen 3m ago')
+})
+
 it('tells only those who may not change the key that an admin has to', async () => {
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete(CHAT))
