@@ -17,7 +17,7 @@ import { knockedIdentity } from '../inbox/knocked-identity'
 import { knockDirectInWindow } from './knock-direct-in-window'
 
 /** Two devices that have the chat hear each other within this time of a start or a request for news. */
-const SILENCE_MS = 30_000
+const SILENCE_MS = 10_000
 
 /** A device that has just started usually asks for news itself within this time. */
 const START_MS = 5000
