@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
 import { sleep } from '@/base/sleep'
+import { rowFromDescriptor } from '@/files/service/file-rows'
+import { NO_FILE_BODY } from '@/protocol/events/file-events'
 import { until } from '@test/support/until'
+import { startFiles } from '../start/files'
 
 test('sends edit and delete events for messages that were already sent', async () => {
   const anna = await Writer.named('anna')
@@ -53,6 +56,17 @@ test('lets the current identity edit and delete its messages before the services
   await service.editMessage(first, 'one')
   await service.deleteMessage(second)
   expect(await anna.sent()).toEqual(['M 1', 'M 2', 'E one', 'D'])
+})
+
+test('deletes the files of a message that was deleted before the services have started', async () => {
+  const anna = await Writer.named('anna')
+  const { service, db } = anna
+  const chat = await anna.chat('enhanced')
+  const photo = { id: 'photo', name: 'a.jpg', mime: 'image/jpeg', size: 1, ...NO_FILE_BODY }
+  await db.fileMetadata.put(rowFromDescriptor(photo, chat, anna.avatar.did))
+  await service.deleteMessage(await service.sendMessageWithFiles('Look', ['photo'], chat))
+  startFiles(service, 'device')
+  await until(async () => expect(await anna.sent()).toEqual(['M Look', 'D', 'FD']))
 })
 
 test('sends either the final text or a follow-up event when a message changes during encryption', async () => {

@@ -1,11 +1,13 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
+import { keepPageNote } from '@/platform/tabs/page-notes'
 import type { PermissionDecision } from '@/protocol/trust/permissions'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { ACCEPTED } from '../membership/membership-context'
 import { didOrAvatarId } from '../own-identities'
 import { markMessageSent } from '../receive/apply/mark-sent'
+import { UNFINISHED_BATCH_PREFIX } from './files'
 import { signedAfter } from './membership'
 import { newOutgoingMessage } from './messages'
 import { publishOwnEvent } from './publish'
@@ -47,7 +49,7 @@ export async function editMessage(
 
 export async function deleteMessage(context: ChatContext, messageId: string): Promise<void> {
   const message = await requireMessage(context, messageId)
-  const { chatId, fileRefs = [] } = message
+  const { chatId } = message
   const isUnsent = await isNotYetLogged(context, messageId)
   const { did, author } = await resolveActorAndAuthor(context, message)
   // Guests and removed members have no seat, but may take back what the others have not accepted.
@@ -61,21 +63,29 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
   await publishChange(context, message, deletion, isUnsent, () =>
     context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
   )
-  for (const fileId of fileRefs)
-    await deleteAttachedFile(context, fileId, chatId, author).catch(
-      logError(`[ChatService] Не удалось удалить файл ${fileId} вместе с сообщением:`),
-    )
+  const deletingFiles = deleteAttachedFiles(context, message, author).catch(
+    logError(`[ChatService] The files of the deleted message ${messageId} are still there:`),
+  )
+  // While the services start, the files have to wait, but the message is gone.
+  if (context.fileService) await deletingFiles
 }
 
-/** Deletes a message's attachment only if its author sent that file: it may be somebody else's. */
-async function deleteAttachedFile(
-  { fileService }: Pick<ChatContext, 'fileService'>,
-  fileId: string,
-  chatId: string,
+/**
+ * Deletes a message's attachments, except those that its author has not sent: they may be somebody
+ * else's. If that fails or the page is closed before, the next one deletes them.
+ */
+async function deleteAttachedFiles(
+  { db, fileServiceReady }: Pick<ChatContext, 'db' | 'fileServiceReady'>,
+  { id: messageId, chatId, fileRefs = [] }: MessageView,
   author: string,
 ): Promise<void> {
-  if ((await fileService?.getFileMetadata(fileId))?.senderDid === author)
-    await fileService?.sendFileDeleted(fileId, chatId)
+  const rows = await db.fileMetadata.bulkGet([...fileRefs])
+  const ids = rows.flatMap((row) => (row?.senderDid === author ? row.id : []))
+  if (!ids.length) return
+  const endNote = keepPageNote(UNFINISHED_BATCH_PREFIX + messageId, { chatId, ids })
+  const service = await fileServiceReady.when()
+  for (const id of ids) await service.sendFileDeleted(id, chatId)
+  endNote()
 }
 
 async function requireMessage({ db, state }: ChatContext, id: string): Promise<MessageView> {

@@ -47,7 +47,10 @@ interface BatchEntry {
  */
 const ORDER_WAIT_MS = 10_000
 
-/** Begins the key of the note that names a batch's files until its message follows. */
+/**
+ * Begins the key of a note that names files which the next page deletes if this one is closed: those of a
+ * batch until its message follows, and those of a deleted message.
+ */
 export const UNFINISHED_BATCH_PREFIX = 'kiv-unfinished-batch:'
 
 /** The batch that was last accepted in each chat. */

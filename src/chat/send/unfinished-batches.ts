@@ -6,8 +6,9 @@ import { UNFINISHED_BATCH_PREFIX } from './files'
 import { whenKeysOpen } from './when-keys-open'
 
 /**
- * Deletes the files that closed pages had announced, but not yet named in a message. The user is told
- * that the batch was not sent, while the other members would find these files among the chat's media.
+ * Deletes the files that closed pages had announced, but not yet named in a message, and those of
+ * messages that were deleted there. The user is told that the batch was not sent or that the message is
+ * gone, while the other members would find these files among the chat's media.
  */
 export async function deleteUnfinishedBatches(context: ChatContext): Promise<void> {
   const batches = localStorageKeys(UNFINISHED_BATCH_PREFIX)
