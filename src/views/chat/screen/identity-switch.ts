@@ -24,7 +24,9 @@ export async function chooseIdentity(
     await switchIdentity(store, avatar, chatId)
   } catch (error) {
     console.error('[ChatView] Failed to switch the identity:', error)
-    if (errorCodeOf(error) === 'join-denied') showDenial()
+    if (errorCodeOf(error) === 'join-denied') return showDenial()
+    // The user would go on writing as somebody else than they think.
+    showOutcome('danger', caughtWords(error, translate))
   }
 }
 
