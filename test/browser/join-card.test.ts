@@ -17,6 +17,7 @@ it('says for how long a new user cannot join because the invite is read, and let
     linkChatName: 'Tea',
     linkInviter: null,
     inviteLoading: false,
+    awaitsKeys: false,
     isJoining: false,
     inviteError: '',
     invitePassword: '',
@@ -33,6 +34,9 @@ it('says for how long a new user cannot join because the invite is read, and let
 
   await expect.element(join).toBeDisabled()
   await expect.element(reading).toHaveTextContent('Decrypting invite')
+  card.awaitsKeys = true
+  await expect.element(reading).toHaveTextContent('Keys are locked')
+  card.awaitsKeys = false
   card.inviteData = { personal: false, needsPassword: false, carriesKeys: true, chatId: 'tea' }
   await expect.element(join).toBeEnabled()
   await expect.element(reading).not.toBeInTheDocument()

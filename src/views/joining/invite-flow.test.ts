@@ -121,9 +121,10 @@ describe('reading an invite link', () => {
     await flow.selectAvatar(boris)
     const reading = flow.startFlow(LINK)
     await sleep()
-    expect(flow.state.value).toMatchObject({ step: 'parsing', error: null })
+    expect(flow.state.value).toMatchObject({ step: 'parsing', awaitsKeys: true, error: null })
     askForPassword.value = undefined
     await reading
+    expect(flow.state.value.awaitsKeys).toBe(false)
     expect(flow.canJoin.value).toBe(true)
   })
 

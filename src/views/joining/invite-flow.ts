@@ -35,6 +35,8 @@ export interface InviteFlowState {
   /** Translated error message to show. */
   error: string | null
   needsPassword: boolean
+  /** Whether reading the invite waits for the user to unlock their keys. */
+  awaitsKeys: boolean
   /** The current content of the password field. */
   password: string
 }
@@ -65,6 +67,7 @@ const INITIAL: InviteFlowState = {
   selectedAvatar: null,
   error: null,
   needsPassword: false,
+  awaitsKeys: false,
   password: '',
 }
 
@@ -90,7 +93,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
       // Clear the previous invite's details so that they don't show on this one's card.
       state.value = { ...INITIAL, selectedAvatar: recipient ?? selectedAvatar, inviteUrl: link }
     }
-    change({ linkChatName: read('name'), linkInviter: read('by'), error: null })
+    change({ linkChatName: read('name'), linkInviter: read('by'), awaitsKeys: false, error: null })
     if (!['enc', 'key', 'pkey', 'code'].some(read)) {
       turn++
       return refuseAsUnreadable()
@@ -105,9 +108,12 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     const ask = () => deps().describeInvite({ link, ...omitNullish({ password, asAvatarDid }) })
     let answer = await ask()
     // A personal invite is encrypted with the user's keys.
-    if (!answer.ok && answer.code === 'keys-locked') {
+    if (!answer.ok && answer.code === 'keys-locked' && own === turn) {
+      change({ awaitsKeys: true })
       await whenUnlocked()
-      if (own === turn) answer = await ask()
+      if (own !== turn) return
+      change({ awaitsKeys: false })
+      answer = await ask()
     }
     if (own !== turn) return
     if (!answer.ok) {
