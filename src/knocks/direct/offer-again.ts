@@ -22,7 +22,10 @@ const SILENCE_MS = 10_000
 /** A device that has just started usually asks for news itself within this time. */
 const START_MS = 5000
 
-/** Each offer costs a proof of work, so somebody who keeps asking for new chats gets one at most this often. */
+/**
+ * How long after an offer somebody who asks for yet another chat gets the next one. Each costs us a proof of
+ * work, also if they have the chat and ask on purpose.
+ */
 const ASKED_PAUSE_MS = 60_000
 
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
@@ -112,7 +115,7 @@ async function offerOf(
   return card ? { to, chat, name: card.name || to, card } : undefined
 }
 
-/** Offers the chat, unless that was done within `pauseMs` and the person has not been heard there since. */
+/** Offers the chat, unless that was done within `pauseMs`. */
 async function offerAgain(
   context: ChatContext,
   offer: Offer,
@@ -120,9 +123,7 @@ async function offerAgain(
   pauseMs: number,
 ): Promise<void> {
   const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + offer.chat) ?? 0)
-  const heardAt = context.state.heardAt.get(offer.chat) ?? 0
-  const isOffered = offeredAt > heardAt && Math.abs(Date.now() - offeredAt) < pauseMs
-  if (isOffered || mustAskBeforeKeySharing()) return
+  if (Math.abs(Date.now() - offeredAt) < pauseMs || mustAskBeforeKeySharing()) return
   await knockDirectInWindow(context, offer, own)
   writeLocalStorage(OFFERED_PREFIX + offer.chat, String(Date.now()))
 }
