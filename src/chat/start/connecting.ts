@@ -1,4 +1,5 @@
 import { logError } from '@/base/errors'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import type { ChatDatabase } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
@@ -87,8 +88,15 @@ export async function settleAllKeyRotations(
   context: ChatContext,
 ): Promise<Map<string, RotationState>> {
   const states = new Map<string, RotationState>()
-  for (const chatId of await chatsOwingKeys(context.db))
-    states.set(chatId, await context.settleKeyRotation(chatId))
+  const chatIds = await chatsOwingKeys(context.db)
+  if (!chatIds.length) return states
+  // Several tabs do this after one has closed or reloads. At once, they would make different keys.
+  const release = await acquireTabLock(`kiv-owed-keys:${context.db.name}`)
+  try {
+    for (const chatId of chatIds) states.set(chatId, await context.settleKeyRotation(chatId))
+  } finally {
+    release()
+  }
   return states
 }
 

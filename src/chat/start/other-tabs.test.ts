@@ -1,8 +1,9 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { buildCallEndEnvelope } from '@/protocol/events/builders'
 import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import { parseTransport } from '@/protocol/events/envelope'
@@ -83,4 +84,29 @@ it('tells a tab that a call has ended, though another tab was the first to log t
   await anna.db.rawEvents.update(logged!.id, { syncedAt: new Date(Date.now() - RING_EXPIRY_MS) })
   await tab.service.receiveIntake.admit(parseTransport(logged!.envelope)!, 'live')
   expect(calls.handleEvent).toHaveBeenCalledTimes(1)
+})
+
+it('makes the new key and announces the new name that a closed tab still owed', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], creation)
+  const [closed, boris, vera] = all
+  const { db, service } = await closed.tab('anna, once more', relay)
+  service.subscribeAndSyncChats([chat])
+  // The removal is stored by then, but no new key.
+  closed.fuse.blowAtWrite(5)
+  await Promise.race([closed.service.removeParticipant(chat, vera.did), closed.fuse.blown])
+  closed.db.close()
+  await db.avatars.update(closed.avatar.id, { name: 'Ann' })
+  await db.chats.update(chat, { isProfileUnannounced: true })
+  expect(await db.eventsOfTypes(chat, ['CK'])).toEqual([])
+
+  const closing = new BroadcastChannel('kiv.closed-tabs')
+  onTestFinished(() => closing.close())
+  closing.postMessage('closed')
+  await until(async () => {
+    expect(await db.eventsOfTypes(chat, ['CK'])).toHaveLength(1)
+    expect((await boris.members(chat)).map(({ name }) => name)).toContain('Ann')
+  })
 })

@@ -5,9 +5,12 @@ import { watchTable } from '@/storage/db/watch-table'
 import { seatHolderIn } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
+import { REMOVER_HEAD_START_MS } from '../rotation/debt'
 import { resendPendingForPool } from '../send/blocked-chats'
 import { withdrawMessage } from '../send/edits'
+import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
+import { settleAllKeyRotations } from './connecting'
 
 /** Through this channel, a tab that closes tells the others. */
 const closing = createTabChannel<'closed'>(
@@ -22,7 +25,8 @@ const LAST_SENDS_MS = 2000
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
  * envelope, but only the first to log it applies it. Also withdraws messages that another tab deletes before
  * this one could send them. When another tab closes, or the user comes to this one, it also sends what was left
- * unsent, and deletes the files of a batch that was not finished. Returns an unsubscribe function.
+ * unsent, and deletes the files of a batch that was not finished. After a closed tab, it also makes the chat keys
+ * that are due, and announces changed profiles. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -54,7 +58,12 @@ export function watchOtherTabs(context: ChatContext): () => void {
     }),
     onPageEvent('focus', () => finishForClosedTabs(context)),
     onPageEvent('pagehide', () => closing.announce('closed')),
-    closing.subscribe(() => setTimeout(() => finishForClosedTabs(context), LAST_SENDS_MS)),
+    closing.subscribe(() => {
+      setTimeout(() => finishForClosedTabs(context), LAST_SENDS_MS)
+      // A third tab may be removing somebody right now, and must have made its key by then.
+      const settle = () => settleForClosedTabs(context).catch(warnReadFailed)
+      setTimeout(settle, REMOVER_HEAD_START_MS)
+    }),
   )
 }
 
@@ -68,6 +77,14 @@ function finishForClosedTabs(context: ChatContext): void {
   if (!context.db.isOpen()) return
   sendLeftMessages(context).catch(warnReadFailed)
   deleteUnfinishedBatches(context).catch(warnReadFailed)
+}
+
+/** Without this, a member whom the closed tab has removed could go on reading. */
+async function settleForClosedTabs(context: ChatContext): Promise<void> {
+  // Otherwise the start of the services does it.
+  if (!context.servicesUp || !context.db.isOpen()) return
+  await settleAllKeyRotations(context)
+  await announcePendingProfiles(context)
 }
 
 async function sendLeftMessages(context: ChatContext): Promise<void> {
