@@ -1,7 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeStores } from '@test/support/fakes/stores'
+import { setCurrentIdentity } from '@/account/current-user'
+import { chatState } from '@/chat/chat-state'
+import type { ChatRow } from '@/client/contract/types'
 import type { ChatSpaceUsage } from '@/files/space/types'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import type { AvatarRow } from '@/storage/schema'
 import { spaceStorePorts } from '@/stores/space'
 import { useChatActions } from './use-chat-actions'
 
@@ -33,3 +37,24 @@ test.each<[string, Promise<ChatSpaceUsage[]>, boolean]>([
   await useChatActions().leave('tea')
   expect(ask.mock.lastCall?.[1]?.includes(LOST)).toBe(isNamed)
 })
+
+test.each([
+  ['reads', [], true],
+  ['writes', ['admin'], false],
+])(
+  'the question before leaving a channel tells its author that nobody else can post, if Boris only %s there',
+  async (_, roles, isLast) => {
+    const { contract } = fakeStores()
+    setCurrentIdentity({ id: 'anna', did: 'anna' } as AvatarRow)
+    onTestFinished(() => setCurrentIdentity(null))
+    const member = { hotPublicKey: 'key', joinedAt: new Date() }
+    chatState().membershipCache.showMembers('news', [
+      { ...member, did: 'anna', isCreator: true },
+      { ...member, did: 'boris', roles },
+    ])
+    contract.push('chats', [{ id: 'news', type: 'channel' } as ChatRow])
+    const ask = vi.spyOn(confirmDialog, 'confirmDestructive').mockResolvedValue(false)
+    await useChatActions().leave('news')
+    expect(ask.mock.lastCall?.[1]?.includes('Nobody will be able to post')).toBe(isLast)
+  },
+)

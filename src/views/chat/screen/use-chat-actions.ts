@@ -1,4 +1,4 @@
-import type { CommandAnswer } from '@/client/contract/types'
+import type { ChatRow, CommandAnswer } from '@/client/contract/types'
 import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
@@ -11,9 +11,14 @@ import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
+import { hasAnybodyToCall } from './has-anybody-to-call'
 
 /** How long the question before leaving may wait for the count of the chat's files. */
 const COUNT_MS = 500
+
+/** Only the authors of a channel can answer a call there. */
+const isLastAuthor = (row: ChatRow): boolean =>
+  row.type === 'channel' && !row.isReadOnly && !hasAnybodyToCall(row)
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
 export function useChatActions() {
@@ -43,11 +48,13 @@ export function useChatActions() {
   }
 
   async function leave(chatId: string): Promise<void> {
-    const name = shortLabel(store.rowOf(chatId)?.title || chatId, NAME_MAX_CHARS)
+    const row = store.rowOf(chatId)
+    const name = shortLabel(row?.title || chatId, NAME_MAX_CHARS)
     const counts = await resolveWithin(COUNT_MS, space.onlyHereByChat())
     const onlyHere = counts?.find(({ chat }) => chat === chatId)?.bytes
     const question = [
       t('chat_view.leave_message', { name: escapeHtml(name) }),
+      row && isLastAuthor(row) && t('chat_view.leave_last_author'),
       onlyHere && t('chat_view.leave_only_here', { size: formatBytes(onlyHere) }),
     ]
       .filter(Boolean)
