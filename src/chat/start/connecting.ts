@@ -1,5 +1,4 @@
 import { logError } from '@/base/errors'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import type { ChatDatabase } from '@/storage/database'
 import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import type { ChatContext } from '../chat-context'
@@ -88,15 +87,8 @@ export async function settleAllKeyRotations(
   context: ChatContext,
 ): Promise<Map<string, RotationState>> {
   const states = new Map<string, RotationState>()
-  const chatIds = await chatsOwingKeys(context.db)
-  if (!chatIds.length) return states
-  // Several tabs do this after one has closed or reloads. At once, they would make different keys.
-  const release = await acquireTabLock(`kiv-owed-keys:${context.db.name}`)
-  try {
-    for (const chatId of chatIds) states.set(chatId, await context.settleKeyRotation(chatId))
-  } finally {
-    release()
-  }
+  for (const chatId of await chatsOwingKeys(context.db))
+    states.set(chatId, await context.settleKeyRotation(chatId))
   return states
 }
 

@@ -1,5 +1,6 @@
 import { combineStops } from '@/base/combine-stops'
 import { createTabChannel } from '@/platform/tabs/tab-channel'
+import { tryTabLock } from '@/platform/tabs/tab-locks'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
 import { seatHolderIn } from '@/storage/user/identities'
@@ -83,8 +84,15 @@ function finishForClosedTabs(context: ChatContext): void {
 async function settleForClosedTabs(context: ChatContext): Promise<void> {
   // Otherwise the start of the services does it.
   if (!context.servicesUp || !context.db.isOpen()) return
-  await settleAllKeyRotations(context)
-  await announcePendingProfiles(context)
+  const release = await tryTabLock(`kiv-closed-tabs:${context.db.name}`)
+  // Another tab does it.
+  if (!release) return
+  try {
+    await settleAllKeyRotations(context)
+    await announcePendingProfiles(context)
+  } finally {
+    release()
+  }
 }
 
 async function sendLeftMessages(context: ChatContext): Promise<void> {

@@ -63,7 +63,8 @@ export async function followSilentPeer(
     const number = ++following.check
     await sleep(Math.min(START_MS, silenceMs))
     const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
-    if (heardAt() > offeredAt) writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
+    if (heardAt() > offeredAt && Date.now() - offeredAt > ASKED_PAUSE_MS)
+      writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
     // A relay may report people only after their device was heard. After a short interruption, it reports
     // them as newly online, although their devices send no request that we could hear. So ask for news first.
@@ -124,6 +125,10 @@ async function offerAgain(
 ): Promise<void> {
   const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + offer.chat) ?? 0)
   if (Math.abs(Date.now() - offeredAt) < pauseMs || mustAskBeforeKeySharing()) return
-  await knockDirectInWindow(context, offer, own)
+  // Noted first, because the proof of work takes seconds, in which they may ask again.
   writeLocalStorage(OFFERED_PREFIX + offer.chat, String(Date.now()))
+  await knockDirectInWindow(context, offer, own).catch((error: unknown) => {
+    writeLocalStorage(OFFERED_PREFIX + offer.chat, undefined)
+    throw error
+  })
 }
