@@ -89,7 +89,10 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   async function unsealInvite(): Promise<void> {
     await flow.decryptWithPassword()
     const chatId = flow.state.value.inviteData?.chatId
-    if (chatId) await openIfInside(chatId, (await getAvatarForChat(chatId))?.did)
+    if (!chatId || store.joinDecisionFor(chatId) !== 'open') return
+    if (await openIfInside(chatId, (await getAvatarForChat(chatId))?.did)) return
+    // The join has not been finished yet, and this link can bring what is missing.
+    if (flow.canJoin.value) await completeJoin([])
   }
 
   /** Opens the chat of the invite on screen if the identity is in it already. Returns whether the card is done with. */
