@@ -108,7 +108,7 @@ const sessionFields = ({
 export function buildCallOverview(state: CallState): CallOverview {
   const { session, answer, interrupted, observed } = state
   const active = session?.chatId ?? answer?.call.chatId
-  const inOtherTab = [...observed.values()].find(({ own }) => own === 'tab')
+  const { inOtherTab } = state
   return {
     active: active === undefined ? null : buildCallView(state, active),
     inOtherTab: inOtherTab && buildCallView(state, inOtherTab.chatId),

@@ -307,9 +307,8 @@ const isRedialOf = ({ current }: CallState, { others }: CallSession, did: string
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {
   const { interrupted, current } = state
-  const isInOtherTab = [...state.observed.values()].some(({ own }) => own === 'tab')
   const mayAnswer =
-    interrupted && !interrupted.needsUser && current.stage === 'idle' && !isInOtherTab
+    interrupted && !interrupted.needsUser && current.stage === 'idle' && !state.inOtherTab
   if (mayAnswer && isReturningPeer(state, call.chatId, call.from))
     answerCall(state, call, interrupted.kept).catch(
       logError('[CallService] Возвращённый звонок не принят:'),

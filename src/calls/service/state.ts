@@ -269,6 +269,11 @@ export class CallState {
     return this.#observed
   }
 
+  /** The call that the user is in in another tab of this browser, if any. */
+  get inOtherTab(): ObservedCall | undefined {
+    return [...this.#observed.values()].find(({ own }) => own === 'tab')
+  }
+
   /** Keeps a call that this page is not in, in place of any other in the chat. */
   observe(call: Omit<ObservedCall, 'seq' | 'lastSeen' | 'callerSeen'>): ObservedCall {
     const now = Date.now()
