@@ -395,6 +395,8 @@ describe('a call of two', () => {
     const reloaded = room.device('boris', 'boris-phone')
     await room.pass(6000)
     expect(reloaded.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+    await room.pass(9000)
+    expect(reloaded.service.viewFor('chat').heard).toEqual(['anna'])
   })
 
   it('is over at once for somebody who has just reloaded the page when the other hangs up', async () => {

@@ -1,4 +1,4 @@
-import { runningCallOfOthers } from './company'
+import { peopleHeardInCall, runningCallOfOthers } from './company'
 import { NO_ACTIONS } from './idle-view'
 import type { CallSession } from './session'
 import type { CallState, ChatCall } from './state'
@@ -24,12 +24,15 @@ function fieldsOf(
   is: ChatCall,
 ): Partial<CallView> & Pick<CallView, 'actions'> {
   switch (is.phase) {
-    case 'idle':
+    case 'idle': {
+      const cid = runningCallOfOthers(state, chatId)
       return {
-        cid: runningCallOfOthers(state, chatId),
+        cid,
+        heard: cid ? peopleHeardInCall(state, chatId, cid) : undefined,
         unavailable: state.unavailable.get(chatId),
         actions: { ...NO_ACTIONS, canCall: true },
       }
+    }
     case 'ringing_out':
     case 'active':
       return sessionFields(is.session)
@@ -50,6 +53,7 @@ function fieldsOf(
         cid,
         media,
         startedAt,
+        heard: peopleHeardInCall(state, chatId, cid),
         caller: callerOf(state, is.call),
         joinable: ongoing === true,
         live: live !== false,

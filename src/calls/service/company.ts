@@ -66,15 +66,27 @@ function hasListened({ company }: CallState, chatId: string, cid: string): boole
 }
 
 /** Returns the spot of a device that is in a call, if one has just been heard there. */
-export function heardInCall(
-  { company }: CallState,
+export const heardInCall = (
+  state: CallState,
   chatId: string,
   cid: string,
   since = 0,
-): string | undefined {
+): string | undefined => spotsHeard(state, chatId, cid, since)[0]
+
+/** Returns who is in a call, once each device in it must have been heard. */
+export function peopleHeardInCall(
+  state: CallState,
+  chatId: string,
+  cid: string,
+): readonly string[] | undefined {
+  if (!hasListened(state, chatId, cid)) return undefined
+  return spotsHeard(state, chatId, cid).map(didOfSpot)
+}
+
+function spotsHeard({ company }: CallState, chatId: string, cid: string, since = 0): string[] {
   const known = company.get(chatId)
   const heard = known?.cid === cid ? [...known.heardAt] : []
-  return heard.find(([, at]) => at > since && Date.now() - at <= EMPTY_CALL_MS)?.[0]
+  return heard.flatMap(([spot, at]) => (at > since && Date.now() - at <= EMPTY_CALL_MS ? spot : []))
 }
 
 /** Returns the id of the call that the user has declined or left in the chat, if others are still in it. */

@@ -58,7 +58,10 @@ export interface CallView {
   media: CallMedia
   startedAt?: number | undefined
   answering?: { since: number; waitingFor: 'mic' | 'mesh' } | undefined
+  /** Empty while this page is not in the call. */
   participants: readonly CallParticipant[]
+  /** The DIDs of those who are in a call that the user is not in, as far as known. */
+  heard?: readonly string[] | undefined
   remoteStreams: readonly RemoteStream[]
   muted: boolean
   /** Whether this device takes part without a microphone. */
