@@ -38,3 +38,9 @@ export function listAccountFileDids(text: string): string[] {
     return avatars.map((avatar: unknown) => isRecord(avatar) && avatar.did).filter(isNonEmptyString)
   throw new InvalidAccountFileError(`Файл учётки неизвестной версии: ${String(v)}`)
 }
+
+/** Returns when a file was written, if it tells. The date is not encrypted, so it proves nothing. */
+export function accountFileDate(text: string): Date | undefined {
+  const date = new Date(String(unpackAccountFile(text).exportedAt))
+  return Number.isNaN(date.getTime()) ? undefined : date
+}

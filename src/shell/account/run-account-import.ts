@@ -1,9 +1,10 @@
 import type { ToastOptions } from '@ionic/vue'
 import { until } from '@vueuse/core'
-import { isAccountFileText } from '@/account/file/account-file-names'
+import { accountFileDate, isAccountFileText } from '@/account/file/account-file-names'
 import type { ImportedAccount, Refusal } from '@/client/contract/types'
 import { currentNodeGate } from '@/client/node/current-node'
-import { translate } from '@/locales'
+import { currentLocale, translate } from '@/locales'
+import { dateFormat } from '@/locales/dates'
 import { type RefusalInfo, refusalWords } from '@/locales/refusal-words'
 import { isQuotaError, STORAGE_FULL_CODE } from '@/storage/cleanup/quota'
 import { useAvatarStore } from '@/stores/avatar'
@@ -15,6 +16,8 @@ import { unlockPrompt } from '../unlock-prompt'
 import { askFilePassword } from './ask-file-password'
 
 const IDENTITY_WAIT_MS = 5000
+/** Long enough to read three sentences. */
+const HINT_MS = 8000
 
 export interface AccountImportOptions {
   /** Stay on the current screen if the device had an identity before. */
@@ -99,8 +102,10 @@ export async function importAccountFile(
   // The chats are listed before the import ends, so the user may have opened one.
   const hasMovedOn = location.href !== href
   if (!hasMovedOn && (!owner || !stayWhenMerged)) await navigate({ type: 'account-imported' })
+  const color = answer.value.errors ? 'warning' : 'success'
   const message = translate('profile.backup.import_success', { details: detailsOf(answer.value) })
-  await toast(answer.value.errors ? 'warning' : 'success', message)
+  if (owner) await toast(color, message)
+  else await toast(color, `${message}\n${laterChatsHint(file)}`, HINT_MS)
   return undefined
 }
 
@@ -114,6 +119,16 @@ function detailsOf({ avatars = 1, chats, errors }: ImportedAccount): string {
   return Object.entries(counts)
     .flatMap(([key, count]) => (count ? translate(`profile.backup.${key}`, { count }) : []))
     .join(', ')
+}
+
+const DAY = { dateStyle: 'long' } as const
+
+/** Says what the file cannot know: the chats that the user has joined since. */
+function laterChatsHint(file: string): string {
+  const date = accountFileDate(file)
+  if (!date) return translate('profile.backup.later_chats')
+  const day = dateFormat(currentLocale(), DAY).format(date)
+  return translate('profile.backup.later_chats_dated', { date: day })
 }
 
 async function restoreGallery(file: string): Promise<void> {
