@@ -128,3 +128,13 @@ test('explains that a silent lobby does not answer', async () => {
   await expect(requestBuddyFromLobby(service, { capMs: 1000 })).rejects.toThrow('lobby-silent')
   expect(await db.buddyBots.count()).toBe(0)
 })
+
+test('does not take a lost connection for a missing lobby', async () => {
+  const { relay, service } = await setUp()
+  relay.client('anna').cut({ outMs: 3_600_000 })
+  const router = service.wsAdapter.getPoolRouter()
+  await until(() =>
+    expect(router.getConnections().map(({ status }) => status)).not.toContain('connected'),
+  )
+  await expect(requestBuddyFromLobby(service)).rejects.toThrow('lobby-silent')
+})

@@ -20,7 +20,7 @@ export interface KeeperRequestOptions {
   capMs?: number
 }
 
-/** The deployment has no usable lobby, or nobody there has answered. */
+/** The deployment has no usable lobby, or it cannot be reached or does not answer. */
 export class LobbyError extends Error {
   override readonly name = 'LobbyError'
 
@@ -147,7 +147,8 @@ async function knockAtLobby(
   const { chatId: mailboxChatId, hotPublicKey } = lobby
   if (!router.getConnectionForChat(mailboxChatId)) {
     console.error('[BuddyBot] No relay connection serves the lobby')
-    throw new LobbyError('lobby-unavailable')
+    // Any relay does, so this device is offline.
+    throw new LobbyError('lobby-silent')
   }
   onStatus(text('buddy.status_knocking'))
   const onProgress = (tried: number) =>
