@@ -11,6 +11,7 @@ import { page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity } from '@/account/current-user'
 import type { ContractClient } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
+import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import { db } from '@/storage/database'
 import type { AvatarRow, ContactRow } from '@/storage/schema'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -131,6 +132,22 @@ it('offers only personal links for a closed or end-to-end encrypted chat', async
   await userEvent.keyboard('{Enter}')
   await expect.element(link).toHaveValue(linkTo('tea'))
   await expect.element(page.getByAltText('QR Code')).not.toBeInTheDocument()
+})
+
+it('asks whether to share the key of a chat, unless that is not encrypted', async () => {
+  const asked = vi.fn(async () => true)
+  setKeySharingPolicy(() => true)
+  setKeySharingAsker(asked)
+  onTestFinished(resetKeySharingAsker)
+  for (const [encryptionMode, times] of [
+    ['none', 0],
+    ['basic', 1],
+  ] as const) {
+    Object.assign(dialog, tea, { isOpen: true, chatId: encryptionMode, encryptionMode })
+    await generate.click()
+    await expect.element(link).toHaveValue(linkTo(encryptionMode))
+    expect(asked).toHaveBeenCalledTimes(times)
+  }
 })
 
 it('keeps a contact chosen while another device changes the contacts', async () => {
