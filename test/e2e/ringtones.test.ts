@@ -23,7 +23,7 @@ test("rings with the user's own file on her phone too, which says what calls lac
 
   const shell = await startPhoneShell()
   const calls = createCallsPlugin()
-  Object.assign(calls.capabilities, { autostart: 'missed', microphone: false })
+  Object.assign(calls.capabilities, { autostart: 'missed', microphone: false, telecom: false })
   const phone = await visitor('Phone', PHONE)
   await installShell(phone.context, withCalls(shell, calls))
   await addDevice(laptop.account, phone.page)
@@ -49,9 +49,17 @@ test("rings with the user's own file on her phone too, which says what calls lac
   await fix()
   await until(() => expect(calls.record.openedSettings).toEqual(['autostart']))
   calls.capabilities.autostart = 'granted'
-  await phone.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const comeBack = () =>
+    phone.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await comeBack()
   await notice.getByText('No microphone access').waitFor()
   await fix()
+  await notice.getByText('No system call stack').waitFor()
+  await phone.see('call-platform-notice-action').click()
+  await phone.page.getByText('Nothing can be changed').waitFor()
+  expect(await phone.page.getByRole('button', { name: 'Open settings' }).count()).toBe(0)
+  calls.capabilities.telecom = true
+  await comeBack()
   await notice.waitFor({ state: 'detached' })
   await shell.close()
 })
