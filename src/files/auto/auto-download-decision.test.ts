@@ -6,6 +6,7 @@ const MIB = 2 ** 20
 const nowMs = Date.now()
 const daysAgo = (days: number) => nowMs - days * 86_400_000
 const noWifi = { photos: { ...DEFAULT_AUTO_DOWNLOAD.photos, onWifi: false } }
+const nowhere = { photos: { ...noWifi.photos, onCellular: false } }
 
 test.each([
   [{ size: 30 * MIB }, {}, 'cellular', true],
@@ -20,6 +21,7 @@ test.each([
   [{ mime: 'video/mp4', size: 80 * MIB }, {}, 'cellular', 'cellular-denied'],
   [{ mime: 'video/mp4', size: 80 * MIB }, {}, 'unknown', true],
   [{}, noWifi, 'wifi', 'wifi-denied'],
+  [{}, nowhere, 'cellular', 'kind-off'],
   [{ state: 'complete' }, {}, 'wifi', 'already-here'],
 ] as const)('decides on %o with %o over %s: %s', (file, settings, connection, expected) => {
   const decision = autoDownloadDecision(

@@ -56,7 +56,9 @@ export function autoDownloadDecision(
   if (!rule.enabled) return refuse('kind-off')
   if (maxAgeDays > 0 && nowMs - earliestTimeOf(file) > maxAgeDays * DAY_MS) return refuse('too-old')
   if (rule.maxSize > 0 && file.size > rule.maxSize) return refuse('too-big')
-  if (connection === 'cellular' && !rule.onCellular) return refuse('cellular-denied')
+  // The user is told that files of this kind come on Wi-Fi only, or not at all.
+  if (connection === 'cellular' && !rule.onCellular)
+    return refuse(rule.onWifi ? 'cellular-denied' : 'kind-off')
   if (connection === 'wifi' && !rule.onWifi) return refuse('wifi-denied')
   return file.state === 'complete' ? refuse('already-here') : { download: true }
 }
