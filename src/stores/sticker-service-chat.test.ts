@@ -7,7 +7,9 @@ import { generateAvatarKeysV2 } from '@/keys/crypto/did-crypto'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { buildParticipantCard } from '@/protocol/contact/cards'
 import { proveDidOwnership } from '@/protocol/crypto/did'
+import { localStorageKeys } from '@/platform/local-storage'
 import { chatStorePorts } from './chat/ports'
+import { REQUEST_NOTE_PREFIX } from './knocks/request-notes'
 import { openStickerServiceChat } from './sticker-service-chat'
 
 const CHAT = 'dev:stickers:1'
@@ -58,10 +60,12 @@ it('sends a declined or refused knock at the next call, and a delivered one only
   expect(contract.asked.filter(({ name }) => name === 'chat.create')).toHaveLength(1)
 })
 
-it('does not repeat a knock that is still on its way', async () => {
+it('leaves a knock that could not be sent in time to the page, and to the next one', async () => {
   contract.refuse('knock.send', 'timeout', 1)
-  expect(await open()).toEqual({ chatId: CHAT, existed: false })
+  expect(await open()).toEqual({ chatId: CHAT, existed: false, isWaiting: true })
   expect(await open()).toEqual({ chatId: CHAT, existed: true })
+  expect(knocks()).toBe(1)
+  expect(localStorageKeys(REQUEST_NOTE_PREFIX)).toHaveLength(1)
 })
 
 it('refuses a missing or false card', async () => {

@@ -9,6 +9,7 @@ import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { isPeerCard, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
 import { getStickerService } from '@/relay/runtime-config'
 import { chatContract } from './chat/chat-contract'
+import { sendDirectRequest } from './knocks/direct-chat-invite'
 
 /** Holds the id of the chat that the service has not been invited to yet. */
 const OWED_KNOCK = 'kiv:sticker-service-knock'
@@ -20,7 +21,14 @@ export interface ServiceChatOrder {
   avatarName?: string
 }
 
-const openings = new SingleFlight<object, { chatId: string; existed: boolean }>()
+interface ServiceChat {
+  chatId: string
+  existed: boolean
+  /** Set if the knock has not been sent yet. It follows by itself. */
+  isWaiting?: true
+}
+
+const openings = new SingleFlight<object, ServiceChat>()
 
 /**
  * Returns the direct chat with the sticker service. A new chat is offered to the service with a
@@ -35,9 +43,9 @@ export const openStickerServiceChat = (order: ServiceChatOrder) =>
 
     const chatId = found ?? (await createServiceChat(card, order))
     writeLocalStorage(OWED_KNOCK, chatId)
-    await knock(card, chatId, order.avatarName)
+    const isSent = await knock(card, chatId, order.avatarName)
     writeLocalStorage(OWED_KNOCK, undefined)
-    return { chatId, existed: false }
+    return { chatId, existed: false, ...(!isSent && { isWaiting: true }) }
   })
 
 async function readServiceCard(): Promise<PeerCard> {
@@ -75,12 +83,12 @@ async function createServiceChat(
   throw new RefusedError(answer, 'чат со службой не заведён')
 }
 
-async function knock({ did: to }: PeerCard, chat: string, name?: string): Promise<void> {
+/** Returns false if the knock could not be sent in time. It is repeated then, also by later pages. */
+async function knock(card: PeerCard, chat: string, name?: string): Promise<boolean> {
   const purpose = 'sticker-pack'
   if (!(await keySharingConfirmed(purpose, chat))) throw new KeySharingNotConfirmedError(purpose)
-  const order = { to, chat, ...(name && { name }), confirmed: true }
-  const answer = await chatContract().command('knock.send', order)
-  // After a timeout the knock is still being repeated.
-  if (answer.ok || answer.code === 'timeout') return
-  throw new RefusedError(answer, 'стук службе не ушёл')
+  const { refusal } = await sendDirectRequest({ to: card.did, chat, card, ...(name && { name }) })
+  if (refusal && refusal.code !== 'request-waits')
+    throw new RefusedError(refusal, 'стук службе не ушёл')
+  return !refusal
 }

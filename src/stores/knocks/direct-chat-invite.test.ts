@@ -9,7 +9,7 @@ import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import type { AvatarRow } from '@/storage/schema'
 import type { PeerCard } from '@/protocol/contact/cards'
 import {
-  askToComeBack,
+  sendDirectRequest,
   createAndDeliverDirectChat,
   createOrFindDirectChat,
   directChatFull,
@@ -264,7 +264,7 @@ describe('with a request that nobody answers', () => {
   it('asks to come back again every ten minutes until the user is in the chat', async () => {
     showChat('joined', { leftAt: new Date() })
     await vi.advanceTimersByTimeAsync(1)
-    await askToComeBack({ to: BORIS, chat: CHAT })
+    await sendDirectRequest({ to: BORIS, chat: CHAT })
     await vi.advanceTimersByTimeAsync(TEN_MINUTES)
     expect(requests()).toHaveLength(3)
     showChat('joined')

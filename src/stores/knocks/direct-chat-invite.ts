@@ -234,8 +234,9 @@ async function sendNote(chat: string, note: string | undefined): Promise<void> {
   if (note) valueOrThrow(await chatContract().command('send', { chat, text: note }))
 }
 
-/** Asks the other person of a direct chat that the user has left to let them in again. */
-export const askToComeBack = (knock: DirectKnock) => whileNoted(knock, () => sendDirectKnock(knock))
+/** Asks the other person of a direct chat to join it, or to let the user in again. */
+export const sendDirectRequest = (knock: DirectKnock) =>
+  whileNoted(knock, () => sendDirectKnock(knock))
 
 /**
  * Notes a request while it is being sent and repeated. The chat says from the start that it waits for the

@@ -19,9 +19,9 @@ export async function openStickerService(openChat: (chatId: string) => unknown):
   try {
     const { openStickerServiceChat } = await import('@/stores/sticker-service-chat')
     const order = { avatarId: identity.id, poolSlug: pool.slug, avatarName: identity.name }
-    const { chatId, existed } = await openStickerServiceChat(order)
+    const { chatId, existed, isWaiting } = await openStickerServiceChat(order)
     await openChat(chatId)
-    if (!existed) tell(t('stickers.service_knocked'))
+    if (!existed) tell(t(isWaiting ? 'refusal.request_waits' : 'stickers.service_knocked'))
   } catch (error) {
     if (error instanceof KeySharingNotConfirmedError) return
     console.error('[StickerService] The service chat was not opened:', error)

@@ -4,7 +4,7 @@ import { refusalWords } from '@/locales/refusal-words'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { askToComeBack } from '@/stores/knocks/direct-chat-invite'
+import { sendDirectRequest } from '@/stores/knocks/direct-chat-invite'
 import type { LeftChatAction } from '../../../messages/composer/left-chat'
 import { useChatActions } from '../use-chat-actions'
 
@@ -30,7 +30,7 @@ export function useLeftChatActions() {
     if (!to) return showOutcome('warning', t('chat.left_banner.no_peer'))
     // Asked here, because the command would give up while the user is still thinking.
     if (!(await keySharingConfirmed('direct-knock', chat))) return
-    const { refusal } = await askToComeBack({ to, chat, name: name || chat })
+    const { refusal } = await sendDirectRequest({ to, chat, name: name || chat })
     if (refusal) showOutcome('danger', refusalWords(refusal, t, 'chat.left_banner.knock_failed'))
     else showOutcome('success', t('chat.left_banner.knock_sent'))
   }
