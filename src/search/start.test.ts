@@ -41,6 +41,16 @@ test('reports a failed start and allows a retry', async () => {
   await until(() => expect(searchIndexBuilding.value).toBe(false))
 })
 
+test('reports a sweep that has failed, after which the index is not complete', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(messageSearchIndex, 'sweepAll').mockRejectedValueOnce(new Error('disk full'))
+  await startMessageSearch()
+  vi.advanceTimersByTime(1500)
+  await until(() => expect(searchIndexBuilding.value).toBe(false))
+  expect(searchIndexFailed.value).toBe(true)
+})
+
 test('does not index when a local node handles search', async () => {
   const attach = vi.spyOn(messageSearchIndex, 'attach')
   storagePorts.fill({ node: () => ({ tellAutoDownload: async () => ({ ok: true }) }) })

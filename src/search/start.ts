@@ -18,7 +18,7 @@ const IDLE_DELAY_MS = 1500
  * meanwhile.
  */
 export const searchIndexBuilding = shallowRef(false)
-/** True if the index failed to start. Searches may then miss recent messages. */
+/** True if the index failed to start or to catch up. Searches may then miss messages. */
 export const searchIndexFailed = shallowRef(false)
 
 let started = false
@@ -63,6 +63,7 @@ async function sweep(): Promise<void> {
     if (described) console.info('[search] Files described:', described)
   } catch (error) {
     console.warn('[search] The sweep of messages failed:', error)
+    searchIndexFailed.value = true
   } finally {
     searchIndexBuilding.value = false
   }
