@@ -177,7 +177,7 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
   if (failed.length)
     return showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
   // During an outage the files have reached nobody yet. Their messages show that they are waiting.
-  await until(() => store.isConnected).toBe(true)
+  await until(() => store.isConnected && !store.isOutOfReach(chatId)).toBe(true)
   showOutcome('success', translate('share.sent', { count: files.length, chat }))
 }
 

@@ -6,6 +6,7 @@ import { setCurrentIdentity, setIdentityPending, setOwnIdentities } from '@/acco
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { accountPorts } from '@/account/ports'
 import { sleep } from '@/base/sleep'
+import type { PoolEntry } from '@/client/contract/types'
 import { db } from '@/storage/database'
 import { showOutcome } from '../dialogs/toast'
 import { unlockAnswered } from '../unlock-prompt'
@@ -60,12 +61,12 @@ it('loses no share that is announced while another is being read', async () => {
 })
 
 /** Opens the stores of somebody with one chat. */
-async function openStores() {
+async function openStores(chat = 'tea') {
   const { contract } = fakeStores()
   const anna = await makeIdentity(db, 'Anna')
   setOwnIdentities([anna])
   setCurrentIdentity(anna)
-  contract.push('chats', [fakeChatRow({ id: 'tea', title: 'Tea' })])
+  contract.push('chats', [fakeChatRow({ id: chat, title: 'Tea' })])
   return contract
 }
 
@@ -90,22 +91,30 @@ it('waits for the identity of a local node when a share has started the app', as
   await cancelSharedFiles()
 })
 
-it('says that files were sent once there is a connection', async () => {
+it('says that files were sent once there is a connection to the pool of their chat', async () => {
   const shell = { platform: 'android', plugin: () => undefined, fileUrl: () => 'data:,note' }
   vi.stubGlobal('kivShell', shell)
   onTestFinished(() => void vi.unstubAllGlobals())
   vi.mocked(showOutcome).mockClear()
   unlockAnswered.set(true)
-  const contract = await openStores()
+  const TEA = 'home:tea:1'
+  const contract = await openStores(TEA)
+  contract.push('pools', { pools: [{ id: 'home', slug: 'home' } as PoolEntry] })
   contract.push('connection', { online: false, relays: [] })
-  contract.push('sending', { chatId: 'tea', sending: [] })
+  contract.push('sending', { chatId: TEA, sending: [] })
   contract.answer('file.send', () => ({ fileIds: ['note'] }))
   await handleSharedFiles([note])
-  const sent = sendSharedFilesTo('tea')
+  const sent = sendSharedFilesTo(TEA)
   await vi.waitFor(() => expect(contract.asked.map(({ name }) => name)).toContain('file.send'))
+  const connect = (pool: string) =>
+    contract.push('connection', {
+      online: true,
+      relays: [{ url: '', state: 'online', pools: [pool] }],
+    })
+  connect('work')
   await sleep(50)
   expect(showOutcome).not.toHaveBeenCalled()
-  contract.push('connection', { online: true, relays: [] })
+  connect('home')
   await sent
   expect(showOutcome).toHaveBeenCalledExactlyOnceWith('success', 'Sent 1 file(s) to "Tea"')
 })
