@@ -70,7 +70,8 @@ async function listCameras(): Promise<NoteCameraState['cameras']> {
 
 function updateMissing(): void {
   const { cameras, chosen } = state
-  state.missing = chosen !== '' && !cameras.some(({ deviceId }) => deviceId === chosen)
+  // Until the user has allowed the camera, browsers hide the ids too, and the chosen one may be there.
+  state.missing = chosen !== '' && cameras.every(({ deviceId }) => deviceId && deviceId !== chosen)
 }
 
 // ── Opening ──
