@@ -97,8 +97,9 @@ export function setUpParticipants(contract: ContractClient) {
   const heard = computed(() => participants.value.filter((row) => row.presence !== 'unknown'))
 
   const filteredParticipants = computed(() => {
-    if (!searchQuery.value.trim()) return participants.value
-    const wanted = searchQuery.value.toLowerCase()
+    // A phone's keyboard puts a space after a suggested word.
+    const wanted = searchQuery.value.trim().toLowerCase()
+    if (!wanted) return participants.value
     return participants.value.filter(({ currentName, avatarDid }) =>
       // The row shows the nickname, and the name beside it.
       [currentName, avatarDid, nicknames.value.get(avatarDid)].some((text) =>

@@ -91,7 +91,7 @@ it('lists members by presence once they have loaded, with the key notice and a s
   contract.push('presence', { chatId: CHAT, presence: [{ id: 'did:Gleb', state: 'away' }] })
   await see('participants-former').click()
   expect(lines().join()).toBe('Connected (2),Anna,Gleb,Unknown (1),Boris,Former (1),Vera')
-  await see('search-bar-input').fill('BOR')
+  await see('search-bar-input').fill('BOR ')
   expect(lines()).toEqual(['Unknown (1)', 'Boris'])
   await see('search-bar-input').fill('nobody')
   await expect.element(page.getByText('No participants match "nobody"')).toBeVisible()
