@@ -3,6 +3,7 @@ import { logError } from '@/base/errors'
 import type { ContactDetails, ContactParticipant } from '@/contacts/contacts-service'
 import { translate as t } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
+import type { ContactRow } from '@/storage/schema'
 import { useBusy } from '@/stores/use-busy'
 import { bidiIsolated } from '@/text/bidi-isolated'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
@@ -46,12 +47,14 @@ export function useContactActions() {
       )
     },
 
-    save: (did: string, details: ContactDetails) =>
-      change(
-        (contacts, owner) => contacts.updateContact(owner, did, details),
-        t('contacts.nickname_saved'),
-        'contacts.error_add_failed',
-      ),
+    save({ avatarDid, nickname = '' }: ContactRow, details: ContactDetails): Promise<boolean> {
+      const isRenamed = details.nickname !== nickname
+      return change(
+        (contacts, owner) => contacts.updateContact(owner, avatarDid, details),
+        t(isRenamed ? 'contacts.nickname_saved' : 'contacts.saved'),
+        'contacts.save_failed',
+      )
+    },
 
     remove: (did: string) =>
       change(
