@@ -55,6 +55,7 @@ test('an own theme is edited, survives a reload and follows the account to anoth
   await setColour(phone, 'text', '#000000')
   await phone.see('theme-editor-error').waitFor()
   expect(await phone.see('theme-editor-apply').isDisabled()).toBe(true)
+  expect(await phone.see('theme-editor-saved').textContent()).toBe('')
 
   // The state with the fault was never stored.
   await phone.page.reload()

@@ -24,7 +24,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   const loadedKey = shallowRef<string>()
   /** Whether the theme had no name yet when it was opened. */
   const isNew = shallowRef(false)
-  const isSaving = shallowRef(false)
+  const saving = shallowRef<'saved' | 'saving' | 'failed'>('saved')
   let savedState = ''
 
   const theme = computed(() => themeOfDraft(draft.value))
@@ -44,6 +44,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     isNew.value = !stored.name
     draft.value = draftOf(stored)
     savedState = JSON.stringify(theme.value)
+    saving.value = 'saved'
     loadedKey.value = key
   }
 
@@ -51,7 +52,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     const state = JSON.stringify(theme.value)
     const key = loadedKey.value
     if (!key || !checked.value.ok || state === savedState) return
-    isSaving.value = true
+    saving.value = 'saving'
     try {
       const saved = await themes.saveTheme(key, theme.value)
       if (saved.ok) savedState = state
@@ -60,7 +61,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
       console.error('[ThemeEditor]', error)
       showOutcome('danger', translate('settings.save_failed'))
     } finally {
-      isSaving.value = false
+      saving.value = state === savedState ? 'saved' : 'failed'
     }
   }
 
@@ -101,7 +102,8 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     draft,
     loadedKey,
     isNew,
-    isSaving,
+    /** A draft with a fault is not stored either. */
+    saveState: computed(() => (checked.value.ok ? saving.value : 'failed')),
     error: computed(() => (checked.value.ok ? undefined : wordsOf(checked.value.errors[0]!))),
     preview: usePreviewVariables(checked),
     apply,
