@@ -38,11 +38,14 @@ export function useFileTags(file: () => PickedFile | undefined) {
     { immediate: true },
   )
 
-  /** Returns the chosen cover and the changed fields. An emptied field counts as unchanged. */
+  /** An emptied field counts as unchanged. */
+  const sentValue = (field: TagField): string => edited.value[field]?.trim() || readValue(field)
+
+  /** Returns the chosen cover and the changed fields. */
   function extras(): SendFilesOptions | undefined {
     const changes = fields.value.flatMap((field) => {
-      const value = edited.value[field]?.trim()
-      return value && value !== readValue(field) ? [[field, value] as const] : []
+      const value = sentValue(field)
+      return value !== readValue(field) ? [[field, value] as const] : []
     })
     const edits = changes.length ? Object.fromEntries(changes) : undefined
     return edits || artwork.value ? { artwork: artwork.value, edits } : undefined
@@ -52,7 +55,7 @@ export function useFileTags(file: () => PickedFile | undefined) {
     fields,
     blocks: computed(() => read.value.info ?? []),
     cover: computed(() => artwork.value ?? readCover.value),
-    readValue,
+    sentValue,
     fieldValue: (field: TagField): string => edited.value[field] ?? readValue(field),
     edit: (field: TagField, value: string): void => void (edited.value[field] = value),
     chooseCover: (image: File): void => void (artwork.value = pickedFromFile(image)),
