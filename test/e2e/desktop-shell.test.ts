@@ -60,6 +60,10 @@ test('the desktop shell updates and restarts, notifies, and erases the device', 
   await failure!.getByText('did not apply').click()
   await until(() => expect(system.record.opened).toEqual([expect.stringMatching('/desktop/$')]))
   await boris.see('desktop-update-banner-close').click()
+  desktop.finishDownload('1.2.0')
+  desktop.settings.nextVersion = '1.3.0'
+  await banner!.click()
+  await boris.page.getByText('Updated to v1.3.0').waitFor()
 
   await boris.createChat('Coffee')
   desktop.setWindowVisible(false)
