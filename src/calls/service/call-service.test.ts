@@ -426,6 +426,29 @@ describe('a call of two', () => {
     expect([reloaded.phase, clara.phase]).toEqual(['idle', 'idle'])
   })
 
+  it('does not come back when what a silent line has held back arrives after its end', async () => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(10_000)
+    room.offline.add(anna!)
+    const before = room.sent.length
+    await room.pass(6000)
+    await anna!.service.leaveCall()
+    await room.pass(15_000)
+    await Promise.all([boris!.service.leaveCall(), clara.service.leaveCall()])
+    await room.pass(1000)
+    const held = room.sent
+      .slice(before)
+      .filter(({ from, type }) => from === 'anna' && type !== 'CX')
+    expect(held.map(({ type }) => type)).toEqual(['CJ', 'CL'])
+    for (const { event } of held)
+      for (const { service } of [boris!, clara])
+        service.handleEvent('chat', event, { arrival: 'live' })
+    await room.pass(1)
+    expect([boris!.phase, clara.phase]).toEqual(['idle', 'idle'])
+  })
+
   it('can be joined on another device of whoever has left it', async () => {
     const clara = room.device('clara')
     const tablet = room.device('anna', 'anna-tablet')

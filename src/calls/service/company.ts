@@ -23,8 +23,15 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
 
   const now = Date.now()
   for (const [each, at] of heardAt) if (now - at > EMPTY_CALL_MS) heardAt.delete(each)
-  const since = known && heardAt.size ? known.since : now
+  const since = known?.cid === cid ? known.since : now
   company.set(chatId, { cid, since, heardAt: heardAt.set(spot, now) })
+}
+
+/** Begins to listen anew if this page may have missed something. Call it with each tick. */
+export function followListening({ company, deps, tickedAt }: CallState, now: number): void {
+  const hasPaused = now - tickedAt > EMPTY_CALL_MS
+  for (const [chatId, known] of company)
+    if (hasPaused || !deps.canHear(chatId)) company.set(chatId, { ...known, since: now })
 }
 
 /**

@@ -72,7 +72,7 @@ export interface CallOfOthers extends Pick<ObservedCall, 'cid' | 'media' | 'at' 
 /** Who is in a chat's latest call, as far as this page hears. */
 export interface CallCompany {
   readonly cid: string
-  /** Since when (epoch ms) somebody has been heard in it all the time. */
+  /** Since when (epoch ms) this page has listened to it without a gap. */
   readonly since: number
   /** When each device was last heard, by spot. */
   readonly heardAt: Map<string, number>

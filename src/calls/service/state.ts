@@ -92,6 +92,7 @@ export class CallState {
   readonly lateOffers = new Map<string, LateOffer>()
   /** Who is in the latest call of each chat. */
   readonly company = new Map<string, CallCompany>()
+  tickedAt = Date.now()
   /** When the user last started or answered a call in this tab. See `CallTabMessage`. */
   begunAt = 0
   /** When participants vanished without leaving, by spot. */

@@ -7,6 +7,7 @@ import {
   RECONNECT_ATTEMPT_MS,
   RECONNECT_TAKEOVER_MS,
 } from './call-timing'
+import { followListening } from './company'
 import { replaceEndedCall, startCall } from './entering'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
@@ -19,6 +20,8 @@ import { endUnfinishedCall } from './unfinished-call'
 /** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
 export function callTick(state: CallState): void {
   const now = Date.now()
+  followListening(state, now)
+  state.tickedAt = now
   leaveLostChats(state)
   if (state.session) checkSession(state, state.session, now)
   if (checkObservedCalls(state, now)) state.notify()
