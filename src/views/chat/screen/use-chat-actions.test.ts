@@ -38,23 +38,28 @@ test.each<[string, Promise<ChatSpaceUsage[]>, boolean]>([
   expect(ask.mock.lastCall?.[1]?.includes(LOST)).toBe(isNamed)
 })
 
+const CANNOT_POST = 'Nobody will be able to post'
+const CANNOT_CHANGE = 'nobody can change its name'
+
 test.each([
-  ['reads', [], true],
-  ['writes', ['admin'], false],
-])(
-  'the question before leaving a channel tells its author that nobody else can post, if Boris only %s there',
-  async (_, roles, isLast) => {
+  ['channel', 'reads', [], [CANNOT_POST]],
+  ['channel', 'writes', ['admin'], []],
+  ['group', 'takes part', [], [CANNOT_CHANGE]],
+] as const)(
+  'the question before leaving a %s tells its creator what nobody else can do, if Boris %s there',
+  async (type, _, roles, losses) => {
     const { contract } = fakeStores()
     setCurrentIdentity({ id: 'anna', did: 'anna' } as AvatarRow)
     onTestFinished(() => setCurrentIdentity(null))
     const member = { hotPublicKey: 'key', joinedAt: new Date() }
     chatState().membershipCache.showMembers('news', [
       { ...member, did: 'anna', isCreator: true },
-      { ...member, did: 'boris', roles },
+      { ...member, did: 'boris', roles: [...roles] },
     ])
-    contract.push('chats', [{ id: 'news', type: 'channel' } as ChatRow])
+    contract.push('chats', [{ id: 'news', type } as ChatRow])
     const ask = vi.spyOn(confirmDialog, 'confirmDestructive').mockResolvedValue(false)
     await useChatActions().leave('news')
-    expect(ask.mock.lastCall?.[1]?.includes('Nobody will be able to post')).toBe(isLast)
+    const question = ask.mock.lastCall?.[1] ?? ''
+    expect([CANNOT_POST, CANNOT_CHANGE].filter((loss) => question.includes(loss))).toEqual(losses)
   },
 )

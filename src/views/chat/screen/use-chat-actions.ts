@@ -8,6 +8,8 @@ import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { conversationTitle } from '@/stickers/pack-chats'
 import { useChatStore } from '@/stores/chat'
+import { identityIn } from '@/stores/chat/identity-in'
+import { screenState } from '@/stores/screen-state'
 import { useSpaceStore } from '@/stores/space'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
@@ -16,9 +18,17 @@ import { hasAnybodyToCall } from './has-anybody-to-call'
 /** How long the question before leaving may wait for the count of the chat's files. */
 const COUNT_MS = 500
 
-/** Only the authors of a channel can answer a call there. */
-const isLastAuthor = (row: ChatRow): boolean =>
-  row.type === 'channel' && !row.isReadOnly && !hasAnybodyToCall(row)
+/** Returns the key of what the others can no longer do once the user has left the chat, if there is anything. */
+function lossForOthers(row: ChatRow): string | undefined {
+  const { id, type, isReadOnly } = row
+  // Only the authors of a channel can answer a call there.
+  if (type === 'channel' && !isReadOnly && !hasAnybodyToCall(row)) return 'leave_last_author'
+  const did = identityIn(id)?.did
+  const seat = did && screenState().membershipCache.resolveMember(id, did)
+  return type === 'group' && seat && seat.isCreator && hasAnybodyToCall(row)
+    ? 'leave_creator'
+    : undefined
+}
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
 export function useChatActions() {
@@ -52,9 +62,10 @@ export function useChatActions() {
     const name = shortLabel(row?.title || chatId, NAME_MAX_CHARS)
     const counts = await resolveWithin(COUNT_MS, space.onlyHereByChat())
     const onlyHere = counts?.find(({ chat }) => chat === chatId)?.bytes
+    const loss = row && lossForOthers(row)
     const question = [
       t('chat_view.leave_message', { name: escapeHtml(name) }),
-      row && isLastAuthor(row) && t('chat_view.leave_last_author'),
+      loss && t(`chat_view.${loss}`),
       onlyHere && t('chat_view.leave_only_here', { size: formatBytes(onlyHere) }),
     ]
       .filter(Boolean)
