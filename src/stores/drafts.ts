@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { writeLocalStorage, readLocalStorage, readLocalStorageJson } from '@/platform/local-storage'
+import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import type { MessageView } from '@/protocol/types'
 import { createDelayedWrites } from './delayed-writes'
 import { createTextsInFlight, type TextsInFlight } from './texts-in-flight'
@@ -84,10 +85,12 @@ export function createComposerDrafts() {
   function takeAbandoned(chat: string): void {
     if (chat) inFlight.onAbandoned(chat, (abandoned) => restore(chat, abandoned))
   }
-  // The user may come from a tab that was closed while it was sending.
-  globalThis.addEventListener?.('focus', () => {
+  function takeAllAbandoned(): void {
     for (const chat of entries.keys()) takeAbandoned(chat)
-  })
+  }
+  // The user may come from a tab that was closed while it was sending, or have both in view.
+  globalThis.addEventListener?.('focus', takeAllAbandoned)
+  onTabClosed(takeAllAbandoned)
 
   function restore(chat: string, { since, texts }: TextsInFlight): void {
     setDraft(chat, [...texts, draft(chat)].filter((text) => text.trim()).join('\n'))

@@ -4,6 +4,7 @@ import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { invite, join } from '@test/support/chat/joining'
 import { randomFile } from '@test/support/files/file-members'
 import { MemoryStorage } from '@test/support/memory-storage'
+import { loseTab } from '@test/support/lose-tab'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -211,18 +212,12 @@ test('confirms or resends a closed tab’s pending messages from the remaining t
   await until(async () => expect(await statusOf(unsent)).toBe('sent'))
 })
 
-function tellTabs(message: string): void {
-  const otherTab = new BroadcastChannel('kiv.closed-tabs')
-  onTestFinished(() => otherTab.close())
-  otherTab.postMessage(message)
-}
-
 test.each([
   [
     'the user comes to the remaining tab',
     (page: EventTarget) => page.dispatchEvent(new Event('focus')),
   ],
-  ['it tells the remaining tab that it closes', () => tellTabs('closed')],
+  ['the remaining tab notices that it has gone', loseTab],
 ])('sends what a closed tab has left when %s', async (_, happen) => {
   const page = new EventTarget()
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))

@@ -1,6 +1,7 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
+import { loseTab } from '@test/support/lose-tab'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -102,9 +103,7 @@ it('makes the new key and announces the new name that a closed tab still owed', 
   await db.chats.update(chat, { isProfileUnannounced: true })
   expect(await db.eventsOfTypes(chat, ['CK'])).toEqual([])
 
-  const closing = new BroadcastChannel('kiv.closed-tabs')
-  onTestFinished(() => closing.close())
-  closing.postMessage('closed')
+  loseTab()
   await until(async () => {
     expect(await db.eventsOfTypes(chat, ['CK'])).toHaveLength(1)
     expect((await boris.members(chat)).map(({ name }) => name)).toContain('Ann')

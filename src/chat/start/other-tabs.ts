@@ -1,5 +1,5 @@
 import { combineStops } from '@/base/combine-stops'
-import { createTabChannel } from '@/platform/tabs/tab-channel'
+import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import { tryTabLock } from '@/platform/tabs/tab-locks'
 import type { SeatRow } from '@/storage/schema'
 import { watchTable } from '@/storage/db/watch-table'
@@ -12,15 +12,6 @@ import { withdrawMessage } from '../send/edits'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
 import { settleAllKeyRotations } from './connecting'
-
-/** Through this channel, a tab that closes tells the others. */
-const closing = createTabChannel<'closed'>(
-  'kiv.closed-tabs',
-  '[ChatService] Closed tab not noticed:',
-)
-
-/** By then, what a closed tab was just sending has arrived or is lost. */
-const LAST_SENDS_MS = 2000
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
@@ -57,10 +48,9 @@ export function watchOtherTabs(context: ChatContext): () => void {
     watchTable('messagesView', (messageIds) => {
       withdrawDeleted(context, messageIds).catch(warnReadFailed)
     }),
-    onPageEvent('focus', () => finishForClosedTabs(context)),
-    onPageEvent('pagehide', () => closing.announce('closed')),
-    closing.subscribe(() => {
-      setTimeout(() => finishForClosedTabs(context), LAST_SENDS_MS)
+    onFocus(() => finishForClosedTabs(context)),
+    onTabClosed(() => {
+      finishForClosedTabs(context)
       // A third tab may be removing somebody right now, and must have made its key by then.
       const settle = () => settleForClosedTabs(context).catch(warnReadFailed)
       setTimeout(settle, REMOVER_HEAD_START_MS)
@@ -68,10 +58,10 @@ export function watchOtherTabs(context: ChatContext): () => void {
   )
 }
 
-function onPageEvent(name: 'focus' | 'pagehide', listener: () => void): () => void {
+function onFocus(listener: () => void): () => void {
   // Absent outside a browser.
-  globalThis.addEventListener?.(name, listener)
-  return () => globalThis.removeEventListener?.(name, listener)
+  globalThis.addEventListener?.('focus', listener)
+  return () => globalThis.removeEventListener?.('focus', listener)
 }
 
 function finishForClosedTabs(context: ChatContext): void {
