@@ -35,7 +35,7 @@ import { useChatStore } from '@/stores/chat'
 import { withNicknames } from '@/stores/chat/contact-nicknames'
 import { useContacts } from '@/stores/contacts'
 import { visibleChats } from '@/stores/panes'
-import { sendLeftRequests } from './left-requests'
+import { followLeftRequests } from './left-requests'
 import { startNodeDownloads } from './node-file-wiring'
 
 const AUTO = { origin: 'auto' } as const
@@ -60,7 +60,7 @@ export function startNodeCompanions(): void {
   watchGuard(node)
   void whenAnnounced(node).then(() => installNavigationJournal(node))
   whenAnnounced(node)
-    .then(() => sendLeftRequests({ hasNode: true }))
+    .then(() => followLeftRequests({ hasNode: true }))
     .catch(logError('[App] requests of closed pages:'))
   watchOnce(currentIdentity, () => {
     startNodeDownloads(node)

@@ -29,7 +29,7 @@ import {
 import { watchOnce } from '@/shell/watch-once'
 import { useChatStore } from '@/stores/chat'
 import './engine-wiring'
-import { sendLeftRequests } from './left-requests'
+import { followLeftRequests } from './left-requests'
 
 // Starts the messaging engine. Load this module only with `import()`, to keep the first load small.
 
@@ -85,7 +85,7 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
     logError('[App] hot key of the identity:'),
   )
   await sharedChatService.initializeServices(id)
-  sendLeftRequests({ hasNode: false }).catch(logError('[App] requests of closed pages:'))
+  followLeftRequests({ hasNode: false })
   // The block list, the chat list and the read marks belong to the current identity.
   watch(
     () => currentIdentity()?.id,

@@ -69,15 +69,21 @@ const UNVERIFIED_KEPT_MS = 30 * 24 * 3600 * 1000
 export async function sweepBacklogAtStart(context: ChatContext): Promise<void> {
   if (sweptAtStart.has(context)) return
   sweptAtStart.add(context)
+  const chatIds = await sweepBacklog(context)
+  const since = Date.now() - UNVERIFIED_KEPT_MS
+  await context.db.dropUnverifiedEvents({ keep: MAX_UNVERIFIED_EVENTS, since })
+  if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
+}
+
+/** Applies what closed pages have received but not applied. Returns the ids of the chats that had any. */
+export async function sweepBacklog(context: ChatContext): Promise<ReadonlySet<string>> {
   await context.db.logLeftArrivals()
   const chatIds = await context.db.chatsWithPendingEvents()
   for (const chatId of chatIds)
     await materializeBacklog(context, chatId).catch(
-      logError(`[ChatService] Добивка при старте не удалась для ${chatId}:`),
+      logError(`[ChatService] Добивка не удалась для ${chatId}:`),
     )
-  const since = Date.now() - UNVERIFIED_KEPT_MS
-  await context.db.dropUnverifiedEvents({ keep: MAX_UNVERIFIED_EVENTS, since })
-  if (chatIds.size) console.log(`[ChatService] Добивка при старте: ${chatIds.size} чатов`)
+  return chatIds
 }
 
 /**

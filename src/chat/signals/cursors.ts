@@ -255,6 +255,8 @@ export class ReadCursorManager {
   queueRecount = (chatId: string): void => this.#recounts.queue(chatId)
   flushRecounts = (): Promise<void> => this.#recounts.flush()
   resumeRecounts = (): Promise<void> => this.#recounts.resume()
+  /** Recounts the chats that a closed tab has left marked stale. */
+  queueStaleCounts = (): Promise<void> => this.#recounts.queueStale()
 
   // ── The read position when a chat was opened, which places the "new messages" divider ──
 

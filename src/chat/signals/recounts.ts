@@ -124,14 +124,19 @@ export class UnreadRecounts {
 
   /** Queues the chats that an earlier page load left marked stale. Runs once per identity. */
   async resume(): Promise<void> {
-    const { db, did } = this.current() ?? {}
-    if (!db || did === this.#resumedFor) return
-    for (const { id, unreadStaleAt = 0 } of await db.chats.toArray()) {
+    const { did } = this.current() ?? {}
+    if (!did || did === this.#resumedFor) return
+    await this.queueStale()
+    this.#resumedFor = did
+  }
+
+  /** Queues all chats that are marked stale. */
+  async queueStale(): Promise<void> {
+    for (const { id, unreadStaleAt = 0 } of (await this.current()?.db.chats.toArray()) ?? []) {
       if (!(unreadStaleAt > 0)) continue
       this.#marked.add(id)
       this.#queue.push(id)
     }
-    this.#resumedFor = did
   }
 
   /**

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
+import { withhold } from '@test/support/chat/hostile'
 import { loseTab } from '@test/support/lose-tab'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -108,4 +109,21 @@ it('makes the new key and announces the new name that a closed tab still owed', 
     expect(await db.eventsOfTypes(chat, ['CK'])).toHaveLength(1)
     expect((await boris.members(chat)).map(({ name }) => name)).toContain('Ann')
   })
+})
+
+it('applies what a closed tab had only logged', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [closed, boris] = all
+  const { db } = await closed.tab('tab', relay)
+  for (const name of ['anna', 'tab']) withhold(relay, name)
+  const id = await boris.say(chat, 'Tea?')
+  await until(async () => expect(await boris.db.pendingSends()).toEqual([]))
+  await closed.db.receiveRawEvents([(await boris.db.rawEvents.get(id))!])
+  closed.db.close()
+
+  loseTab()
+  await until(async () => expect(await db.getMessageView(id)).toMatchObject({ content: 'Tea?' }))
+  await until(async () => expect(await db.chats.get(chat)).toMatchObject({ unreadCount: 1 }))
 })

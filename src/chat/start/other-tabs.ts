@@ -6,6 +6,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import { seatHolderIn } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import { handleMembershipChange } from '../membership/handle-membership-change'
+import { sweepBacklog } from '../receive/backlog'
 import { REMOVER_HEAD_START_MS } from '../rotation/debt'
 import { resendPendingForPool } from '../send/blocked-chats'
 import { withdrawMessage } from '../send/edits'
@@ -17,8 +18,8 @@ import { settleAllKeyRotations } from './connecting'
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
  * envelope, but only the first to log it applies it. Also withdraws messages that another tab deletes before
  * this one could send them. When another tab closes, or the user comes to this one, it also sends what was left
- * unsent, and deletes the files of a batch that was not finished. After a closed tab, it also makes the chat keys
- * that are due, and announces changed profiles. Returns an unsubscribe function.
+ * unsent, and deletes the files of a batch that was not finished. After a closed tab, it also applies what that one
+ * has only logged, makes the chat keys that are due, and announces changed profiles. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -70,7 +71,10 @@ function finishForClosedTabs(context: ChatContext): void {
   deleteUnfinishedBatches(context).catch(warnReadFailed)
 }
 
-/** Without this, a member whom the closed tab has removed could go on reading. */
+/**
+ * Without this, this tab would lack until its next start what the closed one has logged but not applied, and a
+ * member whom that one has removed could go on reading.
+ */
 async function settleForClosedTabs(context: ChatContext): Promise<void> {
   // Otherwise the start of the services does it.
   if (!context.servicesUp || !context.db.isOpen()) return
@@ -78,6 +82,8 @@ async function settleForClosedTabs(context: ChatContext): Promise<void> {
   // Another tab does it.
   if (!release) return
   try {
+    await sweepBacklog(context)
+    await context.state.readCursors.queueStaleCounts()
     await settleAllKeyRotations(context)
     await announcePendingProfiles(context)
   } finally {

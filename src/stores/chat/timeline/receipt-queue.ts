@@ -1,5 +1,6 @@
 import type { CommandAnswer } from '@/client/contract/types'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
+import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import { fieldsOf, opaqueId } from '@/protocol/encoding'
 
 export const RECEIPT_FLUSH_MS = 1500
@@ -21,7 +22,7 @@ interface HeldReceipts {
 
 /**
  * Batches and deduplicates read receipts, and sends them per chat. If the page is closed before that,
- * the next one sends them.
+ * another tab or the next page sends them.
  */
 export class ReceiptQueue {
   readonly #queued = new Map<string, Set<string>>()
@@ -47,14 +48,11 @@ export class ReceiptQueue {
       messages: readonly string[]
     }) => Promise<CommandAnswer>,
   ) {
-    for (const key of localStorageKeys(UNSENT_PREFIX)) {
-      for (const [chatId, ids] of Object.entries(fieldsOf(readLocalStorageJson(key)))) {
-        const known = this.#held.get(chatId)?.ids ?? []
-        if (Array.isArray(ids))
-          this.#held.set(chatId, { ids: [...known, ...ids.map(String)], attempts: 0 })
-      }
-      writeLocalStorage(key, undefined)
-    }
+    this.#takeUnsent()
+    onTabClosed(() => {
+      this.#takeUnsent()
+      this.retryHeld()
+    })
     // A phone may end a hidden page without any further event.
     globalThis.document?.addEventListener('visibilitychange', () => {
       if (document.hidden) this.#saveUnsent()
@@ -71,6 +69,19 @@ export class ReceiptQueue {
   /** Sends the receipts that were refused as "not-ready" or left by an earlier page. */
   retryHeld(): void {
     for (const chatId of this.#held.keys()) void this.#flush(chatId)
+  }
+
+  /** Takes over what closed pages have left unsent. */
+  #takeUnsent(): void {
+    for (const key of localStorageKeys(UNSENT_PREFIX)) {
+      if (key === this.#unsentKey) continue
+      for (const [chatId, ids] of Object.entries(fieldsOf(readLocalStorageJson(key)))) {
+        const known = this.#held.get(chatId)?.ids ?? []
+        if (Array.isArray(ids))
+          this.#held.set(chatId, { ids: [...known, ...ids.map(String)], attempts: 0 })
+      }
+      writeLocalStorage(key, undefined)
+    }
   }
 
   #saveUnsent(): void {
