@@ -56,6 +56,32 @@ test('a locked node hides the chats in every tab, until one tab unlocks it', asy
   expect(anna.complaints).toEqual([])
 })
 
+test('a node says that it was not used only if its user did not lock it', async ({ visitor }) => {
+  const anna = await visitor('Anna', DESKTOP)
+  const { see, page } = anna
+  await page.goto('/')
+  await anna.createIdentity()
+  await anna.createChat('Tea')
+  await page.goto('/profile/security')
+  await see('node-lock-pin-set').click()
+  const secrets = { password: LOCK_PASSWORD, pin: '1234', repeat: '1234' }
+  for (const [name, secret] of Object.entries(secrets))
+    await see(`confirm-dialog-input-${name}`).fill(secret)
+  await page.getByRole('button', { name: 'OK' }).click()
+  await see('node-lock-pin-remove').waitFor()
+
+  const hint = async (lock: () => unknown) => {
+    await lock()
+    const text = await see('node-gate-hint').innerText()
+    await see('node-gate-pin').fill('1234')
+    await see('node-gate-submit').click()
+    await see('node-gate').waitFor({ state: 'detached' })
+    return text
+  }
+  expect(await hint(() => see('node-lock-now').click())).toBe('Enter the PIN or the lock password.')
+  expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
+})
+
 test('another account replaces that of a node, but not with a wrong lock password', async ({
   visitor,
 }) => {

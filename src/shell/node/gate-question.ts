@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { passwordTooShort } from '@/client/node/lock-password'
 import type { NodeGateAnswer, NodeGateState } from '@/client/node/session/gate'
 
@@ -21,12 +22,16 @@ const PROMPTS: readonly NodeGateState['kind'][] = [
 /** An empty node gets no prompt: its password is chosen together with the first identity. */
 export const isPrompting = ({ kind }: NodeGateState): boolean => PROMPTS.includes(kind)
 
+/** Whether the user has locked the node on this page. Otherwise it has locked itself after inactivity. */
+export const isLockedByUser = shallowRef(false)
+
 export function gateQuestion(state: NodeGateState): GateQuestion {
   const { kind } = state
   const hasPassword = kind !== 'sealed' || state.methods.includes('password')
   const hasPin = (kind === 'locked' || kind === 'unknown-client') && state.pin && !state.pinClosed
-  // The hint of a locked node asks for the PIN.
-  const hinted = kind === 'locked' && !hasPin ? 'sealed' : kind
+  // The hints of a locked node ask for the PIN.
+  const lockedHint = isLockedByUser.value ? 'locked_now' : 'locked'
+  const hinted = kind === 'locked' ? (hasPin ? lockedHint : 'sealed') : kind
   return {
     hint: hasPassword ? `node_gate.hint.${hinted}` : 'node_gate.hint.sealed_no_methods',
     hasPin,

@@ -6,6 +6,7 @@ import type { NodeVault } from '@/client/node/current-node'
 import { type ServiceCard, serviceIsIn } from '@/client/node/session/device'
 import { translate as t } from '@/locales'
 import { confirmDialog, type DialogInput } from '@/shell/dialogs/dialog-queue'
+import { isLockedByUser } from '@/shell/node/gate-question'
 import { gateRefusalText } from '@/shell/node/gate-refusal-text'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { escapeHtml } from '@/text/escape-html'
@@ -75,7 +76,7 @@ export function nodeLockCommands(vault: Pick<NodeVault, 'command'>) {
     },
 
     async lockNow(): Promise<void> {
-      await run('vault.lock', {}, t('node_lock.locked'))
+      if (await run('vault.lock', {}, t('node_lock.locked'))) isLockedByUser.value = true
     },
 
     async admitService({ key, name }: ServiceCard): Promise<void> {
