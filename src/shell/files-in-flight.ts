@@ -4,7 +4,6 @@ import { randomUuid } from '@/base/uuid'
 import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { localStorageKeys } from '@/platform/local-storage'
-import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import { awaitPageNote, keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { showOutcome } from './dialogs/toast'
 
@@ -51,13 +50,11 @@ export async function whileSendingFiles<Result>(
 
 /**
  * Tells the user which files closed pages were still sending. Another tab may be closed later, so this
- * looks again when that happens, and whenever the user comes to this one.
+ * looks again whenever the user comes to this one.
  */
 export function watchLostFiles(): void {
   const report = logError('[Files] Lost files not told:')
-  const tellNow = () => void tellLostFiles().catch(report)
-  tellNow()
-  onTabClosed(tellNow)
+  tellLostFiles().catch(report)
   globalThis.addEventListener?.('focus', () => {
     for (const key of localStorageKeys(NOTE_PREFIX))
       awaitPageNote(key).then((note) => tell([note]), report)
