@@ -61,6 +61,17 @@ it('reports no missing day once its messages have arrived live before the answer
   expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
 })
 
+it('reports no missing day once nobody has answered for it', async () => {
+  const onMissingHistory = vi.fn()
+  const anna = await room.join('anna', { onMissingHistory })
+  await anna.receive(announce)
+  await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
+  // She asks once more.
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-04-30')
+  await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
+})
+
 it('restricts a request to the given streams', async () => {
   const anna = await room.join('anna')
   await anna.receive(announce)

@@ -149,7 +149,7 @@ async function sendChunkRequest(
   const { pendingRequests } = context
   const rid = opaqueId()
 
-  const timeout = setTimeout(() => handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
+  const timeout = setTimeout(() => void handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
   pendingRequests.set(rid, { chatId, peer: peer.key, did: peer.did, timeout, conflicts })
   countWork('sync.crq')
   console.log(
@@ -167,7 +167,7 @@ async function sendChunkRequest(
   )
 }
 
-function handleRequestTimeout(context: SyncContext, rid: string): void {
+async function handleRequestTimeout(context: SyncContext, rid: string): Promise<void> {
   const { allCompared, pendingRequests, askGuard, waits } = context
   const request = pendingRequests.get(rid)
   if (!request) return
@@ -179,9 +179,12 @@ function handleRequestTimeout(context: SyncContext, rid: string): void {
   // The request or its answer may have been lost, and the peer has no reason to announce again.
   context.followUps.set(request.chatId, request.did)
   waits.resolve(request.chatId, 0)
-  requestRemaining(context, request.chatId).catch((error: unknown) => {
+  await requestRemaining(context, request.chatId).catch((error: unknown) => {
     console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)
   })
+  // Whoever has announced the history may be gone, and nothing is loading until somebody announces it again.
+  if (!context.hasUnansweredRequests(request.chatId))
+    context.options.onMissingHistory?.(request.chatId, null)
 }
 
 /** Asks all members for events after `since` (epoch ms) and for envelopes that a relay evicted. */
