@@ -10,6 +10,7 @@ export function useDocumentText(
   { resolveUrl, releaseUrl }: Pick<ViewerInputs, 'resolveUrl' | 'releaseUrl'>,
 ) {
   const text = shallowRef('')
+  const isReading = shallowRef(false)
 
   async function read(id: string, signal: AbortSignal): Promise<string> {
     const url = await resolveUrl?.(id)
@@ -29,6 +30,7 @@ export function useDocumentText(
       const stale = new AbortController()
       onCleanup(() => stale.abort())
       text.value = ''
+      isReading.value = id !== undefined
       if (!id) return
       try {
         const found = await read(id, stale.signal)
@@ -36,8 +38,9 @@ export function useDocumentText(
       } catch (error) {
         if (!stale.signal.aborted) console.warn('[Просмотрщик] текст файла не прочитан', error)
       }
+      if (!stale.signal.aborted) isReading.value = false
     },
     { immediate: true },
   )
-  return text
+  return { text, isReading }
 }
