@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageView } from '@/protocol/types'
+import type { ChatRow } from '../schema'
 import { eraseChatBefore } from '../cleanup/erasure'
 import { advanceReadCursor, getReadCursor } from './read-cursors'
 import { ChatTables } from '../db/tables'
@@ -87,6 +88,15 @@ test('counts only readable messages in a chat that the reader has left', async (
   await save(message('a', 2), message('not for us', 3, { content: '', undecrypted: true }))
   expect(await count()).toBe(2)
   expect((await countUnread(db, CHAT, ME, 'avatar-me', true)).count).toBe(1)
+})
+
+test("counts a channel's calls only for those who may take part in them", async () => {
+  await read(1)
+  await save(call('offer', 2, 'missed'), message('news', 3))
+  await db.chats.put({ id: CHAT, type: 'channel', creatorDid: ANNA } as ChatRow)
+  expect(await count()).toBe(1)
+  await db.chats.update(CHAT, { creatorDid: ME })
+  expect(await count()).toBe(2)
 })
 
 test('counts each call once, and ignores calls we started or joined', async () => {

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { CALL_ABANDONED_AFTER_MS, callEndedBy, RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { mayPublishDurable } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
 import { hasOnlyDeletedFiles } from './chat-preview'
@@ -9,6 +10,7 @@ import { rowOrderKey } from '../db/row-rules'
 import type { ChatTables } from '../db/tables'
 import { watchTable } from '../db/watch-table'
 import type { LateMessage } from '../schema'
+import { getIntroductionByDid } from '../user/identities'
 
 interface ReaderIds {
   avatarDid: string
@@ -120,13 +122,13 @@ class UnreadCounts {
     await this.readChanges()
     const key = JSON.stringify(Object.values(reader))
     const known = this.known.get(key)
-    if (known?.isMarkKnown) return known.count()
+    if (known?.isMarkKnown) return this.countOf(known)
 
     // Set the flag before reading the cursor, so that a cursor move during the read clears it again.
     if (known) known.isMarkKnown = true
     const cursor = await getReadCursor(this.db, reader.chatId, reader.avatarDid)
     const { lastReadTs: mark = 0, late = [] } = cursor ?? {}
-    if (known?.moveTo(mark, late)) return known.count()
+    if (known?.moveTo(mark, late)) return this.countOf(known)
     this.known.delete(key)
     if (!(mark > 0)) return { count: 0, mark }
 
@@ -134,8 +136,11 @@ class UnreadCounts {
     const unread = new Unread(reader, mark, late, this.db.blockedPeople)
     this.known.set(key, unread)
     await unread.fill(this.db)
-    return unread.count()
+    return this.countOf(unread)
   }
+
+  private countOf = async (unread: Unread): Promise<UnreadCount> =>
+    unread.count(unread.hasCalls && (await mayTakeCalls(this.db, unread.reader)))
 
   private async readChanges(): Promise<void> {
     const { messagesView } = this.db
@@ -149,6 +154,19 @@ class UnreadCounts {
     const rows = await withoutRevoked(this.db, await messagesView.bulkGet(ids))
     for (const unread of this.known.values()) ids.forEach((id, at) => unread.take(id, rows[at]))
   }
+}
+
+/** Only the authors of a channel take part in its calls. */
+async function mayTakeCalls(db: ChatTables, { chatId, avatarDid }: Reader): Promise<boolean> {
+  const chat = await db.chats.get(chatId)
+  if (chat?.type !== 'channel') return true
+  const seat = await getIntroductionByDid(db, chatId, avatarDid)
+  return mayPublishDurable('channel', {
+    senderDid: avatarDid,
+    creatorDid: chat.creatorDid,
+    hasActiveSeat: Boolean(seat?.isActive),
+    seatRoles: seat?.roles,
+  })
 }
 
 /** Replaces messages with undefined if all their files were deleted, because the timeline hides them. */
@@ -193,13 +211,17 @@ class Unread {
   isMarkKnown = true
 
   constructor(
-    private readonly reader: Reader,
+    readonly reader: Reader,
     private mark: number,
     late: readonly LateMessage[],
     private readonly blocked: ReadonlySet<string>,
   ) {
     this.markId = readCursorId(reader.chatId, reader.avatarDid)
     this.late = new Set(late.map(({ id }) => id))
+  }
+
+  get hasCalls(): boolean {
+    return this.calls.size > 0
   }
 
   async fill(db: ChatTables): Promise<void> {
@@ -253,7 +275,7 @@ class Unread {
    * Returns the unread count. Messages from blocked people do not count, nor do future-dated ones,
    * because the read cursor cannot reach them yet.
    */
-  count(): UnreadCount {
+  count(withCalls: boolean): UnreadCount {
     const latest = latestOrderKey(this.reader.chatId)
     let count = 0
     let nextKey = Infinity
@@ -261,7 +283,7 @@ class Unread {
       if (key <= latest) count++
       else nextKey = Math.min(nextKey, key)
     }
-    const calls = this.unreadCalls()
+    const calls = withCalls ? this.unreadCalls() : new Map<string, number>()
     for (const key of calls.values()) add(key)
     for (const { pos, sender } of this.messages.values()) if (!this.blocked.has(sender)) add(pos)
     const goneLate = [...this.late].filter((id) => {
