@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { startDesktopShell } from '@dev/shell/desktop'
@@ -52,6 +52,18 @@ test('a linked folder and its chat share their files, and everybody can browse t
   await boris.sendFiles({ name, mimeType, buffer })
   await until(async () => expect(await readdir(folder)).toContain('from Boris.txt'))
   expect(await readFile(join(folder, 'from Boris.txt'), 'utf8')).toBe('hello')
+
+  // A folder that is suddenly empty may be an unplugged disk. No rule has kept the file back.
+  await rename(folder, `${folder} away`)
+  await mkdir(folder)
+  await boris.sendFiles({ name: 'late.txt', mimeType, buffer: Buffer.from('late') })
+  await link.getByRole('button', { name: '1 failed', exact: true }).waitFor()
+  await rmdir(folder)
+  await rename(`${folder} away`, folder)
+  await anna.see('folder-sync-run-now').click()
+  await until(async () => expect(await readdir(folder)).toContain('late.txt'))
+  await rm(join(folder, 'late.txt'))
+  expect([...new Set(anna.complaints.splice(0))]).toEqual([expect.stringContaining('is empty now')])
 
   // A new rule also applies to what was in the folder before.
   await link.locator('[data-testid^=folder-sync-rules-]').click()

@@ -5,7 +5,7 @@ import {
   mimeFromFileName,
 } from '@/files/describe/file-names'
 import { UNKNOWN_MIME } from '@/files/describe/media-types'
-import type { FolderRules } from '@/storage/schema'
+import type { FolderRejection, FolderRules } from '@/storage/schema'
 import { lastSegmentOf } from './folder-path'
 
 const DAY_MS = 86_400_000
@@ -14,6 +14,19 @@ export const FILE_KINDS = ['image', 'video', 'audio', 'document', 'other'] as co
 export type FileKind = (typeof FILE_KINDS)[number]
 
 export type FolderRuleName = keyof FolderRules
+
+const RULES: Readonly<Record<FolderRuleName, true>> = {
+  onlyKinds: true,
+  onlyExtensions: true,
+  exceptExtensions: true,
+  maxAgeDays: true,
+  maxSizeBytes: true,
+  blockExecutables: true,
+}
+
+/** Whether a file was rejected by a rule, and not because of the disk, the folder or a failed read. */
+export const isRuledOut = ({ reason }: Pick<FolderRejection, 'reason'>): boolean =>
+  Object.hasOwn(RULES, reason)
 
 export interface JudgedItem {
   /** A file name, or a path of which only the last part counts. */
