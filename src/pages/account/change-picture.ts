@@ -35,6 +35,7 @@ export async function setPicture(avatarId: string, file: File | null): Promise<v
     )
   } catch (error) {
     console.error('[AvatarsSection] Картинка личности не состоялась:', error)
-    showOutcome('danger', caughtWords(error, t, 'profile.avatar.image_failed_plain'))
+    const failure = file ? 'profile.avatar.image_failed_plain' : 'profile.avatar.update_failed'
+    showOutcome('danger', caughtWords(error, t, failure))
   }
 }
