@@ -145,6 +145,19 @@ it('keeps the card open after a refused removal, and returns the focus after a s
   )
 })
 
+it('does not speak of granting if a co-author could not be revoked', async () => {
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(CHAT))
+  contract.push('chats', [{ id: CHAT, title: 'Tea', type: 'channel' } as ChatRow])
+  membershipCache.showMembers(CHAT, [ANNA])
+  contract.refuse('member.grant', 'timeout')
+  people.openCard(CHAT, BORIS.did)
+  pushMembers({ active: [ANNA, { ...BORIS, roles: ['admin'] }] })
+  await see('participant-coauthor').click()
+  await until(() => expect(texts('ion-toast')).toHaveLength(1))
+  expect(document.querySelector('ion-toast')!.message).toMatch(/^No answer in time/)
+})
+
 it('opens a live card by avatar id, and survives an endless name and invalid values', async () => {
   const odd = { name: '<b>x</b>'.repeat(12_500), language: '!!', joinedAt: new Date(Number.NaN) }
   people.openCard(CHAT, BORIS.avatarId)

@@ -40,7 +40,8 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       const message = t(isGrant ? 'participants.coauthor_granted' : 'participants.coauthor_revoked')
       showOutcome('success', message)
     } catch (error) {
-      showOutcome('danger', t('participants.coauthor_failed', { reason: reasonWords(error, t) }))
+      const reason = reasonWords(error, t)
+      showOutcome('danger', isGrant ? t('participants.coauthor_failed', { reason }) : reason)
     }
   }
 
