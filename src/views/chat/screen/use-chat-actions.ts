@@ -18,16 +18,15 @@ import { hasAnybodyToCall } from './has-anybody-to-call'
 /** How long the question before leaving may wait for the count of the chat's files. */
 const COUNT_MS = 500
 
-/** Returns the key of what the others can no longer do once the user has left the chat, if there is anything. */
-function lossForOthers(row: ChatRow): string | undefined {
-  const { id, type, isReadOnly } = row
+/** Returns the keys of what the user should know before leaving the chat. */
+function consequencesOfLeaving(row: ChatRow): string[] {
+  const { id, type, isReadOnly, inviteMode } = row
   // Only the authors of a channel can answer a call there.
-  if (type === 'channel' && !isReadOnly && !hasAnybodyToCall(row)) return 'leave_last_author'
+  if (type === 'channel' && !isReadOnly && !hasAnybodyToCall(row)) return ['leave_last_author']
   const did = identityIn(id)?.did
-  const seat = did && screenState().membershipCache.resolveMember(id, did)
-  return type === 'group' && seat && seat.isCreator && hasAnybodyToCall(row)
-    ? 'leave_creator'
-    : undefined
+  const seat = did ? screenState().membershipCache.resolveMember(id, did) : undefined
+  if (!seat?.isCreator) return inviteMode === 'closed' ? ['leave_needs_invite'] : []
+  return type === 'group' && hasAnybodyToCall(row) ? ['leave_creator'] : []
 }
 
 /** Returns the user's actions on whole chats. Each asks first where needed and reports in a toast. */
@@ -62,10 +61,9 @@ export function useChatActions() {
     const name = shortLabel(row?.title || chatId, NAME_MAX_CHARS)
     const counts = await resolveWithin(COUNT_MS, space.onlyHereByChat())
     const onlyHere = counts?.find(({ chat }) => chat === chatId)?.bytes
-    const loss = row && lossForOthers(row)
     const question = [
       t('chat_view.leave_message', { name: escapeHtml(name) }),
-      loss && t(`chat_view.${loss}`),
+      ...(row ? consequencesOfLeaving(row) : []).map((key) => t(`chat_view.${key}`)),
       onlyHere && t('chat_view.leave_only_here', { size: formatBytes(onlyHere) }),
     ]
       .filter(Boolean)
