@@ -50,7 +50,7 @@ afterEach(() => {
 
 it('sends a declined or refused knock at the next call, and a delivered one only once', async () => {
   confirm.mockResolvedValueOnce(false)
-  await expect(open()).rejects.toThrow('direct-knock')
+  await expect(open()).rejects.toThrow('sticker-pack')
   expect(knocks()).toBe(0)
   contract.refuse('knock.send', 'knock_disabled', 1)
   await expect(open()).rejects.toThrow('knock_disabled')

@@ -85,7 +85,7 @@ async function createServiceChat(
 
 /** Returns false if the knock could not be sent in time. It is repeated then, also by later pages. */
 async function knock(card: PeerCard, chat: string, name?: string): Promise<boolean> {
-  const purpose = 'direct-knock'
+  const purpose = 'sticker-pack'
   if (!(await keySharingConfirmed(purpose, chat))) throw new KeySharingNotConfirmedError(purpose)
   const { refusal } = await sendDirectRequest({ to: card.did, chat, card, ...(name && { name }) })
   if (refusal && refusal.code !== 'request-waits')
