@@ -28,6 +28,7 @@ import {
 } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { useChatStore } from '@/stores/chat'
+import { followLeftBots } from '@/stores/joining-bots'
 import './engine-wiring'
 import { followLeftRequests } from './left-requests'
 
@@ -86,6 +87,7 @@ async function startIdentity({ id, did }: AvatarRow): Promise<void> {
   )
   await sharedChatService.initializeServices(id)
   followLeftRequests({ hasNode: false })
+  followLeftBots()
   // The block list, the chat list and the read marks belong to the current identity.
   watch(
     () => currentIdentity()?.id,

@@ -13,12 +13,11 @@ import { openingState } from '@/shell/opening/chat-opener'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
 import { useBusy } from '@/stores/use-busy'
+import { inviteBotsOnceSeated } from '@/stores/joining-bots'
 import { waitForMembersLoaded, waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
-
-const BOT_INVITE_WAIT_MS = 24 * 60 * 60 * 1000
 
 const toast = (message: string, color: string, duration = 3000): Promise<void> =>
   showToast({ message, color, duration })
@@ -164,28 +163,14 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
         return
       }
       await flow.completeJoin()
-      if (inviteData?.chatId) void inviteBots(inviteData.chatId, selectedAvatar?.did, botIds)
+      if (chatId && selectedAvatar)
+        void inviteBotsOnceSeated({ chat: chatId, did: selectedAvatar.did, botIds })
       // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
       isJoining.value = false
       await toast(caughtWords(error, translate, 'chat_view.join_failed'), 'danger')
     }
-  }
-
-  async function inviteBots(
-    chatId: string,
-    did: string | undefined,
-    botIds: readonly string[],
-  ): Promise<void> {
-    if (!botIds.length) return
-    // Only members may invite, and it can be long until one comes online who lets the user in.
-    if (!(await waitUntilSeated(store.facade, chatId, did, BOT_INVITE_WAIT_MS))) return
-    const { useBuddyBotStore } = await import('@/stores/buddy-bots')
-    for (const id of botIds)
-      await useBuddyBotStore()
-        .inviteBuddyToChat(id, chatId)
-        .catch((error: unknown) => console.warn('[ChatView] Bot not invited:', id, error))
   }
 
   const identityDialog = useDialog<string | undefined>('avatar-selector')
