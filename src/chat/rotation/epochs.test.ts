@@ -1,7 +1,16 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { Writer } from '@test/support/chat/writer'
-import { exportRawKey, generateChatKey } from '@/keys/epochs/chat-key-records'
-import { CHATKEY_ASK_COOLDOWN_SECONDS } from '@/protocol/contact/knock-messages'
+import {
+  type ChatKeyRecord,
+  exportRawKey,
+  generateChatKey,
+  serializeKey,
+} from '@/keys/epochs/chat-key-records'
+import { sealUnder } from '@/keys/epochs/epoch-seals'
+import {
+  CHATKEY_ASK_COOLDOWN_SECONDS,
+  CHATKEY_EPOCH_MATERIAL_LIMIT,
+} from '@/protocol/contact/knock-messages'
 import type { EventContent } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { fakeKnocks } from '@test/support/fakes/chat-ports'
@@ -90,6 +99,29 @@ it('distributes a new key to members, and recovers older keys from the newest on
   expect(await boris.opened(old)).toMatchObject({ m: 'old' })
   expect(await restoreKeyEpochs(boris.service, chat)).toBe(0)
   expect(read).toHaveBeenCalledTimes(1)
+})
+
+it('recovers older keys although a member has linked made-up ones to their epoch', async () => {
+  const old = await say('old')
+  const rotation = (await anna.db.rawEvents.get((await rotate()).id))!
+  const { chatKeys } = boris.service.keys
+  const newest = (await anna.service.keys.chatKeys.getSendingPair(chat))!
+  const [meta, content] = await Promise.all([newest.meta, newest.content].map(serializeKey))
+  await boris.db.chatKeys.clear()
+  chatKeys.invalidateChat(chat)
+  await chatKeys.importDualKeys(chat, meta!, content)
+
+  const linkFrom = async ({ key, keyType }: ChatKeyRecord) =>
+    sealUnder(key, await exportRawKey(await generateChatKey(), chat, 1, keyType))
+  for (let count = 1; count <= CHATKEY_EPOCH_MATERIAL_LIMIT; count++) {
+    const links = { pm: await linkFrom(newest.meta), pc: await linkFrom(newest.content) }
+    const envelope = JSON.stringify({ ...JSON.parse(rotation.envelope), ...links })
+    // The links of the greatest ids are followed first.
+    await boris.db.saveRawEvent({ ...rotation, id: `~${count}`, envelope })
+  }
+  await boris.db.saveRawEvent(rotation)
+  await restoreKeyEpochs(boris.service, chat)
+  expect(await boris.opened(old)).toMatchObject({ m: 'old' })
 })
 
 it('never reports a message as corrupt while a new key is being stored', async () => {

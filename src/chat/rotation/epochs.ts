@@ -11,7 +11,7 @@ import type { SealedEpochLink } from '@/keys/epochs/epoch-links'
 import type { AvatarRow } from '@/keys/rows'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
-import { carriesPreviousKeys, type EventContent } from '@/protocol/events/envelope'
+import { carriesPreviousKeys, type EventContent, parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { resyncDropped } from '../receive/resync-dropped'
@@ -242,16 +242,11 @@ async function unwindRotations(
 }
 
 function parseEpochLinks(envelope: string): SealedEpochLink[] {
-  try {
-    const transport = safeJsonParse(envelope)
-    const { pm, pc } = isRecord(transport) ? transport : {}
-    return [
-      ...(isNonEmptyString(pm) ? [{ stream: 'meta', sealed: pm } as const] : []),
-      ...(isNonEmptyString(pc) ? [{ stream: 'content', sealed: pc } as const] : []),
-    ]
-  } catch {
-    return []
-  }
+  const { pm, pc, e: metadata } = parseTransport(envelope) ?? {}
+  return [
+    ...(pm ? [{ stream: 'meta', sealed: pm, metadata } as const] : []),
+    ...(pc ? [{ stream: 'content', sealed: pc, metadata } as const] : []),
+  ]
 }
 
 // ── Missing keys ──

@@ -1,13 +1,22 @@
 import { CHATKEY_EPOCH_MATERIAL_LIMIT } from '@/protocol/contact/knock-messages'
-import { type ChatKeyRecord, importOfferedKey, isGiven, readKeyForChat } from './chat-key-records'
+import {
+  type ChatKeyRecord,
+  filterByKeyType,
+  importOfferedKey,
+  isGiven,
+  readKeyForChat,
+} from './chat-key-records'
 import type { ChatKeyring } from './chat-keyring'
 import { openUnder } from './epoch-seals'
+import { opens } from './key-materials'
 import type { ChatKeyType } from '../rows'
 
 /** An older chat key, encrypted with the next epoch's key of the same type. */
 export interface SealedEpochLink {
   stream: ChatKeyType
   sealed: string
+  /** The rotation event's metadata, which its sender encrypted with the older metadata key. */
+  metadata?: string | undefined
 }
 
 /** Imports the older keys that can be reached through epoch links. Returns how many were added. */
@@ -45,21 +54,23 @@ async function followLinks(
       if (text === null) continue
 
       links.delete(link)
-      const key = await keyBehind(chatId, opener, text, known)
+      const key = await keyBehind(chatId, opener, { ...link, text }, known)
       if (!key) continue
       known.push(key)
       await follow(key)
     }
   }
 
-  for (const key of chain) await follow(key)
+  // A content key may need the metadata key of its epoch as evidence.
+  for (const type of ['meta', 'content'] as const)
+    for (const key of filterByKeyType(chain, type)) await follow(key)
   return known.slice(chain.length)
 }
 
 async function keyBehind(
   chatId: string,
   opener: ChatKeyRecord,
-  text: string,
+  { text, metadata }: { text: string; metadata?: string | undefined },
   known: readonly ChatKeyRecord[],
 ): Promise<ChatKeyRecord | null> {
   try {
@@ -76,9 +87,23 @@ async function keyBehind(
     if (rivals.some(({ id }) => id === key.id)) return null
     // A member could otherwise fill the epoch with made-up keys that she gives us.
     const counted = isGiven(key) ? rivals : rivals.filter((rival) => !isGiven(rival))
-    return counted.length < CHATKEY_EPOCH_MATERIAL_LIMIT ? key : null
+    if (counted.length < CHATKEY_EPOCH_MATERIAL_LIMIT) return key
+    // She could also fill it with links of her own. The key that the rotation has replaced still gets in.
+    return metadata && (await isFromEpochOf(metadata, key, known)) ? key : null
   } catch (error) {
     console.warn('[ChatKeyManager] Звено раскрыто, но ключ не принят:', error)
     return null
   }
+}
+
+/** Whether a rotation with this metadata was written in the epoch of the given key. */
+async function isFromEpochOf(
+  metadata: string,
+  key: ChatKeyRecord,
+  known: readonly ChatKeyRecord[],
+): Promise<boolean> {
+  const ofEpoch = filterByKeyType(known, 'meta').filter(({ version }) => version === key.version)
+  const candidates = key.keyType === 'meta' ? [key] : ofEpoch
+  const opened = await Promise.all(candidates.map((each) => opens(each.key, metadata)))
+  return opened.includes(true)
 }

@@ -87,7 +87,7 @@ export async function materialOpensAny(
   return false
 }
 
-const opens = (key: ChatKeyRecord['key'], part: string): Promise<boolean> =>
+export const opens = (key: ChatKeyRecord['key'], part: string): Promise<boolean> =>
   openUnder(key, part).then(
     () => true,
     () => false,
