@@ -1,3 +1,4 @@
+import { getColdKeySource } from '@/keys/identity/key-source'
 import { translate as t } from '@/locales'
 import { refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -27,8 +28,10 @@ async function showRefusal({ code, message }: { code: string; message: string })
   console.error('[AvatarsSection] Ротация ключа не состоялась:', code, message)
   if (code === 'keys-locked') return showOutcome('danger', refusalWords({ code }, t))
   if (code !== 'unsupported') return showOutcome('danger', t('profile.keys.rotate_failed'))
+  // An import would not help while the key-vault extension holds the key.
+  const isInExtension = getColdKeySource() === 'lockhold'
   await confirmDialog.alert(
     t('profile.keys.cold_required_title'),
-    t('profile.keys.cold_required_message'),
+    t(isInExtension ? 'profile.coldkey.state_lockhold' : 'profile.keys.cold_required_message'),
   )
 }
