@@ -1241,9 +1241,17 @@ describe('a call that is cut off', () => {
     for (let waited = 0; waited < 60 && boris!.phase !== 'ringing_in'; waited++)
       await room.pass(1000)
     expect(boris!.phase).toBe('ringing_in')
+    const { cid } = boris!.service.viewFor('chat')
     boris!.service.declineCall('chat')
     await room.pass(60_000)
     expect([anna!.phase, boris!.phase]).toEqual(['idle', 'idle'])
+    // Nothing of it is news for the other members.
+    const logged = room.sent.filter(({ type, event }) => event.cid === cid && /CO|CR|CE/.test(type))
+    expect(logged.map(({ type, event }) => [type, event.pd])).toEqual([
+      ['CO', ['boris']],
+      ['CR', ['anna']],
+      ['CE', ['boris']],
+    ])
   })
 })
 

@@ -124,7 +124,8 @@ function onOffer(
     return
   }
   // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
-  const facts = { at: Date.now(), media, live: sentAt === undefined, offeredBy: from }
+  const isRedial = event.addressees !== undefined
+  const facts = { at: Date.now(), media, live: sentAt === undefined, offeredBy: from, isRedial }
   const call = notice(state, chatId, event, facts)
   if (call?.live) confirm(state, call)
 }
@@ -183,7 +184,8 @@ function onHeartbeat(
     return
   }
   if (state.session && state.session.chatId !== chatId) return
-  if (!notice(state, chatId, event, { at, media: 'audio', live: true })) return
+  const isRedial = event.addressees !== undefined
+  if (!notice(state, chatId, event, { at, media: 'audio', live: true, isRedial })) return
   const offer = state.lateOffers.get(chatId)?.event
   if (offer) nameCaller(state, chatId, offer)
   const call = state.observed.get(chatId)
@@ -252,7 +254,7 @@ function notice(
   state: CallState,
   chatId: string,
   { cid, from, device }: { cid: string; from: string; device: string | undefined },
-  facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
+  facts: { at: number; media: CallMedia; live: boolean; isRedial: boolean; offeredBy?: string },
 ): ObservedCall | undefined {
   const fromName = state.deps.getParticipantName(chatId, from)
   const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS

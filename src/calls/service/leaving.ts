@@ -227,7 +227,7 @@ export function decline(state: CallState, chatId: string, reason: string): void 
 
 function declineCall(state: CallState, call: ObservedCall, reason: string): void {
   const { deps } = state
-  const { chatId, cid, from } = call
+  const { chatId, cid, from, isRedial } = call
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
   state.leftToOthers.set(chatId, { ...call, declinedAt: Date.now() })
@@ -235,7 +235,10 @@ function declineCall(state: CallState, call: ObservedCall, reason: string): void
   if (isReturningPeer(state, chatId, from)) finishInterruptedCall(state)
   deps.tabs.announce({ kind: 'declined', chatId, cid })
   deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, reason, device), chatId)
-  deps
-    .sendCallEvent(buildCallRejectEnvelope(did, cid, reason, device), chatId)
-    .catch(logError('[CallService] Decline not sent:'))
+  // The other members have not been told of an attempt to restore a call.
+  const rejection = addressCallEvent(
+    buildCallRejectEnvelope(did, cid, reason, device),
+    isRedial ? [from] : undefined,
+  )
+  deps.sendCallEvent(rejection, chatId).catch(logError('[CallService] Decline not sent:'))
 }

@@ -112,6 +112,8 @@ export interface ObservedCall {
   readonly seq: number
   readonly live?: boolean | undefined
   readonly ongoing?: boolean | undefined
+  /** Whether it was begun to restore a call that was cut off. Only those who were in that one are told. */
+  readonly isRedial?: boolean | undefined
   /** Who has made the call, if their own announcement was heard while it rang. */
   readonly offeredBy?: string | undefined
   /** Set if the user takes part from another tab or another device. */
