@@ -578,6 +578,27 @@ it('holds nobody responsible for what is missing in a chat while no server can b
   await expect.element(banner).toHaveTextContent('ask for a new link')
 })
 
+it('says that history is loading only while a server can be reached', async () => {
+  const { contract } = stores
+  const { did, name } = currentIdentity()!
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  membershipCache.showMembers(TEA, [{ did, name, hotPublicKey: 'key', joinedAt: new Date() }])
+  contract.push('timeline', ({ chat, win }) => ({
+    chatId: chat,
+    ...(win && { win }),
+    messages: [],
+    hasOlder: false,
+    hasNewer: false,
+    olderEdge: 'not-fetched',
+  }))
+  await open(`/?chatId=${TEA}`, 1280)
+  const notice = page.getByText('history is available and loading')
+  await expect.element(notice).toBeVisible()
+  contract.push('connection', { online: false, relays: [] })
+  await expect.element(notice).not.toBeInTheDocument()
+})
+
 it('opens the create-chat dialog on Ctrl+K', async () => {
   await open('/', 1280)
   await expect.element(chatRow(TEA)).toBeVisible()

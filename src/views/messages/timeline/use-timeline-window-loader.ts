@@ -155,7 +155,7 @@ export function useTimelineWindowLoader(timeline: Timeline) {
      */
     isFetching: computed(
       () =>
-        edge() === 'not-fetched' ||
+        (edge() === 'not-fetched' && !store.isOutOfReach(chatId)) ||
         (edge() === 'not-materialized' && firstRow.value !== list.value[0]?.id),
     ),
     canLoadOlder: computed(
