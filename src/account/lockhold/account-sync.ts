@@ -10,7 +10,7 @@ import { type LockholdIdentityAdapter, getLockhold } from './lockhold-service'
 import { type LockholdPullDeps, type LockholdPullResult, pullAccount } from './pull-account'
 import { pushAccount } from './push-account'
 
-export class LockholdNotConnectedError extends Error {
+class LockholdNotConnectedError extends Error {
   override readonly name = 'LockholdNotConnectedError'
 
   constructor() {

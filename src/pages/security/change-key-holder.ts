@@ -1,4 +1,4 @@
-import { LockholdNotConnectedError, syncAccountWithLockhold } from '@/account/lockhold/account-sync'
+import { syncAccountWithLockhold } from '@/account/lockhold/account-sync'
 import { getLockhold } from '@/account/lockhold/lockhold-service'
 import { requireOwnIdentity } from '@/account/lockhold/own-identity'
 import { LockholdPartialPushError } from '@/account/lockhold/push-account'
@@ -45,16 +45,19 @@ async function switchToLocalKeys(): Promise<void> {
 }
 
 export async function reconnectLockhold(): Promise<void> {
+  const lockhold = getLockhold()
+  if (!lockhold) {
+    await refreshColdKeyState()
+    return toast('danger', t('profile.coldkey.lockhold_missing'), 4000)
+  }
   try {
-    const lockhold = getLockhold()
-    if (!lockhold) throw new LockholdNotConnectedError()
     await lockhold.connect()
   } catch (error) {
     console.error('[useColdKeySettings] Учётка из держателя не пришла:', error)
     await refreshColdKeyState()
     return toast('danger', connectionFailure(error), 4000)
   }
-  await syncAndReport('danger', 'profile.coldkey.lockhold_connect_failed_plain')
+  await syncAndReport('danger', 'refusal.internal')
 }
 
 async function syncAndReport(failureColor: string, failureKey: string): Promise<void> {
