@@ -27,10 +27,6 @@ export const openChatRow = (rows: readonly ChatRow[], id: string): ChatRow | und
 export const isMemberOf = ({ leftAt, isRemoved }: Pick<ChatRow, 'leftAt' | 'isRemoved'>): boolean =>
   !leftAt && !isRemoved
 
-/** Whether messages can be sent to the chat. A channel's readers may not write in it. */
-export const mayPostIn = (chat: Pick<ChatRow, 'leftAt' | 'isRemoved' | 'isReadOnly'>): boolean =>
-  isMemberOf(chat) && !chat.isReadOnly
-
 /** Whether earlier messages of the chat may still arrive on this device. */
 export const awaitsHistory = (
   row: Pick<ChatRow, 'assemblyMissing' | 'isRestoring' | 'awaitsMessages' | 'restoredAt'> = {},

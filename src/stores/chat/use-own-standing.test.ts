@@ -5,7 +5,7 @@ import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
-import { useOwnStanding } from './use-own-standing'
+import { mayPostIn, useOwnStanding } from './use-own-standing'
 
 let contract: FakeContract
 
@@ -64,9 +64,12 @@ it('lets a newcomer write before the seat opens, unless the members use another 
 it('does not let somebody who has left write until the members accept the return', () => {
   const roster = chatState().membershipCache.getOrCreate('milk')
   const standing = useOwnStanding(() => 'milk')
+  const row = { id: 'milk', type: 'group' } as ChatRow
+  expect(mayPostIn(row)).toBe(true)
   roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date() })
   roster.deactivate('anna', { leftAt: new Date(), reason: 'left' })
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
+  expect(mayPostIn(row)).toBe(false)
 })
 
 it('does not let a newcomer write whose link is void because its author has left', () => {

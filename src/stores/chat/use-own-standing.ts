@@ -3,9 +3,11 @@ import { isDeepEqual } from '@/base/is-deep-equal'
 import { chatState } from '@/chat/chat-state'
 import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
+import type { ChatRow } from '@/client/contract/types'
 import { useChatStore } from '.'
 import { identityIn } from './identity-in'
 import { isLinkRefused } from './is-link-refused'
+import { isMemberOf } from './open-chat-row'
 
 export type { OwnStanding }
 
@@ -40,4 +42,14 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     })
     return before && isDeepEqual(before, standing) ? before : standing
   })
+}
+
+/**
+ * Whether messages can be sent to the chat. A channel's readers may not write there, nor may somebody whom the
+ * members have not let in. Reactive.
+ */
+export function mayPostIn(chat: ChatRow): boolean {
+  // The list row knows a channel's authors before the members have loaded.
+  if (chat.type === 'channel') return isMemberOf(chat) && !chat.isReadOnly
+  return isMemberOf(chat) && useOwnStanding(() => chat.id).value.mayPost
 }
