@@ -38,6 +38,7 @@ export function handleCallEvent(
   const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
   if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
     return ignoreCaller(state, chatId, event)
+  if (isAnnouncement && event.addressees && arrival === 'live') leaveForRedial(state, chatId, event)
   const isForOthers = isAnnouncement && event.addressees?.includes(me) === false && from !== me
   if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
   // The user was in the call that this one restores, but on another device. They can join from here.
@@ -96,6 +97,19 @@ function ignoreCaller(
   state.entered.add(cid)
   const isShown = state.observed.get(chatId)?.from === from
   if (isShown && state.forget(chatId, 'caller ignored', cid)) state.notify()
+}
+
+/** Whoever begins to restore a call has given it up, which nothing else tells those who could join it. */
+function leaveForRedial(
+  state: CallState,
+  chatId: string,
+  { cid, from, device }: EventOf<'offer' | 'heartbeat'>,
+): void {
+  const known = state.observed.get(chatId)
+  if (!known || known.own || known.cid === cid) return
+  const leave = { kind: 'leave', cid: known.cid, from, device } as const
+  followCompany(state, chatId, leave)
+  onLeave(state, chatId, leave)
 }
 
 const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {
