@@ -1085,7 +1085,7 @@ describe('a call that is cut off', () => {
   )
 
   it('is redialled without filling the log: only the offer and the end are kept until somebody answers', async () => {
-    await call()
+    const cid = await call()
     room.closePage(boris!)
     while (anna!.phase !== 'reconnecting') await room.pass(1000)
     room.sent.length = 0
@@ -1095,7 +1095,7 @@ describe('a call that is cut off', () => {
     const tablet = room.device('boris', 'boris-tablet')
     while (tablet.phase !== 'ringing_in') await room.pass(1000)
     const view = () => anna!.service.viewFor('chat')
-    expect(view()).toMatchObject({ phase: 'ringing_out', reconnect: expect.anything() })
+    expect(view()).toMatchObject({ phase: 'ringing_out', reconnect: { cid } })
     await tablet.service.acceptCall('chat')
     await room.pass(100)
     expect(view().reconnect).toBeUndefined()

@@ -74,7 +74,7 @@ function fieldsOf(
         media,
         muted: kept.isMuted,
         listenOnly: kept.listenOnly,
-        reconnect: { since: at, until },
+        reconnect: { cid, since: at, until },
         actions: { ...NO_ACTIONS, canCall: true, canStopReconnecting: true },
       }
     }
@@ -105,7 +105,9 @@ const sessionFields = ({
   remoteStreams: [...streams].map(([did, stream]) => ({ did, stream })),
   ...(isInitiator &&
     restores &&
-    !others.length && { reconnect: { since: restores.at, until: restores.until } }),
+    !others.length && {
+      reconnect: { cid: restores.cid, since: restores.at, until: restores.until },
+    }),
   actions: { ...NO_ACTIONS, canHangUp: true },
 })
 

@@ -73,8 +73,11 @@ export interface CallView {
   live?: boolean | undefined
   /** With "elsewhere": whether the call is in another tab of this browser. */
   elsewhereTab?: boolean | undefined
-  /** Set while a call that was cut off is being restored, also while the others' phones ring for that. */
-  reconnect?: { since: number; until: number } | undefined
+  /**
+   * Set while a call that was cut off is being restored, also while the others' phones ring for that. `cid` is the id
+   * of the call that was cut off.
+   */
+  reconnect?: { cid: string; since: number; until: number } | undefined
   /**
    * Why the last attempt to call failed ("no-mic", "no-media"), or why there are no calls at all
    * ("no-signalling", "no-calls"). A local node has further reasons.
