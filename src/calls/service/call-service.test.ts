@@ -1122,9 +1122,31 @@ describe('a call that is cut off', () => {
     expect([rung.get(clara), rung.get(phone)]).toEqual([0, 1])
     expect(rung.get(tablet)).toBeGreaterThan(1)
     expect(anna!.phase).not.toBe('idle')
-    tablet.service.onIncoming(({ chatId }) => tablet.service.declineCall(chatId))
+    // It rings anew once she opens the app again.
+    room.closePage(tablet)
+    const { service } = room.device('dora', 'dora-phone')
+    service.onIncoming(({ chatId }) => service.declineCall(chatId))
     await room.pass(60_000)
     expect(anna!.phase).toBe('idle')
+  })
+
+  it('is redialled without ringing for longer than any other call', async () => {
+    await call()
+    room.closePage(boris!)
+    while (anna!.phase === 'active') await room.pass(1000)
+    await room.pass(30_000)
+    const page = room.device('boris', 'boris-phone')
+    let rungFor = 0
+    for (let waited = 0; waited < 200; waited++) {
+      await room.pass(1000)
+      if (page.phase !== 'idle') rungFor++
+    }
+    expect(rungFor).toBeGreaterThan(30)
+    expect(rungFor).toBeLessThan(50)
+    // The user finds the caller still waiting.
+    await page.service.call('chat')
+    await room.pass(10_000)
+    expect(page.hears).toEqual(['anna'])
   })
 
   it('is redialled without ringing on another device of somebody who was in it', async () => {

@@ -38,13 +38,18 @@ export function handleCallEvent(
   const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
   if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
     return ignoreCaller(state, chatId, event)
-  if (isAnnouncement && event.addressees && arrival === 'live') leaveForRedial(state, chatId, event)
-  const isForOthers = isAnnouncement && event.addressees?.includes(me) === false && from !== me
-  if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
-  // The user was in the call that this one restores, but on another device. They can join from here.
-  const wasElsewhere =
-    state.leftToOthers.get(chatId)?.own === 'device' && state.interrupted?.chatId !== chatId
-  if (isAnnouncement && event.addressees && wasElsewhere) state.entered.add(event.cid)
+  if (isAnnouncement && !event.addressees) state.redialledSince.delete(chatId)
+  else if (isAnnouncement) {
+    const isLive = arrival === 'live'
+    if (isLive) leaveForRedial(state, chatId, event)
+    const isForOthers = event.addressees?.includes(me) === false && from !== me
+    const isIgnored = isForOthers || (isLive && noteRedial(state, chatId))
+    if (isIgnored && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
+    // The user was in the call that this one restores, but on another device. They can join from here.
+    const wasElsewhere =
+      state.leftToOthers.get(chatId)?.own === 'device' && state.interrupted?.chatId !== chatId
+    if (wasElsewhere) state.entered.add(event.cid)
+  }
   if (arrival !== 'live') {
     if (event.kind === 'exit' || event.kind === 'end') endWithHistory(state, chatId, event)
     if (event.kind === 'offer') onLateOffer(state, chatId, event, sentAt)
@@ -97,6 +102,18 @@ function ignoreCaller(
   state.entered.add(cid)
   const isShown = state.observed.get(chatId)?.from === from
   if (isShown && state.forget(chatId, 'caller ignored', cid)) state.notify()
+}
+
+/**
+ * Notes that others are restoring a call. Returns whether they have done so for as long as a call rings. Each
+ * attempt is a call of its own, so the phone would ring again and again for ten minutes.
+ */
+function noteRedial({ redialledSince, interrupted }: CallState, chatId: string): boolean {
+  const now = Date.now()
+  const since = redialledSince.get(chatId) ?? now
+  redialledSince.set(chatId, since)
+  // This device may be cut off itself, and then answers as soon as it hears one.
+  return now - since > RING_EXPIRY_MS && interrupted?.chatId !== chatId
 }
 
 /** Whoever begins to restore a call has given it up, which nothing else tells those who could join it. */

@@ -90,6 +90,8 @@ export class CallState {
   readonly entered = new Set(declinedCalls())
   /** The newest offer in each chat that came with the history, if its call may still ring. */
   readonly lateOffers = new Map<string, LateOffer>()
+  /** Since when others have been restoring a call that was cut off, by chat. */
+  readonly redialledSince = new Map<string, number>()
   /** Who is in the latest call of each chat. */
   readonly company = new Map<string, CallCompany>()
   tickedAt = Date.now()
