@@ -1,11 +1,10 @@
 import { omitNullish } from '@/base/values'
 import type { AccountChatEntry } from '@/keys/account-file/account-file'
 import { chatActivityForFile } from '@/keys/account-file/account-file-format'
-import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { readCursorId } from '@/storage/messages/read-cursors'
-import type { AvatarRow, ChatRow, RawEventRow, SeatRow } from '@/storage/schema'
+import type { AvatarRow, RawEventRow } from '@/storage/schema'
 import { collectChatKeys } from './collect-chat-keys'
 
 /**
@@ -24,26 +23,21 @@ export async function exportChats(db: ChatDatabase, avatars: readonly AvatarRow[
     .toArray()
   const exported = [
     ...encrypted,
-    ...publicChannels.map((chat) => ({ chat, metaKey: '', contentKey: '' })),
+    ...publicChannels.map((chat) => ({ chat, chatName: chat.name, metaKey: '', contentKey: '' })),
   ]
   const didOf = new Map(avatars.map(({ id, did }) => [id, did]))
   const cursorIds = exported.map(({ chat }) =>
     readCursorId(chat.id, didOf.get(chat.participantAvatarId ?? '') ?? ''),
   )
-  const [cursors, trails, peerNames] = await Promise.all([
+  const [cursors, trails] = await Promise.all([
     db.readCursors.bulkGet(cursorIds),
     membershipTrails(db),
-    directPeerNames(
-      db,
-      exported.map(({ chat }) => chat),
-      new Set(didOf.values()),
-    ),
   ])
-  const entries = exported.map(({ chat, metaKey, contentKey }, at): AccountChatEntry => {
+  const entries = exported.map(({ chat, chatName, metaKey, contentKey }, at): AccountChatEntry => {
     const { lastReadTs = 0, lastReadMsgId = '' } = cursors[at] ?? {}
     return {
       chatId: chat.id,
-      chatName: peerNames.get(chat.id) || chat.name,
+      chatName,
       metaKey,
       contentKey,
       ...omitNullish({
@@ -58,30 +52,6 @@ export async function exportChats(db: ChatDatabase, avatars: readonly AvatarRow[
     }
   })
   return { entries, isWhole: !unexportable.length }
-}
-
-/**
- * Returns the other person's name for each direct chat. A direct chat is named after the invited
- * person. If that is the user, an imported chat would carry the user's own name until its members
- * are known.
- */
-async function directPeerNames(
-  { chatIntroductions }: ChatDatabase,
-  chats: readonly ChatRow[],
-  ownDids: ReadonlySet<string>,
-): Promise<Map<string, string>> {
-  const direct = new Map(
-    chats.filter(({ type }) => type === 'direct').map((chat) => [chat.id, chat]),
-  )
-  const seats = await chatIntroductions
-    .where('chatId')
-    .anyOf([...direct.keys()])
-    .toArray()
-  const isPeer = ({ chatId, avatarDid }: SeatRow) => {
-    const { creatorDid, targetDid } = direct.get(chatId) ?? {}
-    return !ownDids.has(avatarDid) && (avatarDid === creatorDid || avatarDid === targetDid)
-  }
-  return new Map(seats.filter(isPeer).map((seat) => [seat.chatId, nameInSeat(seat)]))
 }
 
 /** Reads the logged membership events of all chats at once, oldest first. */

@@ -13,6 +13,7 @@ import {
 import type { PoolConfig, RawEventRow } from '@/storage/schema'
 import { openSealedText, useFullKeyDerivation } from '@test/support/account-files'
 import { Person } from '@test/support/person'
+import { buildVaultSnapshot } from '../snapshot/build-snapshot'
 import { type AccountExportRequest, exportAccount, exportAvatar } from './export-account'
 import { openAccountFile } from './open-account-file'
 
@@ -132,10 +133,15 @@ test('names a direct chat after the other person, not after the user', async () 
   } as const
   await anna.db.chats.update('tea', founders)
   await anna.seat('tea', anna.avatar, { avatarName: 'anna' })
+  const snapshot = async () =>
+    (await buildVaultSnapshot({ ...deps, openPoolKey: async () => undefined }, anna.avatar))
+      ?.entries
+  expect(await snapshot()).toMatchObject([{ chatId: 'tea', chatName: 'did:boris' }])
   await anna.seat('tea', { did: 'did:boris' }, { avatarName: 'Boris' })
   await anna.seat('tea', { did: 'did:bot' }, { avatarName: 'History Bot' })
   const { chats } = await openAccountFile((await exportHere()).file, PASSWORD)
   expect(chats).toMatchObject([{ chatId: 'left' }, { chatId: 'tea', chatName: 'Boris' }])
+  expect(await snapshot()).toMatchObject([{ chatId: 'tea', chatName: 'Boris' }])
 })
 
 test('opens keys under a key password, and only with it', async () => {

@@ -32,9 +32,9 @@ export async function pushAccount(
         error,
       ),
   })
-  const chats = exported.map(({ chat, metaKey, contentKey }) => ({
+  const chats = exported.map(({ chat, chatName, metaKey, contentKey }) => ({
     chatId: chat.id,
-    chatName: chat.name,
+    chatName,
     ...omitNullish({
       chatType: chat.type,
       encryptionMode: chat.encryptionMode,

@@ -54,8 +54,8 @@ export async function buildVaultSnapshot(
   }
 }
 
-function entryOf({ chat, metaKey, contentKey }: CollectedChat): VaultChatEntry {
-  const { id: chatId, name: chatName, type, encryptionMode, inviteMode, lastActivity } = chat
+function entryOf({ chat, chatName, metaKey, contentKey }: CollectedChat): VaultChatEntry {
+  const { id: chatId, type, encryptionMode, inviteMode, lastActivity } = chat
   return {
     chatId,
     chatName,
