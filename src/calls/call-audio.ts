@@ -17,7 +17,10 @@ export interface AudioDevice {
 export interface CallAudioState extends CallAudioSettings {
   inputs: readonly AudioDevice[]
   outputs: readonly AudioDevice[]
-  /** Whether the browser tells the devices' names, which takes one use of the microphone. */
+  /**
+   * False if the browser withholds the devices' names until the microphone has been used once. True
+   * until the devices have been read.
+   */
   labelsKnown: boolean
 }
 
@@ -25,7 +28,7 @@ const state = shallowReactive<CallAudioState>({
   ...loadCallAudioSettings(),
   inputs: [],
   outputs: [],
-  labelsKnown: false,
+  labelsKnown: true,
 })
 
 let listeners = new Listeners<[CallAudioState]>('[CallAudio]')

@@ -48,6 +48,22 @@ it.each<[GuardValue | undefined, string, string]>([
   expect(page.getByTestId('background-off').elements()).toHaveLength(guard?.background ? 1 : 0)
 })
 
+it('says that there is no network only once the first attempt to connect has ended', async () => {
+  const { contract } = show(BackgroundWorkView)
+  const push = (state: 'connecting' | 'online', guard: GuardValue) =>
+    contract.push('connection', {
+      online: state === 'online',
+      relays: [{ url: 'wss://relay', state, pools: [] }],
+      guard,
+    })
+  push('connecting', { state: 'offline' })
+  await shown('background-state').toHaveTextContent('Unknown')
+  push('online', { state: 'direct', reason: 'none' })
+  await shown('background-state').toHaveTextContent('Direct subscription')
+  push('connecting', { state: 'offline' })
+  await shown('background-state').toHaveTextContent('No network')
+})
+
 it('shows a refused guard choice until the next press', async () => {
   const { contract } = show(BackgroundWorkView)
   contract.refuse('guard.background', 'unsupported', 1)
