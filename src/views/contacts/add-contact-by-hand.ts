@@ -52,6 +52,12 @@ export async function addContactByHand(): Promise<void> {
   if (role === 'confirm') showOutcome('success', t('contacts.added'))
 }
 
+/** Adds the owner of a business card to the address book. Resolves with the reason if that failed. */
+export async function addContactByCard(card: string): Promise<string | undefined> {
+  const owner = currentIdentity()
+  return owner ? add(owner.id, (name) => (name === 'key' ? card : '')) : undefined
+}
+
 const textInput = (name: string, label: string, placeholder: string) => ({
   name,
   type: 'text' as const,

@@ -12,6 +12,7 @@ function dialog(calls: Partial<InviteLinkDeps> = {}) {
   const toasts: string[] = []
   const copied: string[] = []
   const invite = useInviteLink((key) => key.replace('invite.', ''), {
+    addContactByCard: async () => undefined,
     createInvite: async ({ chat }) => ({ ok: true, value: { url: `link to ${chat}` } }),
     drawCode: async (text) => `code of ${text}`,
     copy: async (text) => copied.push(text) > 0,
@@ -53,6 +54,24 @@ it('discards a link that arrives after the dialog was reopened', async () => {
   await second
   expect(invite.link.value).toMatchObject({ url: 'link to coffee' })
   expect(invite.copied).toEqual(['link to coffee'])
+})
+
+it('adds the owner of a pasted business card to the contacts before it asks for their invite', async () => {
+  const steps: string[] = []
+  const invite = dialog({
+    addContactByCard: async (card) => {
+      steps.push(card)
+      return card === 'damaged card' ? 'The key is damaged' : undefined
+    },
+    createInvite: async ({ personalFor }) => {
+      steps.push(`invite for ${personalFor}`)
+      return { ok: true, value: { url: 'link' } }
+    },
+  })
+  for (const card of ['damaged card', 'card'])
+    await invite.generate({ chat: 'tea', kind: 'personal', recipient: { did: 'clara', card } })
+  expect(steps).toEqual(['damaged card', 'card', 'invite for clara'])
+  expect(invite.toasts).toEqual(['The key is damaged', 'toast_copied'])
 })
 
 it('keeps the previous link when generating another one fails', async () => {

@@ -11,6 +11,8 @@ export interface Recipient {
   name?: string | undefined
   /** The name on the user's own screens, which may be a nickname. */
   label?: string | undefined
+  /** A pasted business card. It holds the key that the invite is encrypted to. */
+  card?: string
 }
 
 /** What the user asked for in the invite dialog. */
@@ -31,6 +33,8 @@ export interface GeneratedLink extends InviteOrder {
 }
 
 export interface InviteLinkDeps {
+  /** Adds the owner of a business card to the contacts. Resolves with the reason if that failed. */
+  addContactByCard(card: string): Promise<string | undefined>
   createInvite(params: CommandParams['invite.create']): Promise<CommandAnswer<{ url: string }>>
   drawCode(text: string): Promise<string>
   /** Resolves with true if the text was copied to the clipboard. */
@@ -57,6 +61,10 @@ export function useInviteLink(t: Translate, deps: InviteLinkDeps) {
     const isStale = () => own !== run
     isBusy.value = true
     try {
+      const card = order.recipient?.card
+      const problem = card && (await deps.addContactByCard(card))
+      if (isStale()) return
+      if (problem) return deps.notify(problem, 'danger')
       const answer = await deps.createInvite(paramsOf(order))
       if (isStale()) return
       if (!answer.ok && answer.code === 'unknown-recipient')
