@@ -188,12 +188,11 @@ const saveChatRow = (
     const { chatId, inviteToken, createdBy: inviterDid } = invite
     const chat = await db.chats.get(chatId)
     if (!chat) await db.chats.add(newChat(invite, participantAvatarId))
-    else if (chatIsLeft(chat)) {
-      await db.reviveChat(chatId, { participantAvatarId })
-      // A public channel's reader sends no join event that would end the left state.
-      if (!inviteCarriesChatKeys(invite))
-        await db.chats.update(chatId, { participation: { state: 'member', since: Date.now() } })
-    }
+    else if (chatIsLeft(chat))
+      await db.reviveChat(chatId, {
+        participantAvatarId,
+        isSeatless: !inviteCarriesChatKeys(invite),
+      })
     if (inviteToken) await db.chats.update(chatId, { inviteToken, inviterDid })
   })
 

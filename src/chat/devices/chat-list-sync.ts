@@ -7,10 +7,12 @@ import { encryptionKeys } from '@/keys/epochs/chat-key-records'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
+import { isPublicChannel } from '../membership/is-public-channel'
 import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
 import {
@@ -208,14 +210,20 @@ export function connectRestoredChat(context: ChatContext, chatId: string): void 
   )
 }
 
-/** Adds the chat's row unless it exists. Resolves to true if it was added. */
+/**
+ * Adds the chat's row unless it exists. Resolves to true if it was added, or if the user is back in a public
+ * channel: its readers send no join event from which this device would learn that.
+ */
 const addChatRow = (
   { db }: ChatContext,
   { id: participantAvatarId }: Identity,
   { chatId, joinedAtMicros, form, encryption, inviteMode: invite }: ChatMembershipRecord,
 ): Promise<boolean> =>
-  db.transaction('rw', db.chats, async () => {
-    if (await db.chats.get(chatId)) return false
+  db.transaction('rw', db.chats, db.chatFolders, async () => {
+    const known = await db.chats.get(chatId)
+    const isBack = chatIsLeft(known) && isPublicChannel(known)
+    if (isBack) await db.reviveChat(chatId, { participantAvatarId, isSeatless: true })
+    if (known) return isBack
     const joinedAt = microsToDate(joinedAtMicros)
     const classHint = form && encryption && invite && { form, encryption, invite }
     const chat = { id: chatId, createdAt: joinedAt, lastActivity: joinedAt }

@@ -18,6 +18,7 @@ import {
   publishFolderChange,
   sharedFolders,
 } from '@/collections/personal/shared-folders'
+import { joinChatWithInvite } from '@/invites/join'
 import { chatIsLeft } from '@/storage/log/events'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
@@ -727,7 +728,7 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
-it('leaves a public channel on both devices', async () => {
+it('leaves a public channel on both devices, and comes back on both', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const boris = await ChatClient.named('boris', relay)
   const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
@@ -738,6 +739,10 @@ it('leaves a public channel on both devices', async () => {
   await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
   await phone.command('chat.leave', { chat: channel })
   await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(true))
+
+  const invite = { chatId: channel, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
+  await joinChatWithInvite(phone.client.service, invite, phone.client.avatar)
+  await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(false))
 })
 
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {

@@ -159,8 +159,8 @@ async function revivePackChat(context: ChatContext, chatId: string): Promise<voi
   if (!(await checkReturn(context, chatId))) await returnToChat(context, chatId)
   else {
     const { db, identities } = context
-    await db.reviveChat(chatId, { participantAvatarId: identities.current()?.id ?? '' })
-    await db.chats.update(chatId, { participation: { state: 'member', since: Date.now() } })
+    const participantAvatarId = identities.current()?.id ?? ''
+    await db.reviveChat(chatId, { participantAvatarId, isSeatless: true })
   }
   // The log still holds the pack's manifests.
   await markUnapplied(context, chatId, 'stickers')

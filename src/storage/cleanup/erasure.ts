@@ -32,11 +32,14 @@ const BATCH_SIZE = 200
 
 const CONTENT_STREAMS = STREAM_TYPES.filter((stream) => stream !== 'membership')
 
-/** Restores a chat that the user had left: unarchives it and removes it from the trash folder. */
+/**
+ * Restores a chat that the user had left: unarchives it and removes it from the trash folder. Set `isSeatless`
+ * if the user takes no seat there, and so sends no join event that would end the left state.
+ */
 export const reviveChat = (
   db: ChatTables,
   chatId: string,
-  { participantAvatarId }: { participantAvatarId: string },
+  { participantAvatarId, isSeatless }: { participantAvatarId: string; isSeatless?: boolean },
 ): Promise<void> =>
   db.transaction('rw', db.chats, db.chatFolders, async () => {
     await db.chats.update(chatId, {
@@ -45,6 +48,7 @@ export const reviveChat = (
       unreadCount: 0,
       lastActivity: new Date(),
       lacksHistory: true,
+      ...(isSeatless && { participation: { state: 'member', since: Date.now() } }),
     })
     await removeFromTrash(db, chatId)
   })
