@@ -48,8 +48,8 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
  * Whether messages can be sent to the chat. A channel's readers may not write there, nor may somebody whom the
  * members have not let in. Reactive.
  */
-export function mayPostIn(chat: ChatRow): boolean {
+export function mayPostIn(chat: ChatRow | undefined): boolean {
+  if (!chat || !isMemberOf(chat)) return false
   // The list row knows a channel's authors before the members have loaded.
-  if (chat.type === 'channel') return isMemberOf(chat) && !chat.isReadOnly
-  return isMemberOf(chat) && useOwnStanding(() => chat.id).value.mayPost
+  return chat.type === 'channel' ? !chat.isReadOnly : useOwnStanding(() => chat.id).value.mayPost
 }

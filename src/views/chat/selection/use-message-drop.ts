@@ -3,17 +3,20 @@ import { watch } from 'vue'
 import { type DraggedMessages, messageDrag } from '@/stores/message-drag'
 
 /**
- * Accepts dragged messages on every element whose `data-drop-chat` attribute names another chat.
- * The element under the pointer gets `data-drop-target`, without rendering its list again.
+ * Accepts dragged messages on every element whose `data-drop-chat` attribute names another chat to which they
+ * may go. The element under the pointer gets `data-drop-target`, without rendering its list again.
  */
 export function useMessageDrop(
   onDrop: (messages: DraggedMessages, chatId: string) => unknown,
+  mayGoTo: (chatId: string) => boolean,
 ): void {
   let marked: HTMLElement | undefined
 
   function targetOf({ target, dataTransfer }: DragEvent): HTMLElement | undefined {
-    const element = target instanceof Element && target.closest<HTMLElement>('[data-drop-chat]')
-    return element && messageDrag.canDropOn(dataTransfer, element.dataset.dropChat)
+    if (!(target instanceof Element)) return undefined
+    const element = target.closest<HTMLElement>('[data-drop-chat]')
+    const chatId = element?.dataset.dropChat ?? ''
+    return element && messageDrag.canDropOn(dataTransfer, chatId) && mayGoTo(chatId)
       ? element
       : undefined
   }
