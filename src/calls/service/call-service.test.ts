@@ -1143,10 +1143,13 @@ describe('a call that is cut off', () => {
     }
     expect(rungFor).toBeGreaterThan(30)
     expect(rungFor).toBeLessThan(50)
-    // The user finds the caller still waiting.
+    // If the user calls back, they join the caller, who still waits.
+    while (anna!.phase !== 'ringing_out') await room.pass(1000)
+    await room.pass(1000)
+    const { cid } = anna!.service.viewFor('chat')
     await page.service.call('chat')
-    await room.pass(10_000)
-    expect(page.hears).toEqual(['anna'])
+    await room.pass(100)
+    expect([page.hears, page.service.viewFor('chat').cid]).toEqual([['anna'], cid])
   })
 
   it('is redialled without ringing on another device of somebody who was in it', async () => {

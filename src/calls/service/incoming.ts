@@ -44,7 +44,10 @@ export function handleCallEvent(
     if (isLive) leaveForRedial(state, chatId, event)
     const isForOthers = event.addressees?.includes(me) === false && from !== me
     const isIgnored = isForOthers || (isLive && noteRedial(state, chatId))
-    if (isIgnored && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
+    if (isIgnored && state.session?.chatId !== chatId) {
+      if (!isForOthers && from !== me) leaveToCaller(state, chatId, event)
+      return ignoreCaller(state, chatId, event)
+    }
     // The user was in the call that this one restores, but on another device. They can join from here.
     const wasElsewhere =
       state.leftToOthers.get(chatId)?.own === 'device' && state.interrupted?.chatId !== chatId
@@ -114,6 +117,16 @@ function noteRedial({ redialledSince, interrupted }: CallState, chatId: string):
   redialledSince.set(chatId, since)
   // This device may be cut off itself, and then answers as soon as it hears one.
   return now - since > RING_EXPIRY_MS && interrupted?.chatId !== chatId
+}
+
+/** Lets the user join the call that no longer rings here, instead of calling the whole chat. */
+function leaveToCaller(
+  state: CallState,
+  chatId: string,
+  event: EventOf<'offer' | 'heartbeat'>,
+): void {
+  state.leftToOthers.set(chatId, { cid: event.cid, media: 'audio', at: Date.now() })
+  followCompany(state, chatId, event)
 }
 
 /** Whoever begins to restore a call has given it up, which nothing else tells those who could join it. */
