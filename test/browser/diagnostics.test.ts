@@ -56,6 +56,8 @@ it('says that there is no network only once the first attempt to connect has end
       relays: [{ url: 'wss://relay', state, pools: [] }],
       guard,
     })
+  contract.push('connection', { online: false, relays: [], guard: { state: 'offline' } })
+  await shown('background-state').toHaveTextContent('Unknown')
   push('connecting', { state: 'offline' })
   await shown('background-state').toHaveTextContent('Unknown')
   push('online', { state: 'direct', reason: 'none' })
