@@ -47,8 +47,10 @@ export async function startChats(): Promise<void> {
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
     (mode) => {
-      if (mode === 'economy') usePresenceStore().reset()
-      else void sharedChatService.opening.refreshPresenceWatchList()
+      if (mode !== 'economy') return void sharedChatService.opening.refreshPresenceWatchList()
+      usePresenceStore().reset()
+      // Otherwise, the others would see the user as connected until the next ping is due.
+      getPoolRouter().refreshPresence()
     },
   )
   // Loaded after the chat list, which does not need it.
