@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import { ownIdentities } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { translate as t } from '@/locales'
 import { reasonWords, refusalWords } from '@/locales/refusal-words'
@@ -91,7 +92,8 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     // A local node can only block chats.
     mayBlock: computed(
       () =>
-        chatContract().supportsOption('block.add', 'did') && member().avatarDid !== store.myDid(),
+        chatContract().supportsOption('block.add', 'did') &&
+        !ownIdentities().some(({ did }) => did === member().avatarDid),
     ),
     mayRemove: computed(() => member().canRemove && standing.value.mayPost),
     toggleCoauthor,
