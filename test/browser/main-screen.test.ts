@@ -366,10 +366,6 @@ it("counts a group's members once they have let the user in, but not without the
   showMembers([inviter, { ...seat, did, name }])
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
   await expect.element(seen('chat-info-participants')).toHaveTextContent(/^Participants ?2$/)
-  stores.contract.push('connection', { online: false, relays: [] })
-  await expect.element(seen('chat-subtitle')).not.toBeInTheDocument()
-  stores.contract.push('connection', { online: true, relays: [] })
-  await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
 
   const user = localUser()!
   onTestFinished(() => setLocalUser(user))

@@ -71,8 +71,6 @@ export function useChatHeader(screen: MainScreenContext) {
       return undefined
     // In economy mode nobody else is known to be connected, which does not mean that they are not.
     if (presenceMode.value === 'economy') return undefined
-    // While this device is offline, only the user would be counted as connected.
-    if (type !== 'direct' && !store.isConnected) return ''
     if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
     // A group soon has a subtitle, which would move the title if its line were not kept free.
     return type === 'direct' || areMembersLoaded.value ? undefined : ''
