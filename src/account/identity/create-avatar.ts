@@ -1,3 +1,4 @@
+import { hasVisibleText } from '@/base/has-visible-text'
 import { avatarKeyCache } from '@/keys/identity/avatar-key-cache'
 import { generateAvatarKeysV2, hashPublicKey } from '@/keys/crypto/did-crypto'
 import { currentLocale } from '@/locales'
@@ -109,9 +110,10 @@ async function makeMailbox(): Promise<void> {
 
 /** Returns an error message, or null if the name is valid. */
 export function validateAvatarName(name: string): string | null {
-  const { length } = name.trim()
-  if (!length) return 'Avatar name is required'
-  return length > NAME_LENGTH ? `Avatar name must be ${NAME_LENGTH} characters or less` : null
+  if (!hasVisibleText(name)) return 'Avatar name is required'
+  return name.trim().length > NAME_LENGTH
+    ? `Avatar name must be ${NAME_LENGTH} characters or less`
+    : null
 }
 
 /** Returns an error message, or null if the description is valid. */

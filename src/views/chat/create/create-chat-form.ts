@@ -1,3 +1,5 @@
+import { hasVisibleText } from '@/base/has-visible-text'
+
 export interface CreateChatForm {
   name: string
   slug: string
@@ -27,7 +29,7 @@ export function createChatBlocker(form: CreateChatForm): CreateChatBlocker | und
   if (!form.poolCount) return 'no-pools'
   if (!form.poolId) return 'pool-not-picked'
   if (form.direct) return form.dmDid ? undefined : 'no-recipient'
-  if (!form.name.trim()) return 'no-name'
+  if (!hasVisibleText(form.name)) return 'no-name'
   if (!form.slug) return 'no-slug'
   return form.slugError ? 'bad-slug' : undefined
 }

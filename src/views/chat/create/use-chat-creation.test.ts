@@ -43,6 +43,7 @@ it('createChatBlocker returns the first missing or invalid field', () => {
   const missing = [
     ['bad-slug', { slugError: 'no' }],
     ['no-slug', { slug: '' }],
+    ['no-name', { name: ' \u3164' }],
     ['no-name', { name: '  ' }],
     ['pool-not-picked', { poolId: '' }],
     ['no-pools', { poolCount: 0 }],
