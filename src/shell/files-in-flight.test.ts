@@ -15,7 +15,7 @@ it('names the files that a closed page was sending, once, and none that are stil
   localStorage.setItem('kiv-sending-files:closed', JSON.stringify(['plan.txt', 'map.png']))
   await whileSendingFiles('tea', ['slow.txt'], tellLostFiles)
   await tellLostFiles()
-  expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt, map.png', 10_000]])
+  expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt, map.png']])
 })
 
 it.each([
@@ -32,7 +32,7 @@ it.each([
     localStorage.setItem('kiv-sending-files:closed', note)
   })
   await tellLostFiles()
-  expect(showOutcome.mock.calls).toEqual([['danger', `Failed to send: ${lost}`, 10_000]])
+  expect(showOutcome.mock.calls).toEqual([['danger', `Failed to send: ${lost}`]])
 })
 
 it('names the files of a tab that is closed while this one stays open', async () => {
@@ -50,6 +50,6 @@ it('names the files of a tab that is closed while this one stays open', async ()
   expect(showOutcome).not.toHaveBeenCalled()
   close()
   await vi.waitFor(() =>
-    expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt', 10_000]]),
+    expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt']]),
   )
 })

@@ -8,8 +8,6 @@ import { awaitPageNote, keepPageNote, takePageNote } from '@/platform/tabs/page-
 import { showOutcome } from './dialogs/toast'
 
 const NOTE_PREFIX = 'kiv-sending-files:'
-/** The report comes while the app is starting, when the user is still looking elsewhere. */
-const REPORT_MS = 10_000
 /** The files of each running `whileSendingFiles` that have not been accepted yet. */
 const sendings = shallowReactive(new Map<string, { chat: string; names: readonly string[] }>())
 
@@ -68,5 +66,5 @@ export const tellLostFiles = async (): Promise<void> =>
 
 function tell(notes: readonly unknown[]): void {
   const files = notes.filter(Array.isArray).flat().join(', ')
-  if (files) showOutcome('danger', translate('share.send_failed', { files }), REPORT_MS)
+  if (files) showOutcome('danger', translate('share.send_failed', { files }))
 }

@@ -17,14 +17,8 @@ export const showToast = async (options: ToastOptions): Promise<void> =>
 /** The time to read a character, so that a list of names can be read to its end. */
 const READING_MS = 50
 
-/**
- * Shows how an action ended: a success for two seconds, a warning or failure for `minimumMs` or more.
- */
-export function showOutcome(
-  color: 'success' | 'warning' | 'danger',
-  message: string,
-  minimumMs = 3000,
-): void {
-  const duration = color === 'success' ? 2000 : Math.max(minimumMs, message.length * READING_MS)
+/** Shows how an action ended: a success for two seconds, a warning or failure for three or more. */
+export function showOutcome(color: 'success' | 'warning' | 'danger', message: string): void {
+  const duration = color === 'success' ? 2000 : Math.max(3000, message.length * READING_MS)
   void showToast({ message, color, duration })
 }
