@@ -187,7 +187,7 @@ test('a holder who comes online without showing presence wakes a stalled downloa
   await untilRow(boris, id, { downloadStatus: 'complete' })
 })
 
-test('a member who has denied a file does not wake its download by announcing the history', async () => {
+test('a member who lacks a file, too, does not wake its download by announcing the history', async () => {
   const { relay, anna, boris, clara, chat } = await threeMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
   await Promise.all([untilRow(boris, id), untilRow(clara, id)])
@@ -201,7 +201,14 @@ test('a member who has denied a file does not wake its download by announcing th
     expect(woken()).toBe(count)
     return count
   })
-  for (const [D, count] of [[getDeviceId(), 0] as const, ['a new phone', 1] as const]) {
+  const [hash] = (await boris.db.fileMetadata.get(id))!.chunks
+  const ask = { T: 'BRQ', S: clara.did, D: 'a tablet', fid: id, need: [hash!] } as const
+  await filesOf(boris).handleBlobFrame(ask, chat)
+  for (const [D, count] of [
+    [getDeviceId(), 0],
+    ['a tablet', 0],
+    ['a new phone', 1],
+  ] as const) {
     await filesOf(boris).handlePeerSync({ T: 'CSA', S: clara.did, D }, chat)
     expect(woken() - before).toBe(count)
   }

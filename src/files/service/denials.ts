@@ -6,15 +6,16 @@ const DENIAL_MS = 300_000
 /** Beyond this, all are forgotten. That costs one more request for each file. */
 const MAX_DENIALS = 10_000
 
-/** The devices that have just said that they lack a file. Once they have got it, they say so themselves. */
+/** The devices that have just said or shown that they lack a file. Once they have got it, they say so themselves. */
 export class Denials {
   /** When each of them said so last (ms). */
   readonly #times = new Map<string, number>()
 
   note({ kind, fileId, sender }: BlobFrame): void {
     const key = keyOf(fileId, sender)
-    if (kind === 'claim' || kind === 'chunk' || kind === 'complete') this.#times.delete(key)
-    if (kind !== 'not-held') return
+    if (kind === 'claim' || kind === 'chunk' || kind === 'complete')
+      return void this.#times.delete(key)
+    // Otherwise, the device has denied the file, or asks for it itself. It answers nobody while it does.
     if (this.#times.size >= MAX_DENIALS) this.#times.clear()
     this.#times.set(key, Date.now())
   }
