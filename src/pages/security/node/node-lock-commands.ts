@@ -76,7 +76,9 @@ export function nodeLockCommands(vault: Pick<NodeVault, 'command'>) {
     },
 
     async lockNow(): Promise<void> {
-      if (await run('vault.lock', {}, t('node_lock.locked'))) isLockedByUser.value = true
+      // The prompt can appear before the node's answer.
+      isLockedByUser.value = true
+      if (!(await run('vault.lock', {}, t('node_lock.locked')))) isLockedByUser.value = false
     },
 
     async admitService({ key, name }: ServiceCard): Promise<void> {
