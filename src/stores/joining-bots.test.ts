@@ -21,7 +21,7 @@ it('invites the chosen bots once the user is let in, also if the page was closed
     })
 
   showMembers({ did: 'boris' })
-  void inviteBotsOnceSeated({ chat: 'tea', did: 'anna', botIds: ['bot'] })
+  void inviteBotsOnceSeated({ chat: 'tea', did: 'anna', botIds: ['bot'], since: Date.now() })
   const left = localStorage.key(0)!
   const note = localStorage.getItem(left)!
   showMembers({ did: 'boris' }, { did: 'anna' })

@@ -1,5 +1,5 @@
 import { logError } from '@/base/errors'
-import { localStorageKeys } from '@/platform/local-storage'
+import { localStorageKeys, writeLocalStorage } from '@/platform/local-storage'
 import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { isRecord } from '@/protocol/encoding'
@@ -15,6 +15,8 @@ interface BotChoice {
   /** The identity that joins. */
   did: string
   botIds: readonly string[]
+  /** When the user chose them (ms). */
+  since: number
 }
 
 /**
@@ -22,11 +24,13 @@ interface BotChoice {
  * comes online who does that, so if this page closes earlier, another one goes on.
  */
 export async function inviteBotsOnceSeated(choice: BotChoice): Promise<void> {
-  const { chat, did, botIds } = choice
-  if (!botIds.length) return
+  const { chat, did, botIds, since } = choice
+  const waitMs = since + SEAT_WAIT_MS - Date.now()
+  // Who joins without bots now may have wanted some when they tried before.
+  if (!botIds.length || waitMs <= 0) return writeLocalStorage(NOTE_PREFIX + chat, undefined)
   const endNote = keepPageNote(NOTE_PREFIX + chat, choice)
   try {
-    if (!(await waitUntilSeated(chatContract(), chat, did, SEAT_WAIT_MS))) return
+    if (!(await waitUntilSeated(chatContract(), chat, did, waitMs))) return
     const { useBuddyBotStore } = await import('./buddy-bots')
     for (const id of botIds)
       await useBuddyBotStore()
@@ -55,4 +59,5 @@ const isBotChoice = (note: unknown): note is BotChoice =>
   isRecord(note) &&
   typeof note.chat === 'string' &&
   typeof note.did === 'string' &&
-  Array.isArray(note.botIds)
+  Array.isArray(note.botIds) &&
+  typeof note.since === 'number'

@@ -43,9 +43,9 @@ export function handleCallEvent(
     const isLive = arrival === 'live'
     if (isLive) leaveForRedial(state, chatId, event)
     const isForOthers = event.addressees?.includes(me) === false && from !== me
-    const isIgnored = isForOthers || (isLive && noteRedial(state, chatId))
-    if (isIgnored && state.session?.chatId !== chatId) {
-      if (!isForOthers && from !== me) leaveToCaller(state, chatId, event)
+    const isLate = isLive && !isOwnOtherDevice(state, chatId, from) && noteRedial(state, chatId)
+    if ((isForOthers || isLate) && state.session?.chatId !== chatId) {
+      if (!isForOthers) leaveToCaller(state, chatId, event)
       return ignoreCaller(state, chatId, event)
     }
     // The user was in the call that this one restores, but on another device. They can join from here.

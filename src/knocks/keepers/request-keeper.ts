@@ -147,7 +147,7 @@ async function knockAtLobby(
   const { chatId: mailboxChatId, hotPublicKey } = lobby
   if (!router.getConnectionForChat(mailboxChatId)) {
     console.error('[BuddyBot] No relay connection serves the lobby')
-    // Any relay does, so this device is offline.
+    // Any connected relay can reach the lobby, so this device is offline.
     throw new LobbyError('lobby-silent')
   }
   onStatus(text('buddy.status_knocking'))

@@ -51,7 +51,8 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   async function save(): Promise<void> {
     const state = JSON.stringify(theme.value)
     const key = loadedKey.value
-    if (!key || !checked.value.ok || state === savedState) return
+    if (!key || !checked.value.ok) return
+    if (state === savedState) return void (saving.value = 'saved')
     saving.value = 'saving'
     try {
       const saved = await themes.saveTheme(key, theme.value)

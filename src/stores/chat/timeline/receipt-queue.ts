@@ -108,6 +108,8 @@ export class ReceiptQueue {
     const held = this.#held.get(chat)
     const ids = new Set([...(held?.ids ?? []), ...(this.#queued.get(chat) ?? [])])
     this.#queued.delete(chat)
+    // What a closed tab has left may be added while these are on their way.
+    this.#held.delete(chat)
     if (!ids.size) return
 
     const messages = [...ids]
@@ -116,9 +118,8 @@ export class ReceiptQueue {
     this.#inFlight.delete(chat)
     // More messages may have been seen while this batch was in flight.
     if (this.#queued.has(chat)) this.#flushSoon()
-    if (answer.ok) return void this.#held.delete(chat)
+    if (answer.ok) return this.#held.has(chat) ? this.#flush(chat) : undefined
     if (answer.code === 'not-ready') return this.#hold(chat, messages, held)
-    this.#held.delete(chat)
     if (answer.code === 'timeout')
       this.#unanswered.set(chat, new Set([...(this.#unanswered.get(chat) ?? []), ...messages]))
     console.warn(`[Прочитано] ${chat}: отметки не приняты (${answer.code}: ${answer.message})`)
@@ -126,7 +127,7 @@ export class ReceiptQueue {
 
   #hold(chat: string, ids: readonly string[], before: HeldReceipts | undefined): void {
     const attempts = (before?.attempts ?? 0) + 1
-    this.#held.set(chat, { ids, attempts })
+    this.#held.set(chat, { ids: [...ids, ...(this.#held.get(chat)?.ids ?? [])], attempts })
     clearTimeout(this.#retryTimer)
     this.#retryTimer = setTimeout(() => this.retryHeld(), RECEIPT_RETRY_MS)
     if (attempts !== RECEIPT_PATIENCE) return

@@ -25,7 +25,8 @@ function consequencesOfLeaving(row: ChatRow): string[] {
   if (type === 'channel' && !isReadOnly && !hasAnybodyToCall(row)) return ['leave_last_author']
   const did = identityIn(id)?.did
   const seat = did ? screenState().membershipCache.resolveMember(id, did) : undefined
-  if (!seat?.isCreator) return inviteMode === 'closed' ? ['leave_needs_invite'] : []
+  if (!seat || type === 'direct') return []
+  if (!seat.isCreator) return inviteMode === 'closed' ? ['leave_needs_invite'] : []
   return type === 'group' && hasAnybodyToCall(row) ? ['leave_creator'] : []
 }
 

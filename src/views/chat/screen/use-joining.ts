@@ -164,7 +164,12 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       }
       await flow.completeJoin()
       if (chatId && selectedAvatar)
-        void inviteBotsOnceSeated({ chat: chatId, did: selectedAvatar.did, botIds })
+        void inviteBotsOnceSeated({
+          chat: chatId,
+          did: selectedAvatar.did,
+          botIds,
+          since: Date.now(),
+        })
       // The user opened another invite in the meantime, so `onJoinCompleted` will not run.
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
