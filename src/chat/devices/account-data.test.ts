@@ -218,13 +218,14 @@ it('follows the last change although one clock is ten minutes fast', async () =>
 const nameOf = async ({ client }: AccountDevice) =>
   (await client.db.avatars.get(client.avatar.id))?.name
 
+const poolsOf = async ({ client }: AccountDevice) =>
+  (await client.db.getAllPools()).map(({ slug }) => slug)
+
 it('deletes a pool on both devices, and keeps one that is added again, although one clock is ten minutes fast', async () => {
   useDeviceClocks()
   const clock = clockAhead(600_000)
   const { relay, phone, laptop, onBoth } = await twoDevices({ clock })
   const club = { name: 'Club', slug: 'club', serverUrl: relay.url, key: 'k' }
-  const poolsOf = async ({ client }: AccountDevice) =>
-    (await client.db.getAllPools()).map(({ slug }) => slug)
   await phone.command('pool.add', club)
   await onBoth(async (device) => expect(await poolsOf(device)).toContain('club'))
   const { id: pool } = (await phone.client.db.getAllPools()).find(({ slug }) => slug === 'club')!
@@ -239,6 +240,22 @@ it('deletes a pool on both devices, and keeps one that is added again, although 
   const tennis = (await phone.client.db.getAllPools()).find(({ slug }) => slug === 'tennis')!
   await phone.command('pool.remove', { pool: tennis.id })
   await onBoth(async (device) => expect(await poolsOf(device)).not.toContain('tennis'))
+})
+
+it('deletes a pool on both devices, although one clock is ten minutes fast and cannot be compared with the relay', async () => {
+  useDeviceClocks()
+  const clock = clockAhead(600_000)
+  const { relay, phone, laptop, onBoth } = await twoDevices({ clock })
+  for (const type of ['ack', 'pong']) relay.rule({ client: 'laptop', type }, { set: { t2: 0 } })
+  delete clock.measured
+  for (const [slug, device] of Object.entries({ club: phone, tennis: laptop })) {
+    const club = { name: 'Club', slug, serverUrl: relay.url, key: 'k' }
+    await byClock(device.clock, () => device.command('pool.add', club))
+    await onBoth(async (each) => expect(await poolsOf(each)).toContain(slug))
+    const { id: pool } = (await phone.client.db.getAllPools()).find((each) => each.slug === slug)!
+    await phone.command('pool.remove', { pool })
+    await onBoth(async (each) => expect(await poolsOf(each)).not.toContain(slug))
+  }
 })
 
 it('gives an identity its last name on both devices, although one clock is ten minutes fast', async () => {

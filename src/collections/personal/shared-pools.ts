@@ -3,7 +3,7 @@ import { SharedRuns } from '@/base/shared-runs'
 import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/values'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
 import { computeVaultPoolId } from '@/protocol/crypto/vault-keys'
-import { fieldsOf } from '@/protocol/encoding'
+import { canonicalJson, fieldsOf } from '@/protocol/encoding'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatDatabase } from '@/storage/database'
 import { applyClockOffset } from '@/storage/messages/order'
@@ -23,6 +23,11 @@ export interface PoolRecord {
   vaultPublicKey?: string | undefined
   vaultPrivateKey?: string | undefined
   renamedAt?: number | undefined
+  /**
+   * When the user added the pool (ms, by the clock of that device). The other devices take it over as
+   * `createdAt`, so that each can tell whether a deletion is of the pool that it has, or of an earlier one.
+   */
+  addedAt?: number | undefined
   /** When the user deleted the pool on one of their devices (ms, by the relays' clocks). */
   deletedAt?: number | undefined
 }
@@ -59,13 +64,15 @@ export class SharedPools implements SharedThing {
     if (!storageChat) return
     await router.initialize()
     for (const pool of router.getPools()) {
-      const s = poolToState(pool)
+      const held = await records.read(this.name, recordKey(pool))
+      const record = poolFromState(held?.state)
+      const addedAt = record && !record.deletedAt ? record.addedAt : Number(pool.createdAt)
+      const s = poolToState({ ...pool, addedAt })
       // The other devices read these records in the storage chat, so they already have its pool.
       // Publishing it would also leave its private key unencrypted in the collection tables.
       if (storageChat.startsWith(`${pool.slug}:`) || !poolFromState(s)) continue
-      if (await records.holds(this.name, recordKey(pool), s)) continue
-      const held = await records.read(this.name, recordKey(pool))
-      const isGivenUp = await this.#isGivenUp(pool, poolFromState(held?.state))
+      if (held && canonicalJson(held.state) === canonicalJson(s)) continue
+      const isGivenUp = await this.#isGivenUp(pool, record)
       // It may have been deleted meanwhile.
       if (!isGivenUp && router.getPool(pool.id)) await this.#write(pool, s)
     }
@@ -98,7 +105,10 @@ export class SharedPools implements SharedThing {
 
   /** Whether the pool was deleted on another device, and no chat here would be lost with it. */
   async #isGivenUp({ id, slug, createdAt }: PoolConfig, record?: PoolRecord): Promise<boolean> {
-    if (!record?.deletedAt || record.deletedAt < relayTimeOf(createdAt)) return false
+    if (!record?.deletedAt) return false
+    // If the pool was deleted soon after it was added, the clocks are too inexact to tell which came first.
+    const isSame = record.addedAt === Number(createdAt)
+    if (!isSame && record.deletedAt < relayTimeOf(createdAt)) return false
     // The user has added the pool again since. How wrong the clocks are may not be known yet.
     if (record.deletedAt === this.#deletions.get(id)) return false
     return !(await this.deps.db.chats.where('id').startsWith(`${slug}:`).count())
@@ -171,7 +181,7 @@ const relayTimeOf = (date: Date): number =>
 
 async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<PoolConfig> {
   const { slug, name = slug, serverUrl = fallbackUrl, poolKey = '' } = record
-  const { vaultPublicKey, vaultPrivateKey, renamedAt } = record
+  const { vaultPublicKey, vaultPrivateKey, renamedAt, addedAt } = record
   const pool = {
     slug,
     name,
@@ -179,7 +189,7 @@ async function poolFromRecord(record: PoolRecord, fallbackUrl: string): Promise<
     poolKey,
     ...(renamedAt && { renamedAt }),
     origin: 'user',
-    createdAt: new Date(),
+    createdAt: addedAt ? new Date(addedAt) : new Date(),
   } as const
   if (!vaultPublicKey || !vaultPrivateKey)
     return { ...pool, id: await computePoolId(slug, poolKey), type: 'regular' }
@@ -200,15 +210,20 @@ export const poolToState = (pool: PoolRecord): Record<string, unknown> =>
     vpub: text(pool.vaultPublicKey),
     vpriv: text(pool.vaultPrivateKey),
     rt: pool.renamedAt,
+    at: asFiniteNumber(pool.addedAt),
     dt: pool.deletedAt,
   })
 
 /** Returns undefined for a record that cannot be used. */
 export function poolFromState(state: unknown): PoolRecord | undefined {
-  const { sl, url, nm, pk, vpub, vpriv, rt, dt } = fieldsOf(state)
+  const { sl, url, nm, pk, vpub, vpriv, rt, at, dt } = fieldsOf(state)
   const slug = text(sl)
   const keys = { poolKey: text(pk), vaultPublicKey: text(vpub), vaultPrivateKey: text(vpriv) }
   if (!slug || !(keys.poolKey || (keys.vaultPublicKey && keys.vaultPrivateKey))) return undefined
-  const times = { renamedAt: asFiniteNumber(rt), deletedAt: asFiniteNumber(dt) }
+  const times = {
+    renamedAt: asFiniteNumber(rt),
+    addedAt: asFiniteNumber(at),
+    deletedAt: asFiniteNumber(dt),
+  }
   return { slug, ...omitNullish({ serverUrl: text(url), name: text(nm), ...keys, ...times }) }
 }
