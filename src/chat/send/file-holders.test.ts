@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { phoneTabletAndBoris } from '@test/support/chat/group'
 import {
@@ -174,6 +174,34 @@ describe('beside a member who denies having the file', () => {
     deliver()
     await arrival()
   })
+})
+
+test('a file whose holder has answered does not wait behind files that nobody has', async () => {
+  const relay = await testRelay()
+  const named = (name: string) => ChatClient.named(name, relay)
+  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
+  const [chat, otherChat] = [await chatOf([anna, boris]), await chatOf([clara, boris])]
+  const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
+  const missing = [
+    await filesOf(clara).sendFile(otherChat, randomFile(1_000)),
+    await filesOf(clara).sendFile(otherChat, randomFile(1_000)),
+  ]
+  for (const each of [id, ...missing]) {
+    await untilRow(boris, each)
+    await boris.db.fileMetadata.update(each, { downloadStalled: 'no-answer' })
+  }
+  relay.client('clara').cut({ outMs: Infinity })
+
+  const files = filesOf(boris)
+  await files.resumeDownloads([otherChat])
+  const givenUp = vi.fn()
+  for (const each of missing)
+    files.ensureFile(each, otherChat, undefined, { background: true }).catch(givenUp)
+  await files.resumeDownloads([chat])
+  const claim = { T: 'BSC', S: anna.did, D: getDeviceId(), fid: id, claim: [] }
+  await files.handleBlobFrame(claim, chat)
+  await untilRow(boris, id, { downloadStatus: 'complete' })
+  expect(givenUp).not.toHaveBeenCalled()
 })
 
 test('a holder who comes online without showing presence wakes a stalled download', async () => {

@@ -3,9 +3,9 @@ import { DownloadLanes } from './download-lanes'
 
 test('downloads that nobody has answered delay only what is no more urgent', async () => {
   const lanes = new DownloadLanes()
-  const request = (background: boolean, resumes = false) => ({
+  const request = (background: boolean, mayLackHolder = false) => ({
     background,
-    resumes,
+    mayLackHolder,
     hasReceived: false,
   })
   const resumed = [request(true, true), request(true, true)] as const

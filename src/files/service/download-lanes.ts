@@ -5,8 +5,8 @@ export const DOWNLOADS_AT_ONCE = 2
 export interface LaneRequest {
   /** Read whenever a lane becomes free, so a request can be promoted while it waits. */
   readonly background: boolean
-  /** Whether this continues an earlier download, which may have ended because nobody had the file. */
-  readonly resumes: boolean
+  /** Whether an earlier download may have ended because nobody had the file, and no holder has answered since. */
+  readonly mayLackHolder: boolean
   /** Whether any bytes have arrived. Until then, the download may be asking for a file that nobody has. */
   readonly hasReceived: boolean
 }
@@ -72,7 +72,7 @@ export class DownloadLanes {
   }
 }
 
-const urgencyOf = ({ background, resumes }: LaneRequest): number => {
+const urgencyOf = ({ background, mayLackHolder }: LaneRequest): number => {
   if (!background) return 2
-  return resumes ? 0 : 1
+  return mayLackHolder ? 0 : 1
 }

@@ -130,7 +130,11 @@ export class Downloads {
     const download = this.running(fileId)
     // A download that just stalled counts as running until that is recorded, so let it fail first.
     if (download?.transfer.current) download.result.catch(wake)
-    else wake()
+    else if (download?.request.chatId === chatId) {
+      // It still waits for a lane, and may now overtake the downloads of files that nobody has.
+      download.knownHolder = holder
+      this.deps.lanes.fill()
+    } else wake()
   }
 
   /** Like `wakeStalled`, and also gives a running download another attempt if it stalls now. */

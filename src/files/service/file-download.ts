@@ -71,6 +71,7 @@ export class FileDownload {
   /** Set once this tab is fetching the chunks. */
   readonly transfer = new ValueLatch<BlobTransfer>()
   background: boolean
+  knownHolder: BlobPeer | undefined
   hasReceived = false
   wantsBytes = false
   /** Whether the file has passed its root hash check, or another tab has completed it. */
@@ -92,12 +93,14 @@ export class FileDownload {
     readonly request: DownloadRequest,
   ) {
     this.background = request.background
+    this.knownHolder = request.knownHolder
     this.#needsLane = request.kind === 'file'
     this.result = this.#runInOneTab()
   }
 
-  get resumes(): boolean {
-    return this.request.resumes ?? false
+  /** A resumed download whose holder has answered need not wait behind those of files that nobody has. */
+  get mayLackHolder(): boolean {
+    return Boolean(this.request.resumes && !this.knownHolder)
   }
 
   cancel(): void {
@@ -170,7 +173,7 @@ export class FileDownload {
   async #attempt(): Promise<Blob | undefined> {
     const { db, pins } = this.deps
     const row = await this.#requireRow()
-    if (this.resumes && !isInterrupted(row)) return undefined
+    if (this.request.resumes && !isInterrupted(row)) return undefined
     const unpin = pins.pin(new Set(row.chunks))
     try {
       const hasFetched = await this.#fetch(row)
@@ -225,7 +228,7 @@ export class FileDownload {
     signal.throwIfAborted()
     const stored = transfer.startDownload(id, chunks, {
       senderDid: canAnswer ? senderDid : undefined,
-      knownHolder: this.request.knownHolder,
+      knownHolder: this.knownHolder,
       onProgress: this.#progressRecorder(row, held, isDeferred),
       beforeStore: chunkAdmission(this.deps, row, chunks.length - held, signal),
     })
