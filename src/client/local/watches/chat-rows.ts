@@ -108,10 +108,17 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
 const isRestoring = (record: ChatRecord): boolean =>
   !Number(record.createdAt) && lacksMessages(record) && !isUnused(record)
 
-/** Whether nobody has written since the user created the chat. */
-function isUnused({ lastActivity, foundedAt }: ChatRecord): boolean {
+/** A new chat reaches the user's other devices within this time. */
+const NEW_CHAT_MS = 60_000
+
+/**
+ * Whether nobody has written since the user created the chat. A copy of the account tells that only of a chat that is
+ * new: it may be old itself.
+ */
+function isUnused({ lastActivity, foundedAt, restoredAt = 0 }: ChatRecord): boolean {
   const activeFor = Number(lastActivity) - Number(foundedAt)
-  return activeFor >= 0 && activeFor < FOUNDING_MS
+  const isNew = restoredAt - Number(foundedAt) < NEW_CHAT_MS
+  return activeFor >= 0 && activeFor < FOUNDING_MS && isNew
 }
 
 function lacksMessages(record: ChatRecord): boolean {

@@ -111,6 +111,13 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
       foundedAt: new Date(5000),
       lastActivity: new Date(5800),
     }),
+    chat('restored from an old file', {
+      createdAt: new Date(0),
+      lacksHistory: true,
+      foundedAt: new Date(5000),
+      lastActivity: new Date(5800),
+      restoredAt: 100_000,
+    }),
     ...['me', BORIS].map((sender) =>
       chat(`restored, last message by ${sender}`, {
         createdAt: new Date(0),
@@ -174,6 +181,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('pack')).not.toHaveProperty('createdAt')
   expect(row('restored')).toMatchObject({ isRestoring: true })
   expect(row('restored unused')).not.toHaveProperty('isRestoring')
+  expect(row('restored from an old file')).toMatchObject({ isRestoring: true, restoredAt: 100_000 })
   expect(row('restored, last message by me')).toMatchObject({ isRestoring: true })
   expect(row(`restored, last message by ${BORIS}`)).not.toHaveProperty('isRestoring')
   expect(row('second device')).toMatchObject({ restoredAt: 7, activeUntil: 6 })
