@@ -215,7 +215,7 @@ test('a holder who comes online without showing presence wakes a stalled downloa
   await untilRow(boris, id, { downloadStatus: 'complete' })
 })
 
-test('a member who lacks a file, too, does not wake its download by announcing the history', async () => {
+test('a member who lacks a file, too, does not wake its download by coming online or announcing the history', async () => {
   const { relay, anna, boris, clara, chat } = await threeMembers()
   const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
   await Promise.all([untilRow(boris, id), untilRow(clara, id)])
@@ -238,6 +238,8 @@ test('a member who lacks a file, too, does not wake its download by announcing t
     ['a new phone', 1],
   ] as const) {
     await filesOf(boris).handlePeerSync({ T: 'CSA', S: clara.did, D }, chat)
+    expect(woken() - before).toBe(count)
+    await filesOf(boris).holderMayHaveAppeared(clara.did)
     expect(woken() - before).toBe(count)
   }
 })

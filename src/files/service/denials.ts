@@ -12,7 +12,12 @@ export class Denials {
   readonly #times = new Map<string, number>()
 
   note({ kind, fileId, sender }: BlobFrame): void {
-    const key = keyOf(fileId, sender)
+    this.#note(kind, keyOf(fileId, sender))
+    // Presence names a member, but no device. What the member's last device said then counts.
+    if (sender.device) this.#note(kind, keyOf(fileId, { did: sender.did }))
+  }
+
+  #note(kind: BlobFrame['kind'], key: string): void {
     if (kind === 'claim' || kind === 'chunk' || kind === 'complete')
       return void this.#times.delete(key)
     // Otherwise, the device has denied the file, or asks for it itself. It answers nobody while it does.

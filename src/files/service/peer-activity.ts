@@ -17,10 +17,17 @@ interface Deps extends Pick<FileServiceDeps, 'db' | 'makeRoom' | 'getMembership'
   denials: Denials
 }
 
-/** Wakes the downloads in the chats of somebody who has come online: they may hold the chunks. */
+/**
+ * Wakes the downloads in the chats of somebody who has come online: they may hold the chunks. If they have
+ * just denied a file, only another device of theirs can have it, and `handlePeerSync` hears that one connect.
+ */
 export async function holderMayHaveAppeared(deps: Deps, did: string): Promise<void> {
   for (const { fileId, chatId } of deps.downloads.unfinished())
-    if (deps.getMembership(chatId).includes(did) && did !== (await deps.getMyDid(chatId)))
+    if (
+      deps.getMembership(chatId).includes(did) &&
+      !deps.denials.hasRecent(fileId, { did }) &&
+      did !== (await deps.getMyDid(chatId))
+    )
       deps.downloads.noteNewHolder(chatId, fileId)
 }
 
