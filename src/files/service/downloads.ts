@@ -137,10 +137,14 @@ export class Downloads {
     } else wake()
   }
 
-  /** Like `wakeStalled`, and also gives a running download another attempt if it stalls now. */
+  /**
+   * Like `wakeStalled`, and also gives a running download another attempt if it stalls now. One that still
+   * waits for a lane has not asked anybody yet, so its first request will reach the new holder.
+   */
   noteNewHolder(chatId: string, fileId: string): void {
     const download = this.running(fileId)
-    if (download?.request.chatId === chatId) download.retriesAfterStall = true
+    if (download?.request.chatId === chatId && download.transfer.current)
+      download.retriesAfterStall = true
     this.wakeStalled(chatId, fileId)
   }
 
