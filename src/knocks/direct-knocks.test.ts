@@ -322,6 +322,15 @@ it.each([
   expect(silentChats.size).toBe(0)
 })
 
+it('asks a person into a direct chat also from a device that did not create it', async () => {
+  const relay = await testRelay()
+  const { anna, boris, common } = await acquaintances(relay)
+  const { chatId } = await offer(anna, boris, common)
+  vi.spyOn(anna.service.state.presence, 'onlineSince').mockReturnValue(Date.now() + 1000)
+  await followSilentPeer(anna.service, chatId, 0)
+  await acceptNext(boris, chatId)
+})
+
 it('offers the old direct chat at once to a person who has lost it and asks for a new one', async () => {
   const relay = await testRelay()
   const { anna, boris, common, chat } = await directChat(relay)

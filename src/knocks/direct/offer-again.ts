@@ -15,6 +15,7 @@ import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
 import { offeredChat } from '../inbox/knock-subjects'
 import { knockedIdentity } from '../inbox/knocked-identity'
 import { knockDirectInWindow } from './knock-direct-in-window'
+import { waitForCard } from './wait-for-card'
 
 /** Two devices that have the chat hear each other within this time of a start or a request for news. */
 const SILENCE_MS = 10_000
@@ -40,7 +41,8 @@ const followingOf = perOwner<ChatContext, { check: number; stop?: () => void }>(
 
 /**
  * Offers the open direct chat again if the other person is connected, but nobody is heard there: they may have
- * restored an account file that is older than the chat. A device that has the chat ignores the offer.
+ * restored an account file that is older than the chat, or never have got the request of another device of the
+ * user. A device that has the chat ignores the offer.
  */
 export async function followSilentPeer(
   context: ChatContext,
@@ -112,7 +114,10 @@ async function offerOf(
 ): Promise<Offer | undefined> {
   const isIn = own?.did && (await context.permissions.getActiveIntroduction(chat, own.did))
   if (!isIn || (await isPersonBlocked(context, own, to))) return undefined
-  const card = await cardOfMember(context.db, chat, to)
+  // Somebody who was never in the chat has a card elsewhere. The device that invited them may be closed by now.
+  const card =
+    (await cardOfMember(context.db, chat, to)) ??
+    (await waitForCard(context, { chatId: chat, targetDid: to }))
   return card ? { to, chat, name: card.name || to, card } : undefined
 }
 
