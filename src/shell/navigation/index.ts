@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import type { Router } from 'vue-router'
+import type { RouteLocationRaw, Router } from 'vue-router'
 import { Listeners } from '@/base/listeners'
 import {
   describeScreen,
@@ -120,12 +120,17 @@ async function changeAddress({ history, located }: NavTransition): Promise<void>
   if (!router || history === 'none') return
   if (history === 'back' && previousAddress()) return router.back()
   const address = routeOf(located)
-  if (
-    history === 'return' &&
-    router.options.history.state.back === router.resolve(address).fullPath
-  )
-    return router.back()
+  if (history === 'return') return returnTo(address)
   await (history === 'push' ? router.push(address) : router.replace(address))
+}
+
+/**
+ * Goes back if the previous history entry is the address, and replaces the current entry otherwise.
+ * So the browser's Back does not lead to what was just closed.
+ */
+export async function returnTo(address: RouteLocationRaw): Promise<void> {
+  if (router?.options.history.state.back === router?.resolve(address).fullPath) router?.back()
+  else await router?.replace(address)
 }
 
 function setLocation(located: NavLocation, cause: string): void {

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
+import { returnTo } from '@/shell/navigation'
 
 /**
  * Keeps the open sub-page of a settings section in the query keys "part" and "arg", so that Back,
@@ -14,18 +15,24 @@ export function useSubPage<Part extends string>() {
       return typeof value === 'string' ? value : undefined
     })
   const part = textOf('part')
+  let closedRoute: unknown
 
-  async function push(query: { part?: Part; arg?: string }): Promise<void> {
+  function addressOf(shown: { part?: Part; arg?: string }) {
     const { part: _part, arg: _arg, ...others } = route.query
-    await router.push({ query: { ...others, ...query } })
+    return { query: { ...others, ...shown } }
   }
 
   return {
     part,
     arg: textOf('arg'),
-    open: (opened: Part, arg?: string) => push({ part: opened, ...(arg && { arg }) }),
-    async close(): Promise<void> {
-      if (part.value !== undefined) await push({})
+    open: (opened: Part, arg?: string) =>
+      router.push(addressOf({ part: opened, ...(arg && { arg }) })),
+    /** Closes the sub-page, which uncovers the section or the given sub-page. */
+    async close(uncovered?: Part): Promise<void> {
+      // Going back takes a moment, in which a double press must not go back twice.
+      if (part.value === undefined || closedRoute === router.currentRoute.value) return
+      closedRoute = router.currentRoute.value
+      await returnTo(addressOf(uncovered ? { part: uncovered } : {}))
     },
   }
 }
