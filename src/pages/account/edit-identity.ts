@@ -1,5 +1,6 @@
 import { translate as t } from '@/locales'
 import { chosenColour, COLOUR_PREFIX } from '@/account/identity/chosen-colour'
+import { hasVisibleText } from '@/base/has-visible-text'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
@@ -46,9 +47,16 @@ const askNameAndColour = (avatar: AvatarRow) =>
     ],
     buttons: [
       { text: t('common.cancel'), role: 'cancel' },
-      { text: t('common.save'), role: 'confirm' },
+      { text: t('common.save'), role: 'confirm', handler: hasName },
     ],
   })
+
+/** Returns false, and asks for a name, if it is blank. The dialog then stays open. */
+function hasName({ avatarName }: Record<string, unknown>): boolean {
+  const isNamed = typeof avatarName === 'string' && hasVisibleText(avatarName)
+  if (!isNamed) showOutcome('warning', t('avatar.modal.name_placeholder'))
+  return isNamed
+}
 
 const initialColour = (avatar: AvatarRow): string =>
   chosenColour(avatar) ?? personColour(avatar.id).toLowerCase()
