@@ -4,9 +4,13 @@ import { localStorageKeys } from '@/platform/local-storage'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { currentRecording, type RecordingTarget } from './current-recording'
 import type { RecorderEvents } from './capture/recorder'
+import { VideoNoteRecorder, VideoNoteRefusalError } from './capture/video-note-recorder'
 import { ComposerRecording } from './recording'
 
-vi.mock('./capture/devices', () => ({ mayUseMicrophone: async () => true }))
+vi.mock('./capture/devices', () => ({
+  mayUseMicrophone: async () => true,
+  mayUseCamera: async () => true,
+}))
 vi.mock('./send-recording', () => ({ sendRecording: async () => false }))
 const microphone = vi.hoisted(() => ({
   isOpen: false,
@@ -97,6 +101,20 @@ test('says that a voice message was lost because the recorder failed, unless it 
     await recording.send()
   }
   expect(reported).toEqual(['Failed to send voice message'])
+})
+
+test('says that a video note did not start if the user lets go before the camera is ready', async () => {
+  vi.stubGlobal('MediaStream', class {})
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.spyOn(VideoNoteRecorder.prototype, 'start').mockResolvedValue()
+  vi.spyOn(VideoNoteRecorder.prototype, 'stop').mockRejectedValue(
+    new VideoNoteRefusalError('too-short'),
+  )
+  const reportError = vi.fn<(text: string) => void>()
+  const recording = new ComposerRecording('note', { ...target, reportError })
+  await recording.start()
+  await recording.send()
+  expect(reportError.mock.calls).toEqual([['Video recording did not start']])
 })
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {

@@ -130,7 +130,10 @@ export class ComposerRecording implements Recording {
 
   async send(): Promise<void> {
     if (!this.#isCurrent()) return
-    if (this.#state.phase === 'starting') return this.cancel()
+    if (this.#state.phase === 'starting') {
+      this.cancel()
+      return this.#explain('failed')
+    }
     this.#leave()
     // A busy device may need a second or more to finish the recording.
     const stopGuarding = guardUnsent(this)
@@ -162,10 +165,13 @@ export class ComposerRecording implements Recording {
   /** Returns nothing if there is no recording, after telling the user why. */
   async #finish(): Promise<RecordingResult | undefined> {
     this.#stopActivity?.()
+    // Such a note was let go before its camera was ready. The time runs on while the recorder stops.
+    const hadNoTime = !this.#state.elapsed
     try {
       return await withDuration<RecordingResult>(await this.#recorder.stop())
     } catch (error) {
-      this.#explain(videoNoteRefusalCode(error))
+      const refusal = videoNoteRefusalCode(error)
+      this.#explain(hadNoTime && refusal === 'too-short' ? 'failed' : refusal)
       return undefined
     }
   }
