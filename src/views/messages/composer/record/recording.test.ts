@@ -103,6 +103,17 @@ test('says that a voice message was lost because the recorder failed, unless it 
   expect(reported).toEqual(['Failed to send voice message'])
 })
 
+test('says that a voice message was not sent if the microphone was open too late for it', async () => {
+  microphone.isBroken = true
+  microphone.opening = new Promise((resolve) => setTimeout(resolve, 510))
+  onTestFinished(() => void (microphone.isBroken = false))
+  const reportError = vi.fn<(text: string) => void>()
+  const recording = new ComposerRecording('voice', { ...target, reportError })
+  await recording.start()
+  await recording.send()
+  expect(reportError.mock.calls).toEqual([['Failed to send voice message']])
+})
+
 test('says that a video note did not start if the user lets go before the camera is ready', async () => {
   vi.stubGlobal('MediaStream', class {})
   onTestFinished(() => void vi.unstubAllGlobals())

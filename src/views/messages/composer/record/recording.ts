@@ -54,6 +54,8 @@ export class ComposerRecording implements Recording {
   readonly state = shallowReadonly(this.#state)
   readonly #recorder: VoiceRecorder | VideoNoteRecorder
   #stopActivity: (() => void) | undefined
+  /** Whether the user may have spoken before the microphone was open. */
+  #wasSlow = false
 
   constructor(
     readonly mode: RecordMode,
@@ -81,6 +83,7 @@ export class ComposerRecording implements Recording {
     // A recording that waits to be sent must not be lost. The cancelled one may have made room for it.
     if (currentRecording.value) return false
     currentRecording.value = this
+    const begunAt = performance.now()
     let refusal: 'denied' | 'failed' | undefined
     try {
       const mayRecord = this.mode === 'voice' ? mayUseMicrophone : mayUseCamera
@@ -101,6 +104,7 @@ export class ComposerRecording implements Recording {
       return false
     }
     this.#state.phase = 'running'
+    this.#wasSlow = performance.now() - begunAt >= MIN_VOICE_S * 1000
     this.#showCamera()
     const activity = this.mode === 'voice' ? 'recording' : 'note'
     this.#stopActivity = screenState().activityService.sustain(this.target.chat.id, activity)
@@ -218,7 +222,8 @@ export class ComposerRecording implements Recording {
     if (this.mode === 'voice') {
       if (isStart) reportError(translate('chat.input.error_mic_denied'))
       // A short one was only a slip of the finger.
-      else if (this.#state.elapsed >= MIN_VOICE_S) reportError(translate('chat_view.voice_failed'))
+      else if (this.#wasSlow || this.#state.elapsed >= MIN_VOICE_S)
+        reportError(translate('chat_view.voice_failed'))
     } else if (refusal === 'denied') {
       const message = translate('video_note.camera_denied')
       showOutcome('danger', message)
