@@ -51,7 +51,8 @@ export interface Recording {
   flipCamera: () => Promise<void>
   /** Ends the recording, and keeps it until the user sends it or throws it away. */
   stop: () => Promise<void>
-  send: () => Promise<void>
+  /** Takes how long the record button was held, if letting go of it sends the recording. */
+  send: (heldMs?: number) => Promise<void>
   /** Throws the recording away. */
   cancel: () => void
 }

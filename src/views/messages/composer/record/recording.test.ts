@@ -105,12 +105,13 @@ test('says that a voice message was lost because the recorder failed, unless it 
 
 test('says that a voice message was not sent if the microphone was open too late for it', async () => {
   microphone.isBroken = true
-  microphone.opening = new Promise((resolve) => setTimeout(resolve, 510))
   onTestFinished(() => void (microphone.isBroken = false))
   const reportError = vi.fn<(text: string) => void>()
-  const recording = new ComposerRecording('voice', { ...target, reportError })
-  await recording.start()
-  await recording.send()
+  for (const heldMs of [300, 4000]) {
+    const recording = new ComposerRecording('voice', { ...target, reportError })
+    await recording.start()
+    await recording.send(heldMs)
+  }
   expect(reportError.mock.calls).toEqual([['Failed to send voice message']])
 })
 

@@ -24,6 +24,9 @@ import {
 import { sendRecording } from './send-recording'
 import { MIN_VOICE_S, VoiceRecorder } from './capture/voice-recorder'
 
+/** Whoever holds the record button this long has spoken. */
+const SPOKEN_MS = 1000
+
 /** Recordings that could not be sent. They are offered again, one after another. */
 const returned = shallowReactive<ComposerRecording[]>([])
 /** Sends one recording at a time to each chat, so that the pieces of a note stay in order. */
@@ -54,8 +57,7 @@ export class ComposerRecording implements Recording {
   readonly state = shallowReadonly(this.#state)
   readonly #recorder: VoiceRecorder | VideoNoteRecorder
   #stopActivity: (() => void) | undefined
-  /** Whether the user may have spoken before the microphone was open. */
-  #wasSlow = false
+  #heldMs = 0
 
   constructor(
     readonly mode: RecordMode,
@@ -83,7 +85,6 @@ export class ComposerRecording implements Recording {
     // A recording that waits to be sent must not be lost. The cancelled one may have made room for it.
     if (currentRecording.value) return false
     currentRecording.value = this
-    const begunAt = performance.now()
     let refusal: 'denied' | 'failed' | undefined
     try {
       const mayRecord = this.mode === 'voice' ? mayUseMicrophone : mayUseCamera
@@ -104,7 +105,6 @@ export class ComposerRecording implements Recording {
       return false
     }
     this.#state.phase = 'running'
-    this.#wasSlow = performance.now() - begunAt >= MIN_VOICE_S * 1000
     this.#showCamera()
     const activity = this.mode === 'voice' ? 'recording' : 'note'
     this.#stopActivity = screenState().activityService.sustain(this.target.chat.id, activity)
@@ -132,11 +132,14 @@ export class ComposerRecording implements Recording {
     else this.#leave()
   }
 
-  async send(): Promise<void> {
+  async send(heldMs = 0): Promise<void> {
     if (!this.#isCurrent()) return
+    this.#heldMs = heldMs
     if (this.#state.phase === 'starting') {
       this.cancel()
-      return this.#explain('failed')
+      // A voice message has no "Send" button yet.
+      if (this.mode === 'note') this.#explain('failed')
+      return
     }
     this.#leave()
     // A busy device may need a second or more to finish the recording.
@@ -221,8 +224,8 @@ export class ComposerRecording implements Recording {
     const isStart = refusal === 'denied' || refusal === 'failed'
     if (this.mode === 'voice') {
       if (isStart) reportError(translate('chat.input.error_mic_denied'))
-      // A short one was only a slip of the finger.
-      else if (this.#wasSlow || this.#state.elapsed >= MIN_VOICE_S)
+      // A short one was only a slip of the finger, unless the microphone opened too late for it.
+      else if (this.#heldMs >= SPOKEN_MS || this.#state.elapsed >= MIN_VOICE_S)
         reportError(translate('chat_view.voice_failed'))
     } else if (refusal === 'denied') {
       const message = translate('video_note.camera_denied')

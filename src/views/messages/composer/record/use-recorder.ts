@@ -109,6 +109,7 @@ export function useRecorder(deps: RecorderDeps) {
 
     let recording: Recording | undefined
     let state: Press
+    let heldMs = 0
     const pointer = new AbortController()
     const letGo = (): void => {
       clearTimeout(holding)
@@ -130,7 +131,7 @@ export function useRecorder(deps: RecorderDeps) {
         else letGo()
       },
       lock: () => recording?.lock(),
-      send: () => recording?.send(),
+      send: () => recording?.send(heldMs),
       cancel: () => recording?.cancel(),
       keep: () => (state.mode === 'voice' ? recording?.lock() : recording?.stop()),
       'switch-mode'() {
@@ -154,7 +155,10 @@ export function useRecorder(deps: RecorderDeps) {
       dragX.value = clientX - down.clientX
       return { type: 'moved', x: dragX.value, y: clientY - down.clientY }
     })
-    listen('pointerup', (up) => ({ type: 'released', heldMs: up.timeStamp - down.timeStamp }))
+    listen('pointerup', (up) => {
+      heldMs = up.timeStamp - down.timeStamp
+      return { type: 'released', heldMs }
+    })
     listen('pointercancel', () => ({ type: 'taken' }))
     follow(beginPress(mode.value, isStrayPress(down)))
   }
