@@ -93,6 +93,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
     mayBlock: computed(
       () =>
         chatContract().supportsOption('block.add', 'did') &&
+        member().avatarDid !== store.myDid() &&
         !ownIdentities().some(({ did }) => did === member().avatarDid),
     ),
     mayRemove: computed(() => member().canRemove && standing.value.mayPost),
