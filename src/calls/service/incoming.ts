@@ -129,7 +129,10 @@ function leaveToCaller(
   followCompany(state, chatId, event)
 }
 
-/** Whoever begins to restore a call has given it up, which nothing else tells those who could join it. */
+/**
+ * Treats a member who starts restoring a call as having left the old one. They send no leave event, so
+ * others would still be offered to join it.
+ */
 function leaveForRedial(
   state: CallState,
   chatId: string,

@@ -182,7 +182,8 @@ async function handleRequestTimeout(context: SyncContext, rid: string): Promise<
   await requestRemaining(context, request.chatId).catch((error: unknown) => {
     console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)
   })
-  // Whoever has announced the history may be gone, and nothing is loading until somebody announces it again.
+  // The member who announced the history may be offline. Clear the loading notice until somebody
+  // announces it again.
   if (!context.hasUnansweredRequests(request.chatId))
     context.options.onMissingHistory?.(request.chatId, null)
 }

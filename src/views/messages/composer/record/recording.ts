@@ -24,7 +24,10 @@ import {
 import { sendRecording } from './send-recording'
 import { MIN_VOICE_S, VoiceRecorder } from './capture/voice-recorder'
 
-/** Whoever holds the record button this long has spoken. */
+/**
+ * Shortest press after which a failed voice message is reported. A shorter one is taken for an accidental
+ * tap.
+ */
 const SPOKEN_MS = 1000
 
 /** Recordings that could not be sent. They are offered again, one after another. */
