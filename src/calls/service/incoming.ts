@@ -171,8 +171,7 @@ function onOffer(
     return
   }
   // A relay gives every event a time, so an offer alone does not ring: a heartbeat has to confirm it.
-  const isRedial = event.addressees !== undefined
-  const facts = { at: Date.now(), media, live: sentAt === undefined, offeredBy: from, isRedial }
+  const facts = { at: Date.now(), media, live: sentAt === undefined, offeredBy: from }
   const call = notice(state, chatId, event, facts)
   if (call?.live) confirm(state, call)
 }
@@ -231,8 +230,7 @@ function onHeartbeat(
     return
   }
   if (state.session && state.session.chatId !== chatId) return
-  const isRedial = event.addressees !== undefined
-  if (!notice(state, chatId, event, { at, media: 'audio', live: true, isRedial })) return
+  if (!notice(state, chatId, event, { at, media: 'audio', live: true })) return
   const offer = state.lateOffers.get(chatId)?.event
   if (offer) nameCaller(state, chatId, offer)
   const call = state.observed.get(chatId)
@@ -300,12 +298,13 @@ const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boo
 function notice(
   state: CallState,
   chatId: string,
-  { cid, from, device }: { cid: string; from: string; device: string | undefined },
-  facts: { at: number; media: CallMedia; live: boolean; isRedial: boolean; offeredBy?: string },
+  { cid, from, device, addressees }: EventOf<'offer' | 'heartbeat'>,
+  facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
 ): ObservedCall | undefined {
   const fromName = state.deps.getParticipantName(chatId, from)
   const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS
-  const call = { chatId, cid, from, fromDevice: device, fromName, ongoing, ...facts }
+  const isRedial = addressees !== undefined
+  const call = { chatId, cid, from, fromDevice: device, fromName, ongoing, isRedial, ...facts }
   const { session } = state
   if (session?.chatId === chatId && isRedialOf(state, session, from)) {
     // We go on as if we had noticed too, and answer.
