@@ -265,6 +265,19 @@ it('does not call a message unread in a chat whose creator has switched read rec
   await expect.element(page.getByTestId('message-details-readers')).not.toBeInTheDocument()
 })
 
+it('does not call a message unread by a blocked person, whose receipts are not opened', async () => {
+  contract.push('chats', [{ ...channel, type: 'direct', peer: 'ben' }])
+  contract.push('blocked', { blocked: [{ did: 'ben', ts: 1 }] })
+  onTestFinished(() => contract.push('blocked', { blocked: [] }))
+  await show(row('mine', 'Tea is ready', { senderAvatarId: 'anna' }))
+  await message('mine').click({ button: 'right' })
+  await expect.element(menu).toHaveTextContent(/^ReplyCopyForwardEditSelectMoreDelete$/)
+  await userEvent.keyboard('{Escape}')
+  await message('mine').getByTestId('msg-time').click()
+  const readers = page.getByTestId('message-details-readers')
+  await expect.element(readers).toHaveTextContent('Not shown for blocked people')
+})
+
 it("names the readers of others' messages only in chats whose receipts reach everybody", async () => {
   const { receiptCache } = chatState()
   onTestFinished(() => receiptCache.clear())
