@@ -13,7 +13,7 @@ import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 
 /** The log is indexed by the senders' own clocks, which may be behind the relays' by this much. */
-const CLOCK_SLACK_MS = 600_000
+const CLOCK_SLACK_US = 600_000_000
 /** How old a removal may be to take effect backwards, unless the remover may delete anything. */
 const RECENT_US = 600_000_000
 
@@ -47,7 +47,7 @@ export async function retractSince(
 ): Promise<void> {
   const { db, seatWaits } = context
   const firstExit = Math.min(...exits.values())
-  const written = (await appliedSince(context, chatId, firstExit / 1000)).filter(
+  const written = (await appliedSince(context, chatId, firstExit)).filter(
     ({ event: { metadata, transport } }) =>
       relayTimeOf(metadata, transport.ts) >= (exits.get(metadata.S) ?? Infinity),
   )
@@ -68,7 +68,7 @@ export async function retractSince(
   const subjects = new Set(late.map(subjectOf))
   const messages = await db.messagesView.bulkGet(late.map(({ messageId }) => messageId))
   const since = Math.min(firstExit, ...messages.flatMap((row) => (row ? orderKeyOf(row) : [])))
-  const related = (await appliedSince(context, chatId, since / 1000)).filter((effect) =>
+  const related = (await appliedSince(context, chatId, since)).filter((effect) =>
     subjects.has(subjectOf(effect)),
   )
   await retractEvents(db, chatId, {
@@ -106,23 +106,33 @@ async function mayRetract({ db }: ChatContext, exit: MessageView): Promise<boole
 
 const subjectOf = ({ messageId, reactionId }: Effect): string => reactionId ?? messageId
 
-async function appliedSince(context: ChatContext, chatId: string, ms: number): Promise<Effect[]> {
-  const { rawEvents } = context.db
-  const from = new Date(Math.max(0, ms - CLOCK_SLACK_MS))
+async function appliedSince(
+  context: ChatContext,
+  chatId: string,
+  since: number,
+): Promise<Effect[]> {
+  const { messagesView, rawEvents } = context.db
+  const loggedSince = Math.max(0, since - CLOCK_SLACK_US)
+  const from = new Date(loggedSince / 1000)
   const idsIn = (stream: string) =>
     rawEvents
       .where('[chatId+streamType+wallClockTime]')
       .between([chatId, stream, from], [chatId, stream, Dexie.maxKey])
       .primaryKeys()
   // A large offset places a message far from the time under which it is logged.
-  const shown = context.db.messagesView
+  const shown = messagesView
     .where('[chatId+pos]')
-    .between([chatId, ms * 1000], [chatId, Dexie.maxKey])
+    .between([chatId, since], [chatId, Dexie.maxKey])
     .primaryKeys()
-  const ids = [
-    ...new Set((await Promise.all([idsIn('messages'), idsIn('reactions'), shown])).flat()),
-  ]
-  if (!ids.length) return []
+  const ids = new Set((await Promise.all([idsIn('messages'), idsIn('reactions'), shown])).flat())
+  // Most of them are messages from before that time, which would take long to decrypt. A row with an
+  // order key of its own does not tell when it was sent.
+  const earlier = await messagesView
+    .where('[chatId+pos]')
+    .between([chatId, loggedSince], [chatId, since])
+    .toArray()
+  for (const { id, orderKey } of earlier) if (orderKey === undefined) ids.delete(id)
+  if (!ids.size) return []
   // A newcomer's log is full of pending events, which need not be loaded.
   const pending = new Set(
     await rawEvents
@@ -130,7 +140,7 @@ async function appliedSince(context: ChatContext, chatId: string, ms: number): P
       .between([chatId, 1, Dexie.minKey], [chatId, 1, Dexie.maxKey])
       .primaryKeys(),
   )
-  const rows = await rawEvents.bulkGet(ids.filter((id) => !pending.has(id)))
+  const rows = await rawEvents.bulkGet([...ids].filter((id) => !pending.has(id)))
   const applied = rows.flatMap((row) => (row && row.streamType !== 'membership' ? row : []))
   return (await decodeLoggedEvents(context, chatId, applied)).events.flatMap(effectOf)
 }
