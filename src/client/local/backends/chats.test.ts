@@ -119,7 +119,10 @@ it('names somebody whom the user knows as the inviter only if she has signed the
     return described.ok ? described.value.inviterDid : described.code
   }
   const { link } = await linkOf(anna)
+  const { membershipCache } = boris.service.state
+  membershipCache.delete(common)
   expect(await inviterIn(link)).toBe(anna.did)
+  expect(membershipCache.resolveName(common, anna.did)).toBe('anna')
   await anna.rotateHotKey()
   const seatOfAnna = () => boris.db.getIntroductionByDid(common, anna.did)
   const newKey = await anna.service.keys.hotKeys.publicKey(anna.avatar.id)

@@ -1,10 +1,12 @@
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { nameInSeat } from '@/protocol/crypto/did'
 import type { CommandParams, InviteDescription } from '../../contract/types'
 import { requireRight } from './require-right'
 import { findInviter } from '@/invites/find-inviter'
 import { inviteCarriesChatKeys } from '@/invites/link'
 import { InviteService } from '@/invites/invite-service'
+import { seatsInAllChats } from '@/storage/user/identities'
 
 /** Implements the chat and invite commands on top of the in-page engine. */
 export function chatCommands(chats: ChatService) {
@@ -61,6 +63,7 @@ export function chatCommands(chats: ChatService) {
         const { chatId, chatName } = invite
         const { chatType, encryptionMode, expiresAt } = invite
         const inviterDid = await findInviter(chats, invite)
+        if (inviterDid) await loadNameOf(chats, inviterDid)
         return {
           personal: invite.personalFor !== undefined,
           needsPassword: false,
@@ -88,4 +91,17 @@ export function chatCommands(chats: ChatService) {
       return invite.chatId
     },
   }
+}
+
+/**
+ * Loads the members of a chat in which the person has joined. Screens look up names in the loaded rosters, and right
+ * after the start there are none yet.
+ */
+async function loadNameOf(
+  { db, state }: Pick<ChatService, 'db' | 'state'>,
+  did: string,
+): Promise<void> {
+  const seats = await seatsInAllChats(db, [did])
+  const named = seats.find((seat) => seat.hotPublicKey && nameInSeat(seat))
+  if (named) await state.membershipCache.ensureLoaded(named.chatId, db)
 }
