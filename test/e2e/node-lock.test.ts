@@ -69,17 +69,22 @@ test('a node says that it was not used only if its user did not lock it', async 
     await see(`confirm-dialog-input-${name}`).fill(secret)
   await page.getByRole('button', { name: 'OK' }).click()
   await see('node-lock-pin-remove').waitFor()
+  const other = await anna.context.newPage()
+  await other.goto('/profile/security')
+  await other.getByTestId('node-lock-now').waitFor()
 
-  const hint = async (lock: () => unknown) => {
+  const expectHint = async (lock: () => unknown, hint: string) => {
     await lock()
-    const text = await see('node-gate-hint').innerText()
+    for (const tab of [page, other]) await tab.getByText(hint, { exact: true }).waitFor()
     await see('node-gate-pin').fill('1234')
     await see('node-gate-submit').click()
-    await see('node-gate').waitFor({ state: 'detached' })
-    return text
+    for (const tab of [page, other])
+      await tab.getByTestId('node-gate').waitFor({ state: 'detached' })
   }
-  expect(await hint(() => see('node-lock-now').click())).toBe('Enter the PIN or the lock password.')
-  expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
+  const request = 'Enter the PIN or the lock password.'
+  await expectHint(() => see('node-lock-now').click(), request)
+  const reason = 'The node locked after inactivity.'
+  await expectHint(() => anna.node!.node.lock(), `${reason} ${request}`)
 })
 
 test('another account replaces that of a node, but not with a wrong lock password', async ({

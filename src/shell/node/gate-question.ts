@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { useLocalStorage } from '@vueuse/core'
 import { passwordTooShort } from '@/client/node/lock-password'
 import type { NodeGateAnswer, NodeGateState } from '@/client/node/session/gate'
 
@@ -22,8 +22,13 @@ const PROMPTS: readonly NodeGateState['kind'][] = [
 /** An empty node gets no prompt: its password is chosen together with the first identity. */
 export const isPrompting = ({ kind }: NodeGateState): boolean => PROMPTS.includes(kind)
 
-/** Whether the user has locked the node on this page. Otherwise it has locked itself after inactivity. */
-export const isLockedByUser = shallowRef(false)
+/**
+ * Whether the user has locked the node, in this tab or another. Otherwise it has locked itself after
+ * inactivity.
+ */
+export const isLockedByUser = useLocalStorage('kiv.node.lockedByUser', false, {
+  writeDefaults: false,
+})
 
 export function gateQuestion(state: NodeGateState): GateQuestion {
   const { kind } = state
