@@ -23,6 +23,7 @@ const REFUSALS = new Map([
 export async function addContactByHand(): Promise<void> {
   const owner = currentIdentity()
   if (!owner) return
+  let added: Added = {}
   const { role } = await confirmDialog.present({
     title: t('contacts.add_manual'),
     message: t('contacts.add_manual_hint'),
@@ -44,18 +45,28 @@ export async function addContactByHand(): Promise<void> {
         text: t('contacts.add_button'),
         role: 'confirm',
         testId: 'add-contact-submit',
-        handler: (values) => addFrom(owner.id, values),
+        /** Returns false if the contact was not added. The dialog then stays open. */
+        handler: async (values) => {
+          added = await add(owner.id, (name) => {
+            const value = values[name]
+            return typeof value === 'string' ? value.trim() : ''
+          })
+          if (added.problem) showOutcome('danger', added.problem)
+          return !added.problem
+        },
       },
     ],
     defaultRole: 'confirm',
   })
-  if (role === 'confirm') showOutcome('success', t('contacts.added'))
+  if (role === 'confirm')
+    showOutcome('success', t(added.isKnown ? 'contacts.already_added' : 'contacts.added'))
 }
 
 /** Adds the owner of a business card to the address book. Resolves with the reason if that failed. */
 export async function addContactByCard(card: string): Promise<string | undefined> {
   const owner = currentIdentity()
-  return owner ? add(owner.id, (name) => (name === 'key' ? card : '')) : undefined
+  if (!owner) return undefined
+  return (await add(owner.id, (name) => (name === 'key' ? card : ''))).problem
 }
 
 const textInput = (name: string, label: string, placeholder: string) => ({
@@ -65,32 +76,30 @@ const textInput = (name: string, label: string, placeholder: string) => ({
   placeholder: t(placeholder),
 })
 
-/** Returns false, and says why, if the contact was not added. The dialog then stays open. */
-async function addFrom(ownerId: string, values: Record<string, unknown>): Promise<boolean> {
-  const problem = await add(ownerId, (name) => {
-    const value = values[name]
-    return typeof value === 'string' ? value.trim() : ''
-  })
-  if (problem) showOutcome('danger', problem)
-  return !problem
+interface Added {
+  /** Why the contact was not added. */
+  problem?: string
+  /** Whether the person was in the address book already. */
+  isKnown?: boolean
 }
 
-async function add(ownerId: string, field: (name: string) => string): Promise<string | undefined> {
+async function add(ownerId: string, field: (name: string) => string): Promise<Added> {
   // A card is easily pasted into the wrong field.
   const inNameField = field('key') ? undefined : parseContactCardText(field('name'))
   const card = inNameField?.ok ? inNameField : parseContactCardText(field('key'))
-  if (!card.ok) return wordsFor(card.reason)
+  if (!card.ok) return refused(card.reason)
   const typedDid = field('did')
-  if (typedDid && card.did && typedDid !== card.did) return wordsFor('did_mismatch')
+  if (typedDid && card.did && typedDid !== card.did) return refused('did_mismatch')
 
   const { coldPublicKey } = card
   const expectedDid = card.did ?? typedDid
   const did = await generateDID(coldPublicKey).catch(() => undefined)
-  if (did && ownIdentities().some((own) => own.did === did)) return wordsFor('own_card')
+  if (did && ownIdentities().some((own) => own.did === did)) return refused('own_card')
   const typedName = inNameField?.ok ? '' : field('name')
   const nickname = field('nickname')
   try {
     const service = getContactsService()
+    const isKnown = did !== undefined && (await service.isContact(ownerId, did))
     const contact = await service.addContactByKey(ownerId, {
       coldPublicKey,
       name: typedName || card.name || coldPublicKey.slice(-8),
@@ -103,12 +112,14 @@ async function add(ownerId: string, field: (name: string) => string): Promise<st
       await service.updateContact(ownerId, avatarDid, { nickname })
     const ownDid = currentIdentity()?.did
     if (ownDid) await service.syncCommonChats(ownerId, avatarDid, ownDid)
-    return undefined
+    return { isKnown }
   } catch (error) {
-    if (error instanceof ContactKeyError) return wordsFor(error.code)
+    if (error instanceof ContactKeyError) return refused(error.code)
     console.error('[Contacts] The contact was not added:', error)
-    return failureWords(error, t, 'contacts.error_add_failed')
+    return { problem: failureWords(error, t, 'contacts.error_add_failed') }
   }
 }
 
-const wordsFor = (reason: string): string => t(REFUSALS.get(reason) ?? 'contacts.error_add_failed')
+const refused = (reason: string): Added => ({
+  problem: t(REFUSALS.get(reason) ?? 'contacts.error_add_failed'),
+})
