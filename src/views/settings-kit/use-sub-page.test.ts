@@ -35,6 +35,17 @@ it('closes a sub-page by going back to where it was opened', async () => {
   await expectAddress('/')
 })
 
+it('leads to the section when it closes a sub-page that has replaced another', async () => {
+  const { router, subPage, expectAddress } = await subPageAt('/', SECTION)
+  await subPage.open('list')
+  await subPage.replace('item')
+  router.options.history.state.back = SECTION
+  await subPage.close()
+  await expectAddress(SECTION)
+  router.back()
+  await expectAddress('/')
+})
+
 it('replaces the address when it closes a sub-page that a link opened', async () => {
   const { router, subPage, expectAddress } = await subPageAt('/', `${SECTION}&part=item&arg=a`)
   await subPage.close('list')

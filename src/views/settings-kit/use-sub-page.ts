@@ -27,6 +27,8 @@ export function useSubPage<Part extends string>() {
     arg: textOf('arg'),
     open: (opened: Part, arg?: string) =>
       router.push(addressOf({ part: opened, ...(arg && { arg }) })),
+    /** Opens a sub-page in place of the open one. Closing it then leads to the section. */
+    replace: (opened: Part) => router.replace(addressOf({ part: opened })),
     /** Closes the sub-page, which uncovers the section or the given sub-page. */
     async close(uncovered?: Part): Promise<void> {
       // Going back takes a moment, in which a double press must not go back twice.
