@@ -230,6 +230,17 @@ describe('completeJoin', () => {
     expect(flow.canJoin.value).toBe(true)
   })
 
+  it('joins without opening the chat if the user leaves the invite meanwhile', async () => {
+    calls.joinByInvite.mockImplementation(async () => {
+      flow.cancelFlow()
+      return answered({ chatId: 'tea' })
+    })
+    await flow.completeJoin()
+    expect(calls.ensureIntroduced).toHaveBeenCalledOnce()
+    expect(calls.connectToChat).not.toHaveBeenCalled()
+    expect(joined).not.toHaveBeenCalled()
+  })
+
   it('does not call onJoinCompleted if another invite was opened in the meantime', async () => {
     const joining = flow.completeJoin()
     await flow.selectAvatar({ ...boris, name: 'Other' })

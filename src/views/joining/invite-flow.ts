@@ -187,7 +187,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     const own = ++turn
     change({ step: 'joining', error: null })
     try {
-      const chatId = await join(inviteUrl, inviteData, avatar, password)
+      const chatId = await join(inviteUrl, inviteData, avatar, password, () => own === turn)
       console.log('[InviteContext] Joined', chatId)
       // The user has opened another invite in the meantime. Don't navigate away from it.
       if (own !== turn) return
@@ -206,14 +206,16 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     described: InviteDescription,
     avatar: AvatarRow,
     password: string,
+    isWanted: () => boolean,
   ): Promise<string> {
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
     const chatId = valueOrThrow(await deps().joinByInvite(params)).chatId || described.chatId
     if (!chatId) throw new Error('The join went through, but no chat was named')
     await bindAvatarToChat(avatar.id, chatId)
-    // Not awaited: opening can wait long for a silent relay, and the chat's own screen says so.
-    void open(avatar, chatId)
+    // If the user has left the invite, the chat that they went to must stay the open one. Not awaited:
+    // opening can wait long for a silent relay, and the chat's own screen says so.
+    if (isWanted()) void open(avatar, chatId)
     if (avatar.did && described.encryptionMode !== 'none')
       await introduce(avatar, chatId, described.inviterDid)
     return chatId
