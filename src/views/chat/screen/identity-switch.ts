@@ -1,4 +1,4 @@
-import { switchToAvatar } from '@/account/identity/chat-avatars'
+import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatars'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
@@ -9,6 +9,7 @@ import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import type { AvatarRow } from '@/storage/schema'
 import type { ChatStore } from '@/stores/chat'
+import { ChatPanes } from '@/stores/panes'
 import { InviteContext } from '../../joining/invite-flow'
 
 type IdentitySwitchDeps = Pick<ChatStore, 'inviteOwnAvatar' | 'switchAvatar' | 'ensureIntroduced'>
@@ -41,8 +42,12 @@ async function switchIdentity(
     console.warn('[ChatView] The identity may not join:', invitation.reason)
     return showDenial()
   }
-  await switchToAvatar(avatar.id, chatId)
-  await store.switchAvatar(avatar)
+  // The user may have gone to another chat meanwhile, in which they write as somebody else.
+  if (chatId && ChatPanes.activeChatId !== chatId) await bindAvatarToChat(avatar.id, chatId)
+  else {
+    await switchToAvatar(avatar.id, chatId)
+    await store.switchAvatar(avatar)
+  }
   if (!chatId || !invitation) return
   const { inviteToken, inviterDid } = invitation
   await store.ensureIntroduced(avatar, chatId, omitNullish({ inviteToken, inviterDid }))
