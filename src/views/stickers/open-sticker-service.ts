@@ -12,6 +12,7 @@ export async function openStickerService(openChat: (chatId: string) => unknown):
   const store = useChatStore()
   const tell = (message: string, color?: 'danger') =>
     void showToast({ message, duration: 3000, ...(color && { color }) })
+  const { href } = location
   const identity = store.currentUser
   const [pool] = store.userPools
   if (!identity) return tell(t('chat.dm.no_avatar'), 'danger')
@@ -20,6 +21,8 @@ export async function openStickerService(openChat: (chatId: string) => unknown):
     const { openStickerServiceChat } = await import('@/stores/sticker-service-chat')
     const order = { avatarId: identity.id, poolSlug: pool.slug, avatarName: identity.name }
     const { chatId, existed, isWaiting } = await openStickerServiceChat(order)
+    // The user may have gone on to another screen meanwhile.
+    if (location.href !== href) return
     await openChat(chatId)
     if (!existed) tell(t(isWaiting ? 'refusal.request_waits' : 'stickers.service_knocked'))
   } catch (error) {

@@ -23,6 +23,7 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     const [pool] = store.userPools
     if (!identity) return showOutcome('danger', t('chat.dm.no_avatar'))
     if (!pool) return showOutcome('danger', t('chat.dm.no_pools'))
+    const { href } = location
     if (!(await ensureUnblocked(targetDid))) return
     const { createOrFindDirectChat, deliverDirectInvite } =
       await import('@/stores/knocks/direct-chat-invite')
@@ -30,9 +31,12 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     await rememberPeer(identity.id, { avatarDid: targetDid, name: targetName })
     const order = { targetDid, targetName, poolSlug: pool.slug, creatorAvatarId: identity.id }
     const chat = await createOrFindDirectChat(order)
-    void chooseChat(chat.chatId)
-    // Closed any earlier, it would uncover the chat behind it to somebody who is already typing.
-    people.dialogs.card.close()
+    // The user may have gone on to another screen meanwhile.
+    if (location.href === href) {
+      void chooseChat(chat.chatId)
+      // Closed any earlier, it would uncover the chat behind it to somebody who is already typing.
+      people.dialogs.card.close()
+    }
     void rememberPeer(identity.id, { avatarDid: targetDid, name: targetName, chatId: chat.chatId })
     const { inviteUrl, delivered, refusal } = await deliverDirectInvite({ ...order, ...chat })
     if (inviteUrl && !delivered) await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
