@@ -23,6 +23,7 @@ import type {
 } from '../../messages/component-types'
 import { messageById, replyText, shownText } from '../../messages/parts/reply-text'
 import { saveSettings } from '../../settings-kit/save-settings'
+import { aboutChat } from '../about-chat'
 import type { MainScreenContext } from './main-screen-context'
 import { composerDisabledReason } from './disabled-reason'
 
@@ -112,18 +113,20 @@ export function useComposer(
       )
     if (answer.ok || (answer.code === 'timeout' && isShown())) return { ok: true }
     if (isIdle(chat)) drafts.setReplyTo(chat, reply)
-    void showToast({ message: sendFailedText(answer, t), duration: 4000, color: 'danger' })
+    const failure = aboutChat(chat, sendFailedText(answer, t))
+    void showToast({ message: failure, duration: 4000, color: 'danger' })
     const { ok, code, message } = answer
     return { ok, code, message }
   }
 
   async function sendSticker(packChatId: string, stickerId: string): Promise<void> {
+    const chat = targetChat()
     onSending(false)
-    const outcome = await store.sendSticker(packChatId, stickerId, targetChat())
+    const outcome = await store.sendSticker(packChatId, stickerId, chat)
     if (outcome.ok) return
     const reason = t(`stickers.refused.${outcome.code ?? 'unknown'}`)
     const message = t('stickers.send_failed', { reason })
-    showOutcome('danger', message)
+    showOutcome('danger', aboutChat(chat, message))
   }
 
   const isOwn = (row: MessageRow): boolean =>
@@ -201,7 +204,7 @@ export function useComposer(
       // If the message was deleted after it had left the loaded list, the edit was still open.
       if ((await messageById(store.facade, chat, messageId))?.isDeleted) putBack(chat, text)
       else reopen()
-      const message = caughtWords(error, t, 'chat_view.edit_failed')
+      const message = aboutChat(chat, caughtWords(error, t, 'chat_view.edit_failed'))
       void showToast({ message, duration: 2000, color: 'danger' })
     }
   }
@@ -212,7 +215,7 @@ export function useComposer(
       const message = t('chat_view.message_deleted')
       void showToast({ message, duration: 1500, color: 'success' })
     } catch (error) {
-      const message = caughtWords(error, t, 'chat_view.delete_message_failed')
+      const message = aboutChat(chat, caughtWords(error, t, 'chat_view.delete_message_failed'))
       void showToast({ message, duration: 2000, color: 'danger' })
     }
   }

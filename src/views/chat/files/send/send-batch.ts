@@ -9,6 +9,7 @@ import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { screenState } from '@/stores/screen-state'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
+import { aboutChat } from '../../about-chat'
 
 export interface Batch {
   chat: string
@@ -56,6 +57,6 @@ export async function sendBatch(
   const message = sentCount
     ? translate('share.send_failed', { files: unsent.join(', ') })
     : refusalWords(refusal, translate, 'chat_view.send_files_failed')
-  showOutcome('danger', message)
+  showOutcome('danger', aboutChat(chat, message))
   return false
 }
