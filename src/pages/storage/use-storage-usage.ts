@@ -51,8 +51,13 @@ export function useStorageUsage() {
     return onlyHere ? t('space.ask.only_here', { size: formatBytes(onlyHere) }) : undefined
   }
 
-  async function clearAll(): Promise<void> {
+  /**
+   * Asks before it clears anything, but only while `isShown` returns true: others may take seconds to tell
+   * which copies they have.
+   */
+  async function clearAll(isShown = () => true): Promise<void> {
     const warning = await whileBusy(() => lastCopyWarning(space.view?.onlyHere ?? 0))
+    if (!isShown()) return
     const isAgreed = await confirmDialog.confirmDestructive(
       t('storage.clear_all_title'),
       [t('storage.clear_all_message'), warning].filter(Boolean).join(' '),
@@ -61,17 +66,21 @@ export function useStorageUsage() {
     if (isAgreed) await whileBusy(() => clearMedia({ all: true }))
   }
 
-  /** Asks only if that would delete the last copy of something. Returns false if the user keeps it. */
-  async function clearChat(chat: string): Promise<boolean> {
+  /**
+   * Like `clearAll`, but asks only if that would delete the last copy of something. Returns false if the
+   * chat's media stays.
+   */
+  async function clearChat(chat: string, isShown = () => true): Promise<boolean> {
     const onlyHere = (await space.onlyHereByChat()).find((used) => used.chat === chat)?.bytes
     const warning = await whileBusy(() => lastCopyWarning(onlyHere, chat))
     const isAgreed =
       !warning ||
-      (await confirmDialog.confirmDestructive(
-        t('storage.clear_chat_media'),
-        warning,
-        t('storage.clear_btn'),
-      ))
+      (isShown() &&
+        (await confirmDialog.confirmDestructive(
+          t('storage.clear_chat_media'),
+          warning,
+          t('storage.clear_btn'),
+        )))
     if (isAgreed) await whileBusy(() => clearMedia({ chat }))
     return isAgreed
   }
