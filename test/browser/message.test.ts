@@ -588,6 +588,31 @@ it('closes the reader when its message is deleted, but shows one that was delete
   messageReader.close()
 })
 
+it('shows the new text in the open reader when a message is edited, at the same place', async () => {
+  const text = 'A long story.\n\n'.repeat(400)
+  for (const format of [undefined, 'md'] as const) {
+    const long = row(`long-${format}`, text, { ...(format && { format }) })
+    await show(long)
+    await message(long.id).getByTestId('msg-open-reader').click()
+    const box = page.getByTestId('reader-scroller')
+    await until(() => expect(box.element().scrollHeight).toBeGreaterThan(5000))
+    box.element().scrollTop = 3000
+    await until(() => expect(box.element().scrollTop).toBe(3000))
+    await nextTick()
+    const before = page.getByTestId('reader-frame').query()
+    chatState()
+      .messageListRegistry.getOrCreate('tea')
+      .merge([{ ...long, content: text.replaceAll('story', 'tale') }])
+    const shown = () => box.element().querySelector('iframe')?.srcdoc ?? box.element().textContent
+    await until(() => expect(shown()).toContain('A long tale.'))
+    if (format) await until(() => expect(page.getByTestId('reader-frame').query()).not.toBe(before))
+    await sleep(500)
+    expect(box.element().scrollTop).toBeGreaterThan(2900)
+    messageReader.close()
+    await expect.element(page.getByTestId('message-reader')).not.toBeVisible()
+  }
+})
+
 it('does not say that nobody has a file while this device is offline', async () => {
   const stored = { id: 'photo', mime: 'image/png', size: 5 }
   const record = { ...stored, downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord

@@ -14,6 +14,7 @@ export function useFrameDocument(
   source: { readonly content: string; readonly format: MessageFormat },
   onRendered: (hasContent: boolean) => void,
 ) {
+  /** Stays until an edited text has been rendered, too, so that the reading place is kept. */
   const rendered = shallowRef<DocumentHtml & { scriptHash: string }>()
   const hasFailed = shallowRef(false)
 
@@ -23,7 +24,6 @@ export function useFrameDocument(
       const stale = new AbortController()
       const { signal } = stale
       onCleanup(() => stale.abort())
-      rendered.value = undefined
       hasFailed.value = false
       try {
         const [result, scriptHash] = await Promise.all([
