@@ -613,6 +613,15 @@ it('shows the new text in the open reader when a message is edited, at the same 
   }
 })
 
+it('closes the list of who gave a reaction when the last of them takes it back', async () => {
+  await show(row('his', 'Tea?'))
+  chatState().reactionCache.addReaction('his', '👍', 'anna', '', 'tea')
+  await page.getByTestId('reaction-badge-👍').click({ button: 'right' })
+  await expect.element(page.getByTestId('reaction-details')).toBeVisible()
+  chatState().reactionCache.removeReaction('his', '👍', 'anna')
+  await expect.element(page.getByTestId('reaction-details')).not.toBeInTheDocument()
+})
+
 it('does not say that nobody has a file while this device is offline', async () => {
   const stored = { id: 'photo', mime: 'image/png', size: 5 }
   const record = { ...stored, downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
