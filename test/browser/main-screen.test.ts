@@ -344,6 +344,18 @@ it("holds a group's title still while its members load", async () => {
   expect(place()).toEqual(before)
 })
 
+it('closes the invite dialog when the user may no longer invite anybody', async () => {
+  const { did, name } = currentIdentity()!
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  membershipCache.showMembers(TEA, [{ did, name, hotPublicKey: 'key', joinedAt: new Date() }])
+  await open(`/?chatId=${TEA}`, 1280)
+  await seen('chat-invite').click()
+  await expect.element(seen('invite-modal')).toBeVisible()
+  membershipCache.showMembers(TEA, [])
+  await expect.element(seen('invite-modal')).not.toBeVisible()
+})
+
 it("counts a group's members once they have let the user in, but not without their presence", async () => {
   const { did, name } = currentIdentity()!
   const { membershipCache } = chatState()
