@@ -14,10 +14,13 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
 import type { ViewValues } from '@/client/contract/types'
 import { setCurrentNode } from '@/client/node/current-node'
+import type { FileService } from '@/files/service/file-service'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import type { FileRecord } from '@/stores/files/file-record'
+import { fileStorePorts } from '@/stores/files/ports'
+import type { FileRequest } from '@/views/messages/component-types'
 import { provideMembershipPeriods } from '@/views/messages/calls/membership-periods'
 import FileNotes from '@/views/messages/files/FileNotes.vue'
 import FileSlots from '@/views/messages/files/FileSlots.vue'
@@ -641,6 +644,34 @@ it('does not say that nobody has a file while this device is offline', async () 
   await until(() => expect(root.textContent).toBe(''))
 })
 
+function showFiles(fileRefs: string[], onFileRequest?: (request: FileRequest) => void): void {
+  const message = row('files', '', { fileRefs })
+  const slots = createApp(() =>
+    h(FileSlots, { message, isOwn: false, showDeleted: true, onFileRequest }),
+  )
+  slots.use(IonicVue, { mode: 'ios' }).use(getActivePinia()!)
+  slots.mount(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => slots.unmount())
+}
+
+it('"Save all" includes the files whose announcement has not arrived', async () => {
+  const file = { chatId: 'tea', senderDid: 'boris', name: 'a.txt', mime: 'text/plain' }
+  await db.fileMetadata.bulkPut([
+    fileRow({ ...file, id: 'here' }),
+    fileRow({ ...file, id: 'foreign', chatId: 'chess' }),
+  ])
+  onTestFinished(() => db.fileMetadata.clear())
+  const service: Partial<FileService> = { getFileMetadata: (id) => db.fileMetadata.get(id) }
+  fileStorePorts.fill({ whenFileService: async () => service as FileService })
+  const requests: FileRequest[] = []
+  showFiles(['coming', 'foreign', 'here'], (request) => requests.push(request))
+  await expect.element(page.getByTestId('save-all')).toHaveTextContent('Save all (2)')
+  // The message list that this file sets up lies above the button.
+  document.querySelector<HTMLElement>('[data-testid="save-all"]')!.click()
+  const request = { action: 'save-all', chatId: 'tea', fileIds: ['here', 'coming'] }
+  await expect.poll(() => requests).toEqual([request])
+})
+
 it('counts no deleted file among those that can be downloaded or saved together', async () => {
   const file = { chatId: 'tea', senderDid: 'boris', name: 'a.txt', mime: 'text/plain' }
   await db.fileMetadata.bulkPut([
@@ -649,11 +680,7 @@ it('counts no deleted file among those that can be downloaded or saved together'
     fileRow({ ...file, id: 'gone', isDeleted: true }),
   ])
   onTestFinished(() => db.fileMetadata.clear())
-  const files = row('files', '', { fileRefs: ['here', 'away', 'gone'] })
-  const slots = createApp(() => h(FileSlots, { message: files, isOwn: false, showDeleted: true }))
-  slots.use(IonicVue, { mode: 'ios' }).use(getActivePinia()!)
-  slots.mount(document.body.appendChild(document.createElement('div')))
-  onTestFinished(() => slots.unmount())
+  showFiles(['here', 'away', 'gone'])
   await expect.element(page.getByTestId('save-all')).toHaveTextContent('Save all (2)')
   await expect.element(page.getByTestId('download-all')).toHaveTextContent('Download all (1)')
 })
