@@ -6,6 +6,7 @@ import { abbreviateDid } from '@/protocol/crypto/did'
 import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { ensureUnblocked } from '../../people/ensure-unblocked'
+import { aboutChat } from '../about-chat'
 import type { MainScreenContext } from './main-screen-context'
 
 interface Person {
@@ -14,7 +15,7 @@ interface Person {
 }
 
 /** Opens the direct chat with a person, and invites them to it if they have not joined it yet. */
-export function useDirectChats({ store, chooseChat, people }: MainScreenContext) {
+export function useDirectChats({ store, routeChat, chooseChat, people }: MainScreenContext) {
   const { t } = useInterfaceLanguage()
   const running = new Set<string>()
 
@@ -39,10 +40,15 @@ export function useDirectChats({ store, chooseChat, people }: MainScreenContext)
     }
     void rememberPeer(identity.id, { avatarDid: targetDid, name: targetName, chatId: chat.chatId })
     const { inviteUrl, delivered, refusal } = await deliverDirectInvite({ ...order, ...chat })
-    if (inviteUrl && !delivered) await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
+    // Whoever has gone on to another chat may have copied something meanwhile, and want to paste that.
+    if (inviteUrl && !delivered && routeChat.value === chat.chatId)
+      await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
     // The chat itself does not say that it waits for somebody who has started and left it.
     else if (!inviteUrl && delivered) showOutcome('success', t('chat.create.dm_invite_sent'))
-    else if (refusal) showOutcome('danger', refusalWords(refusal, t, 'write_me.not_delivered'))
+    else if (refusal) {
+      const message = refusalWords(refusal, t, 'write_me.not_delivered')
+      showOutcome('danger', aboutChat(chat.chatId, message))
+    }
   }
 
   async function startDirectChat(person: Person): Promise<void> {
