@@ -62,6 +62,7 @@ describe('useChatCreation', () => {
   const writeTo = vi.fn<ChatCreationDeps['writeTo']>()
   const pickPicture = vi.fn<() => Promise<string | undefined>>()
   const isShown = vi.fn<() => boolean>()
+  const onInvited = vi.fn<ChatCreationDeps['onInvited']>()
   const onUnseenError = vi.fn<(message: string) => void>()
   const fresh = () =>
     useChatCreation({
@@ -70,7 +71,7 @@ describe('useChatCreation', () => {
       creator: () => 'anna',
       createChat,
       writeTo,
-      onInvited: async () => {},
+      onInvited,
       pickPicture,
       onCreated: (chatId) => created.push(chatId),
       isShown,
@@ -81,6 +82,7 @@ describe('useChatCreation', () => {
     created.length = 0
     isShown.mockReset().mockReturnValue(true)
     onUnseenError.mockReset()
+    onInvited.mockReset()
     createChat.mockReset().mockResolvedValue({ ok: true, value: { chatId: 'a:tea:1' } })
   })
 
@@ -101,6 +103,22 @@ describe('useChatCreation', () => {
     expect(writeTo.mock.calls.slice(1)).toEqual([[{ ...order, ...where }]])
     expect(created).toEqual(['a:direct:1'])
   })
+
+  it.each([true, false])(
+    'tells whether the form was open when the invite had been sent: %j',
+    async (isOpen) => {
+      const { chooseType, typeDid, submit } = fresh()
+      chooseType('direct')
+      typeDid('did:vera')
+      const outcome = { chatId: 'a:direct:1', delivered: false, inviteUrl: 'https://kiv/invite' }
+      writeTo.mockImplementationOnce(async () => {
+        isShown.mockReturnValue(isOpen)
+        return outcome
+      })
+      await submit()
+      expect(onInvited).toHaveBeenCalledExactlyOnceWith(outcome, isOpen)
+    },
+  )
 
   it('creates one chat from the form values even when submitted twice', async () => {
     const { form, typeName, typeSlug, submit } = fresh()

@@ -30,8 +30,8 @@ export interface ChatCreationDeps {
   isShown: () => boolean
   /** Tells the user why a chat was not created whose form they have closed. */
   onUnseenError: (message: string) => void
-  /** Tells the user how the invite to a direct chat went. */
-  onInvited: (outcome: DirectInviteOutcome) => Promise<void>
+  /** Tells the user how the invite to a direct chat went. `wasShown` is false if they closed the form. */
+  onInvited: (outcome: DirectInviteOutcome, wasShown: boolean) => Promise<void>
 }
 
 const emptyForm = () => ({
@@ -148,8 +148,9 @@ export function useChatCreation(deps: ChatCreationDeps) {
       const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
       const outcome = await deps.writeTo(order)
       console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
+      const wasShown = own === run && deps.isShown()
       if (own === run) onCreated(outcome.chatId)
-      await deps.onInvited(outcome)
+      await deps.onInvited(outcome, wasShown)
     } catch (failure) {
       showError(own, wordsFor(failure))
     }
