@@ -253,3 +253,16 @@ test('says that a picture is unavailable which was deleted before the user paged
   await anna.page.keyboard.press('ArrowRight')
   await anna.see('lightbox-current').getByText('File unavailable').waitFor()
 })
+
+test('does not say that a picture is still coming whose file is cleaned up while it is shown', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await sendPictures(anna)
+  await holdsFiles(boris, ['red.png'])
+  await pictureOf(boris, 'red').press('Enter')
+  await isShowing(boris, 'red')
+  await boris.withEngine(() => engine.client.command('space.clear', { all: true }), {})
+  await boris.see('file-fetch').first().waitFor({ state: 'attached' })
+  expect(await boris.see('lightbox-media-progress').count()).toBe(0)
+})
