@@ -1322,6 +1322,22 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it.each(['boris-phone', 'boris-tablet'])(
+    'shows the page on %s who is still in the call that the user is in elsewhere',
+    async (device) => {
+      const clara = room.device('clara')
+      const page = room.device('boris', device)
+      await call()
+      await clara.service.acceptCall('chat')
+      await room.pass(10_000)
+      const heard = () => page.service.viewFor('chat').heard?.toSorted()
+      expect([page.phase, heard()]).toEqual(['elsewhere', ['anna', 'boris', 'clara']])
+      room.cut(clara)
+      await room.pass(10_000)
+      expect(heard()).toEqual(['anna', 'boris'])
+    },
+  )
+
   it.each([
     ['joins the others', false, 'active'],
     ['leaves it to the others if the user hangs up again at once', true, 'ringing_in'],

@@ -60,13 +60,18 @@ function fieldsOf(
         actions: { ...NO_ACTIONS, canAnswer: true, canDecline: true },
       }
     }
-    case 'elsewhere':
+    case 'elsewhere': {
+      const { cid, at: startedAt, own, from: user } = is.call
+      const heard = peopleHeardInCall(state, chatId, cid)
       return {
-        cid: is.call.cid,
-        startedAt: is.call.at,
-        elsewhereTab: is.call.own === 'tab',
+        cid,
+        startedAt,
+        // This page does not hear the other tabs of its own browser.
+        heard: heard && [...new Set([user, ...heard])],
+        elsewhereTab: own === 'tab',
         actions: { ...NO_ACTIONS, canAnswer: true },
       }
+    }
     case 'reconnecting': {
       const { cid, media, at, until, kept } = is.call
       return {

@@ -60,7 +60,7 @@ export interface CallView {
   answering?: { since: number; waitingFor: 'mic' | 'mesh' } | undefined
   /** Empty while this page is not in the call. */
   participants: readonly CallParticipant[]
-  /** The DIDs of those who are in a call that the user is not in, as far as known. */
+  /** The DIDs of those who are in a call that this page is not in, as far as known. */
   heard?: readonly string[] | undefined
   remoteStreams: readonly RemoteStream[]
   muted: boolean
