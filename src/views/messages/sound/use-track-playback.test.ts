@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { fileRow } from '@test/support/files/file-row'
+import { isFileAsked } from '@/stores/files/asked-files'
 import { shownFileOf } from '../files/shown-file'
 import { useTrackPlayback } from './use-track-playback'
 
@@ -12,24 +13,31 @@ vi.mock('@/media/player/use-audio-player', () => ({
   }),
 }))
 
-test.each([
-  ['is cancelled', {}, false],
-  ['fails', { downloadError: 'The disk is full' }, false],
-  ['has to wait for a member', { downloadStalled: 'no-answer', downloadError: 'Stalled' }, true],
-] as const)('a track whose download %s', async (_, end, isStillAwaited) => {
-  const shown = (fields: Partial<Parameters<typeof fileRow>[0]>) =>
-    shownFileOf('song', fileRow({ id: 'song', chatId: 'tea', chunks: ['a', 'b'], ...fields }))
-  const file = shallowRef(shown({}))
+const shown = (fields: Partial<Parameters<typeof fileRow>[0]>) =>
+  shownFileOf('song', fileRow({ id: 'song', chatId: 'tea', chunks: ['a', 'b'], ...fields }))
+
+/** The play button of a song whose state can be changed. */
+function button(fields: Parameters<typeof shown>[0]) {
+  const file = shallowRef(shown(fields))
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const options = { chatId: 'tea', duration: () => 60 }
-  const { toggle, isWaiting } = scope.run(() =>
+  const playback = scope.run(() =>
     useTrackPlayback(
       () => file.value,
       options,
       () => {},
     ),
   )!
+  return { file, ...playback }
+}
+
+test.each([
+  ['is cancelled', {}, false],
+  ['fails', { downloadError: 'The disk is full' }, false],
+  ['has to wait for a member', { downloadStalled: 'no-answer', downloadError: 'Stalled' }, true],
+] as const)('a track whose download %s', async (_, end, isStillAwaited) => {
+  const { file, toggle, isWaiting } = button({})
   toggle()
   file.value = shown({ downloadStatus: 'partial' })
   await nextTick()
@@ -37,4 +45,13 @@ test.each([
   file.value = shown({ downloadStatus: 'none', ...end })
   await nextTick()
   expect(isWaiting.value).toBe(isStillAwaited)
+})
+
+test('a track that has arrived does not count as asked for any more', async () => {
+  const { file, toggle } = button({ downloadStatus: 'partial' })
+  toggle()
+  expect(isFileAsked('song')).toBe(true)
+  file.value = shown({ downloadStatus: 'complete' })
+  await nextTick()
+  expect(isFileAsked('song')).toBe(false)
 })

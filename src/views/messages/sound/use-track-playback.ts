@@ -4,7 +4,7 @@ import type { PlayRefusal } from '@/media/player/types'
 import { showPlayRefusal } from '@/media/player/report-failure'
 import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
-import { markFileAsked } from '@/stores/files/asked-files'
+import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { ShownFile } from '../files/shown-file'
 
 export interface TrackPlayback {
@@ -56,6 +56,8 @@ export function useTrackPlayback(
   watch(
     () => file().isComplete,
     (isComplete) => {
+      // If the file is cleaned up later, nobody looks for it.
+      if (isComplete) clearFileAsked(file().id)
       if (!isComplete || !isWaiting.value || isOver) return
       isWaiting.value = false
       void start()
