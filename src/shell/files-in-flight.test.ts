@@ -7,6 +7,12 @@ const { showOutcome } = vi.hoisted(() => ({ showOutcome: vi.fn<() => void>() }))
 vi.mock('./dialogs/toast', () => ({ showOutcome }))
 const { nodeFacade } = vi.hoisted(() => ({ nodeFacade: vi.fn<() => object | null>(() => null) }))
 vi.mock('@/client/node/current-node', () => ({ nodeFacade }))
+vi.mock('@/stores/chat', () => ({
+  useChatStore: () => ({
+    chatsSnapshotSeen: true,
+    rowOf: (id: string) => (id === 'tea' ? { title: 'Tea time' } : undefined),
+  }),
+}))
 
 it('names the files that a closed page was sending, once, and none that are still on their way', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
@@ -33,6 +39,21 @@ it.each([
   })
   await tellLostFiles()
   expect(showOutcome.mock.calls).toEqual([['danger', `Failed to send: ${lost}`]])
+})
+
+it('names the chat that a closed page was sending files to', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  showOutcome.mockClear()
+  let closed: [key: string, note: string] | undefined
+  await whileSendingFiles('tea', ['plan.txt', 'map.png'], async () => {
+    const key = localStorage.key(0)!
+    closed = [key, localStorage.getItem(key)!]
+  })
+  localStorage.setItem(...closed!)
+  await tellLostFiles()
+  const text = 'Failed to send: plan.txt, map.png (to "Tea time")'
+  expect(showOutcome.mock.calls).toEqual([['danger', text]])
 })
 
 it('names the files of a tab that is closed while this one stays open', async () => {

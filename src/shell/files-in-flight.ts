@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { shallowReactive } from 'vue'
 import { logError } from '@/base/errors'
 import { randomUuid } from '@/base/uuid'
@@ -5,8 +6,11 @@ import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { localStorageKeys } from '@/platform/local-storage'
 import { awaitPageNote, keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
+import { useChatStore } from '@/stores/chat'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { showOutcome } from './dialogs/toast'
 
+/** Followed by the chat's id and a space, unless a note belongs to no single chat, and by a random id. */
 const NOTE_PREFIX = 'kiv-sending-files:'
 /** The files of each running `whileSendingFiles` that have not been accepted yet. */
 const sendings = shallowReactive(new Map<string, { chat: string; names: readonly string[] }>())
@@ -33,7 +37,7 @@ export async function whileSendingFiles<Result>(
   names: readonly string[],
   send: (onTaken: (unsent: readonly string[]) => void) => Promise<Result>,
 ): Promise<Result> {
-  const key = NOTE_PREFIX + randomUuid()
+  const key = `${NOTE_PREFIX}${chat} ${randomUuid()}`
   const changeNote = noteUnsent(names, key)
   sendings.set(key, { chat, names })
   try {
@@ -56,15 +60,30 @@ export function watchLostFiles(): void {
   const report = logError('[Files] Lost files not told:')
   tellLostFiles().catch(report)
   globalThis.addEventListener?.('focus', () => {
-    for (const key of localStorageKeys(NOTE_PREFIX))
-      awaitPageNote(key).then((note) => tell([note]), report)
+    for (const key of localStorageKeys(NOTE_PREFIX)) tell([key], awaitPageNote).catch(report)
   })
 }
 
-export const tellLostFiles = async (): Promise<void> =>
-  tell(await Promise.all(localStorageKeys(NOTE_PREFIX).map(takePageNote)))
+export const tellLostFiles = (): Promise<void> => tell(localStorageKeys(NOTE_PREFIX), takePageNote)
 
-function tell(notes: readonly unknown[]): void {
-  const files = notes.filter(Array.isArray).flat().join(', ')
+async function tell(keys: string[], take: (key: string) => Promise<unknown>): Promise<void> {
+  const lost = await Promise.all(
+    keys.map(async (key) => {
+      const names = await take(key)
+      return Array.isArray(names) && names.length ? withChat(names.join(', '), key) : []
+    }),
+  )
+  const files = lost.flat().join(', ')
   if (files) showOutcome('danger', translate('share.send_failed', { files }))
+}
+
+/** How long a report waits for the chat list, which does not come while a local node is away. */
+const LIST_WAIT_MS = 3000
+
+async function withChat(files: string, key: string): Promise<string> {
+  const store = useChatStore()
+  await until(() => store.chatsSnapshotSeen).toBe(true, { timeout: LIST_WAIT_MS })
+  const title = store.rowOf(key.slice(NOTE_PREFIX.length).split(' ')[0])?.title
+  const chat = title && shortLabel(title, NAME_MAX_CHARS)
+  return chat ? translate('share.files_to_chat', { files, chat }) : files
 }
