@@ -13,3 +13,14 @@ it('expects no answer to a call from somebody who was invited and has not come',
   await boris.service.leaveChat(chat)
   await until(() => expect(calls.hasPeers(chat)).toBe(false))
 })
+
+it('expects an answer to a call in a channel only from its authors', async () => {
+  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'clara'], creation)
+  const [anna, boris, clara] = all
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'admin' })
+  const peersOf = ({ service }: typeof anna) => createCallDeps(service).getChatPeers(chat)
+  await until(async () => expect(await peersOf(anna)).toEqual([boris.did]))
+  await until(async () => expect(await peersOf(boris)).toEqual([anna.did]))
+  await until(async () => expect(await peersOf(clara)).toEqual([anna.did, boris.did]))
+})

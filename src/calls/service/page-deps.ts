@@ -4,6 +4,7 @@ import type { ChatService } from '@/chat/chat-service'
 import { keeperDids } from '@/knocks/keepers/keeper-dids'
 import { withClockOffset } from '@/protocol/events/collection-events'
 import { nowMicroseconds } from '@/protocol/time'
+import { mayPublishDurable } from '@/protocol/trust/rules'
 import { getDeviceId } from '@/relay/device-id'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { captureMedia } from '../audio/capture-media'
@@ -60,12 +61,21 @@ export function createCallDeps(chats: ChatService): CallDeps {
   }
 }
 
-/** Returns the other people in a chat. The history bots that have a seat there never answer a call. */
+/**
+ * Returns the other people who can answer a call in the chat. The history bots that have a seat there do not, and
+ * neither do the readers of a channel.
+ */
 async function readPeers({ db, state }: ChatService, chatId: string, me: string) {
   const chat = await db.chats.get(chatId)
-  const joined = state.membershipCache.get(chatId)?.getJoinedDids() ?? []
+  const roster = state.membershipCache.get(chatId)
+  const joined = roster?.getJoinedDids() ?? []
   const people = joined.filter((did) => did !== me && !keeperDids.value.has(did))
   const { creatorDid, targetDid } = chat ?? {}
+  if (chat?.type === 'channel')
+    return people.filter((senderDid) => {
+      const seatRoles = roster?.get(senderDid)?.roles
+      return mayPublishDurable('channel', { senderDid, creatorDid, hasActiveSeat: true, seatRoles })
+    })
   // In a direct chat, the peer's bots are known only by not being one of the two people.
   const parties =
     chat?.type === 'direct' ? people.filter((did) => did === creatorDid || did === targetDid) : []
