@@ -20,6 +20,15 @@ const linkBy = (visitor: Visitor, password: string): Promise<string> =>
     { password },
   )
 
+/** Creates an invite link through the engine that only its author could use. */
+const ownLinkBy = (visitor: Visitor): Promise<string> =>
+  visitor.withEngine(async ({ chat }) => {
+    const personalFor = (await engine.db.avatars.toCollection().first())!.did!
+    const params = { chat, personalFor, confirmed: true }
+    const answer = await engine.client.command('invite.create', params)
+    return answer.ok ? answer.value.url : answer.message
+  }, {})
+
 /** Navigates to a link without reloading the page, like an in-app link. */
 const follow = ({ page }: Visitor, link: string) =>
   page.evaluate(
@@ -185,7 +194,9 @@ test('lets in a guest whose link is from before a removal, but not by the link o
   await waitForTexts([gleb], ['Among us'])
 })
 
-test('tells a guest whose inviter has left the chat to ask for a new link', async ({ visitor }) => {
+test("tells a guest whose inviter has left to ask for a new link, and that somebody else's does not help", async ({
+  visitor,
+}) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const link = await boris.copyLink()
   await boris.see('chat-menu').click()
@@ -197,4 +208,6 @@ test('tells a guest whose inviter has left the chat to ask for a new link', asyn
   await vera.openInvite(link)
   await vera.createIdentity()
   await vera.see('assembly-banner').getByText('ask for a new link').waitFor()
+  await vera.openInvite(await ownLinkBy(anna))
+  await vera.see('invite-error').getByText('issued to someone else').waitFor()
 })
