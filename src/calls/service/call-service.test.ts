@@ -1136,14 +1136,17 @@ describe('a call that is cut off', () => {
     while (anna!.phase === 'active') await room.pass(1000)
     await room.pass(30_000)
     const page = room.device('boris', 'boris-phone')
-    let rungFor = 0
+    let [rungFor, joinableFor] = [0, 0]
     for (let waited = 0; waited < 200; waited++) {
       await room.pass(1000)
-      if (page.phase !== 'idle') rungFor++
+      const { phase, joinable } = page.service.viewFor('chat')
+      if (phase === 'ringing_in' && joinable) joinableFor++
+      else if (phase !== 'idle') rungFor++
     }
     expect(rungFor).toBeGreaterThan(30)
     expect(rungFor).toBeLessThan(50)
-    // If the user calls back, they join the caller, who still waits.
+    // From then on, the user sees that the caller still waits, and can join them.
+    expect(joinableFor).toBeGreaterThan(100)
     while (anna!.phase !== 'ringing_out') await room.pass(1000)
     await room.pass(1000)
     const { cid } = anna!.service.viewFor('chat')

@@ -44,10 +44,8 @@ export function handleCallEvent(
     if (isLive) leaveForRedial(state, chatId, event)
     const isForOthers = event.addressees?.includes(me) === false && from !== me
     const isLate = isLive && !isOwnOtherDevice(state, chatId, from) && noteRedial(state, chatId)
-    if ((isForOthers || isLate) && state.session?.chatId !== chatId) {
-      if (!isForOthers) leaveToCaller(state, chatId, event)
-      return ignoreCaller(state, chatId, event)
-    }
+    if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
+    if (isLate) stopRinging(state, chatId, event.cid)
     // The user was in the call that this one restores, but on another device. They can join from here.
     const wasElsewhere =
       state.leftToOthers.get(chatId)?.own === 'device' && state.interrupted?.chatId !== chatId
@@ -119,14 +117,13 @@ function noteRedial({ redialledSince, interrupted }: CallState, chatId: string):
   return now - since > RING_EXPIRY_MS && interrupted?.chatId !== chatId
 }
 
-/** Lets the user join the call that no longer rings here, instead of calling the whole chat. */
-function leaveToCaller(
-  state: CallState,
-  chatId: string,
-  event: EventOf<'offer' | 'heartbeat'>,
-): void {
-  state.leftToOthers.set(chatId, { cid: event.cid, media: 'audio', at: Date.now() })
-  followCompany(state, chatId, event)
+/** Shows a call as one in progress, which the user can join although it does not ring. */
+function stopRinging(state: CallState, chatId: string, cid: string): void {
+  state.entered.add(cid)
+  const call = state.observed.get(chatId)
+  if (call?.cid !== cid || call.ongoing) return
+  state.updateObserved(call, { ongoing: true })
+  state.notify()
 }
 
 /**
