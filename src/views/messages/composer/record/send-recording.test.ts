@@ -8,6 +8,7 @@ const contract = fakeContract()
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
     allChats: [],
+    rowOf: (id: string) => ({ isRemoved: id === 'lost' }),
     ...setUpFiles({ contract: contract.client, openChatId: () => undefined }),
   }),
 }))
@@ -31,4 +32,14 @@ test.each([
   contract.push('sending', { chatId: 'tea', sending: [{ ...row, phase: 'done' }] })
   await sending
   expect(onSent).toHaveBeenCalledWith(true)
+})
+
+test.each([
+  ['may be tried again', 'tea', false],
+  ['is given up if the user was removed from the chat', 'lost', true],
+])('a refused recording %s', async (_, id, isSettled) => {
+  contract.refuse('file.send', 'denied')
+  expect(await sendRecording({ ...sound, waveform: [1] }, { id, title: '' }, () => {})).toBe(
+    isSettled,
+  )
 })

@@ -25,7 +25,8 @@ export async function sendRecording(
     const reason = openRefusalReason(error instanceof RefusedError ? error.refusal.code : undefined)
     if (reason) return refuse(reason, chat)
     showFailure('recording_failed_in', chat)
-    return false
+    // Somebody who was removed from the chat cannot send it later either.
+    return Boolean(store.rowOf(chat.id)?.isRemoved)
   }
 }
 
