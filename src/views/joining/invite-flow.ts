@@ -34,6 +34,8 @@ export interface InviteFlowState {
   selectedAvatar: AvatarRow | null
   /** Translated error message to show. */
   error: string | null
+  /** Whether the invite was issued to somebody else. */
+  isForeign: boolean
   needsPassword: boolean
   /** Whether reading the invite waits for the user to unlock their keys. */
   awaitsKeys: boolean
@@ -66,6 +68,7 @@ const INITIAL: InviteFlowState = {
   linkInviter: null,
   selectedAvatar: null,
   error: null,
+  isForeign: false,
   needsPassword: false,
   awaitsKeys: false,
   password: '',
@@ -93,7 +96,8 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
       // Clear the previous invite's details so that they don't show on this one's card.
       state.value = { ...INITIAL, selectedAvatar: recipient ?? selectedAvatar, inviteUrl: link }
     }
-    change({ linkChatName: read('name'), linkInviter: read('by'), awaitsKeys: false, error: null })
+    const hints = { linkChatName: read('name'), linkInviter: read('by') }
+    change({ ...hints, awaitsKeys: false, error: null, isForeign: false })
     if (!['enc', 'key', 'pkey', 'code'].some(read)) {
       turn++
       return refuseAsUnreadable()
@@ -138,7 +142,8 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     console.error('[InviteContext] The invite was refused:', code, message)
     // No password opens a link that was cut short.
     if (isCut) return refuseAsUnreadable()
-    change({ step: wasUnsealing ? 'avatar_selection' : 'error', error: refusalMessage(refusal) })
+    const step = wasUnsealing ? 'avatar_selection' : 'error'
+    change({ step, error: refusalMessage(refusal), isForeign: code === 'invite-foreign' })
   }
 
   const refuseAsUnreadable = (): void =>

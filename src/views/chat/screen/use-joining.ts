@@ -74,9 +74,8 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (!isShown() || (isMember && (await openIfInside(chatId, identity?.did)))) return
       if (identity) await choose(identity)
       if (isShown()) await flow.startFlow(link)
-      const { needsPassword, error } = flow.state.value
+      const { needsPassword, isForeign } = flow.state.value
       // The card says that the invite is for somebody else, and nobody will let the user in by it.
-      const isForeign = error === translate('invite.refused_foreign')
       if (!isMember || !isShown() || needsPassword || isForeign) return
       // An outdated link may have led there, and this one can bring the key that is missing.
       await (flow.canJoin.value ? completeJoin([]) : router.replace(chatAddress(chatId)))
