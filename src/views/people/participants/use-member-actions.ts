@@ -74,7 +74,9 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       closeIfShowing(id)
     } catch (error) {
       console.error('[ParticipantCard] Could not remove the participant:', error)
-      showOutcome('danger', t('participants.remove_failed'))
+      // Somebody who has left since the question was asked is a former member, and the card says so.
+      const isGone = store.getParticipant(chatId, avatarDid)?.isActive === false
+      if (!isGone) showOutcome('danger', t('participants.remove_failed'))
     }
   }
 
