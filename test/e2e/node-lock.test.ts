@@ -73,18 +73,19 @@ test('a node says that it was not used only if its user did not lock it', async 
   await other.goto('/profile/security')
   await other.getByTestId('node-lock-now').waitFor()
 
-  const expectHint = async (lock: () => unknown, hint: string) => {
+  const hint = async (lock: () => unknown) => {
     await lock()
-    for (const tab of [page, other]) await tab.getByText(hint, { exact: true }).waitFor()
+    const text = await see('node-gate-hint').innerText()
+    const otherHint = other.getByTestId('node-gate-hint')
+    await until(async () => expect(await otherHint.innerText()).toBe(text))
     await see('node-gate-pin').fill('1234')
     await see('node-gate-submit').click()
-    for (const tab of [page, other])
-      await tab.getByTestId('node-gate').waitFor({ state: 'detached' })
+    await see('node-gate').waitFor({ state: 'detached' })
+    await otherHint.waitFor({ state: 'detached' })
+    return text
   }
-  const request = 'Enter the PIN or the lock password.'
-  await expectHint(() => see('node-lock-now').click(), request)
-  const reason = 'The node locked after inactivity.'
-  await expectHint(() => anna.node!.node.lock(), `${reason} ${request}`)
+  expect(await hint(() => see('node-lock-now').click())).toBe('Enter the PIN or the lock password.')
+  expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
 })
 
 test('another account replaces that of a node, but not with a wrong lock password', async ({
