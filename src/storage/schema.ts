@@ -322,6 +322,8 @@ export interface ChatRow extends KeyChatRow {
   lastMessageType?: string
   lastMessageSenderId?: string
   lastMessageSenderName?: string
+  /** The DID of the person who was removed or has left, if the last message says so. */
+  lastMessageTargetId?: string | undefined
   /** When the unread count became stale (ms). Absent once it has been recounted. */
   unreadStaleAt?: number
 

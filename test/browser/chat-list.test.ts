@@ -147,6 +147,18 @@ it('does not tell that a blocked person is typing', async () => {
   expect(rowOf(1).element().textContent).not.toContain('Mallory')
 })
 
+it('names a removed person as the timeline does', async () => {
+  await page.viewport(1280, 800)
+  const target = { targetId: 'did:boris', targetName: 'Boris' }
+  const lastMessage = { kind: 'system', system: 'removed', author: 'Anna', ...target }
+  list.chats = [row(0, { lastMessage })]
+  await expect.element(rowOf(0)).toHaveTextContent(/Boris\S? was removed/)
+  const boris = { did: 'did:boris', name: 'Boris the Baker', joinedAt: new Date() }
+  membershipCache.getOrCreate(list.chats[0]!.id).addMember(boris)
+  membershipCache.touch()
+  await expect.element(rowOf(0)).toHaveTextContent(/Boris the Baker\S? was removed/)
+})
+
 it("shows the other person's picture for a direct chat that has none of its own", async () => {
   await page.viewport(1280, 800)
   const [ofChat, ofBoris] = [1, 2].map((width) => {

@@ -179,6 +179,7 @@ export function withoutPreview(chat: ChatRow): ChatRow {
   delete bare.lastMessageType
   delete bare.lastMessageSenderId
   delete bare.lastMessageSenderName
+  delete bare.lastMessageTargetId
   return bare
 }
 
@@ -198,6 +199,7 @@ async function previewOf(
     lastMessage: await extractLastMessage(db, avatars, row, senderName, nameOf),
     lastMessageType: row.type,
     lastMessageSenderId: row.senderAvatarId,
+    lastMessageTargetId: row.technicalData?.participantDid,
     ...(senderName && { lastMessageSenderName: senderName }),
   }
 }

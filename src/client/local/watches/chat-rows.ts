@@ -43,7 +43,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const peer = record.type === 'direct' ? peerDidOf(record, ownDid) : undefined
   const seat = facts.ownSeatIn(record)
   const isReadOnly = record.type === 'channel' && !standingInRow(record, seat, ownDid).mayPost
-  const { lastMessage } = record
+  const { lastMessage, lastMessageTargetId: targetId } = record
   const awaitedUntil = record.refetchedUntilMs ?? record.restoredAt
   const nickname = facts.nicknames.get(record.lastMessageSenderId ?? '')
   return {
@@ -66,7 +66,10 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       lastActivity: isBare ? undefined : record.lastActivity,
       lastMessageId,
       // "Anna left the chat" names her itself.
-      lastMessage: nickname && lastMessage ? { ...lastMessage, author: nickname } : lastMessage,
+      lastMessage: lastMessage && {
+        ...lastMessage,
+        ...omitNullish({ author: nickname, targetId }),
+      },
       lastMessageSenderId: record.lastMessageSenderId,
       lastMessageSenderName: nickname ?? record.lastMessageSenderName,
       type: record.type,

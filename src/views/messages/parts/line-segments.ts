@@ -39,16 +39,7 @@ export function systemLineSegments(
 ): LineSegments {
   const { chatId, type, content, senderAvatarId, technicalData: facts } = message
   const sender = { name: senderName }
-  const nameOf = (did = '', inEvent = '') => {
-    if (isPersonBlocked(did)) return blockedName(did)
-    const named = (avatarName: string) => nameInSeat({ avatarDid: did, avatarName })
-    // The name in the event may have changed since, and not every member's copy has one.
-    return (
-      named(useDisplayName().displayName(did, chatId, '')) ||
-      named(inEvent) ||
-      nameFromAnyChat(did, shortDid(did, t))
-    )
-  }
+  const nameOf = (did?: string, inEvent?: string) => nameInLine(t, chatId, did, inEvent)
   switch (type) {
     case 'chat_metadata':
       return [sender, ` ${chatMetaSystemLine(facts ?? {}, t)}`]
@@ -107,6 +98,18 @@ export function systemLineSegments(
     default:
       return [content]
   }
+}
+
+/** Names a person whom a system message is about. `inEvent` is the name that the event gives, if any. */
+export function nameInLine(t: Translate, chatId: string, did = '', inEvent = ''): string {
+  if (isPersonBlocked(did)) return blockedName(did)
+  const named = (avatarName: string) => nameInSeat({ avatarDid: did, avatarName })
+  // The name in the event may have changed since, and not every member's copy has one.
+  return (
+    named(useDisplayName().displayName(did, chatId, '')) ||
+    named(inEvent) ||
+    nameFromAnyChat(did, shortDid(did, t))
+  )
 }
 
 const accessChangeWords = (facts: MessageRow['technicalData'], t: Translate): string =>
