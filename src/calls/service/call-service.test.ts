@@ -1103,6 +1103,22 @@ describe('a call that is cut off', () => {
     expect(logged().slice(-3)).toEqual(['CE', 'CN', 'CX'])
   })
 
+  it('is redialled without a trace for others if the redial is given up for another call', async () => {
+    const clara = room.device('clara')
+    await call()
+    room.cut(anna!)
+    while (boris!.phase !== 'ringing_out') await room.pass(1000)
+    const { cid } = boris!.service.viewFor('chat')
+    nextCallId('0')
+    await clara.service.startCall('chat')
+    await room.pass(1000)
+    const redial = room.sent.filter(({ type, event }) => event.cid === cid && /^C[OE]$/.test(type))
+    expect(redial.map(({ type, event }) => [type, event.pd])).toEqual([
+      ['CO', ['anna']],
+      ['CE', ['anna']],
+    ])
+  })
+
   it('is redialled only to those who have neither hung up nor declined', async () => {
     const [clara, dora] = [room.device('clara'), room.device('dora')]
     await call()

@@ -116,7 +116,10 @@ async function announceExit(
   }: { talk: Talk; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
   const { deps } = state
-  const { chatId, cid, did, device, everyone, offering, addressees } = session
+  const { chatId, cid, did, device, everyone, offering, restores } = session
+  // Nobody else was told of an unanswered redial. If we give it up for another call, the caller of that one is
+  // among `everyone`, and the session no longer counts as addressed.
+  const addressees = hasEntered ? session.addressees : restores?.peers
   const publish = (event: ProtocolEvent) =>
     deps
       .sendCallEvent(addressCallEvent(event, addressees), chatId)
