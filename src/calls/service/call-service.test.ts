@@ -1566,6 +1566,23 @@ describe('several tabs and devices', () => {
     expect(room.types()).toContain('CE')
   })
 
+  it.each([
+    ['has vanished', () => room.cut(anna!), true],
+    ['was removed from the chat', () => room.removed.add('anna'), false],
+  ])("does not go on between the user's devices once everybody else %s", async (_, act, isCut) => {
+    const tablet = room.device('boris', 'boris-tablet')
+    await call()
+    await tablet.service.acceptCall('chat')
+    await room.pass(10_000)
+    act()
+    await room.pass(50_000)
+    const isRestoring = [boris!, tablet].some(
+      ({ service }) => service.viewFor('chat').reconnect !== undefined,
+    )
+    const isTalking = [boris!, tablet].some(({ phase }) => phase === 'active')
+    expect({ isRestoring, isTalking }).toEqual({ isRestoring: isCut, isTalking: false })
+  })
+
   it.each([10_000, 60_000])(
     'is soon over for the others if the last device in a call of %s ms has lost its line',
     async (duration) => {

@@ -74,7 +74,9 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const isOver =
     stage === 'waiting' && session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
   if (isOver && replaceEndedCall(state)) return
-  if (gone.length && !session.others.length) {
+  // The user's devices do not go on by themselves with open microphones.
+  const isCompanyGone = gone.some(({ isSelf }) => !isSelf || !session.others.length)
+  if (isCompanyGone && session.others.every(({ isSelf }) => isSelf)) {
     // A call that never reached anybody was not cut off, and would not work the next time either.
     const wasCut = gone.some(({ spot, did }) => session.reached.has(spot) && hasSeat(did))
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
