@@ -8,6 +8,7 @@ import {
   buildCallEndEnvelope,
   buildCallExitEnvelope,
   buildCallJoinEnvelope,
+  buildCallLeaveEnvelope,
   buildCallOfferEnvelope,
   buildCallSignalEnvelope,
 } from '@/protocol/events/builders'
@@ -834,6 +835,35 @@ it('rings for the next call though two have left the last one at the same moment
   await room.pass(100)
   expect([anna!, clara].map(({ service }) => service.viewFor('chat').cid)).toEqual([next, next])
 })
+
+it.each([
+  ['before', 100],
+  ['after', 1000],
+])(
+  'starts a new call though a late heartbeat of the last one arrives %s its end',
+  async (_, ms) => {
+    const clara = room.device('clara')
+    const ended = await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(3000)
+    anna!.publishMs = 500
+    await clara.service.leaveCall()
+    await boris!.service.leaveCall()
+    await room.pass(ms)
+    for (const build of [
+      () => buildCallJoinEnvelope('clara', ended, Date.now(), { device: 'clara-phone' }),
+      () => buildCallLeaveEnvelope('clara', ended, 'clara-phone'),
+    ])
+      for (const { service } of [anna!, boris!])
+        service.handleEvent('chat', build(), { arrival: 'live' })
+    await room.pass(1000)
+    expect(room.types(anna)).toContain('CE')
+    for (const { service } of [anna!, boris!]) void service.call('chat')
+    await room.pass(1000)
+    expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+    expect(anna!.service.viewFor('chat').cid).not.toBe(ended)
+  },
+)
 
 it('is over at once for those who hear that the last two in it leave at the same moment', async () => {
   const tablet = room.device('clara', 'clara-tablet')

@@ -9,7 +9,7 @@ import {
 } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
-import { mayBeGreeted } from './company'
+import { followCompany, mayBeGreeted } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession, Talk } from './session'
 import type { CallState, CurrentCall } from './state'
@@ -144,6 +144,9 @@ async function announceExit(
   // The last one out writes the summary.
   await exit
   await publish(summary)
+  // Our own event does not come back to us, and a heartbeat that crossed our exit may have shown the call again.
+  followCompany(state, chatId, { kind: 'end', cid, from: did, device })
+  if (state.forget(chatId, 'звонок кончился', cid)) state.notify()
 }
 
 function rememberInterrupted(
