@@ -284,14 +284,31 @@ it('shows all chats again when the user opens a new chat that the chosen folder 
   await expect.element(rowOf(0)).toBeVisible()
 })
 
+const pool = {
+  id: 'p',
+  slug: 'dev',
+  name: 'Dev',
+  serverUrl: 'ws://relay',
+  kind: 'regular',
+} as const
+
+it('adds a new chat to the folder in which it was created, wherever the user has gone since', async () => {
+  const folders = useFolderStore()
+  const { id } = await folders.createFolder({ name: 'Work' })
+  const { setFolder, setAll } = useChatFilter()
+  setFolder(id)
+  contract.push('pools', { pools: [pool] })
+  contract.answer('chat.create', () => ({ chatId: 'dev:tea:x' }))
+  contract.delay('chat.create', 300)
+  dialog.isOpen = true
+  await page.getByTestId('chat-name-input').getByRole('textbox').fill('Tea')
+  await userEvent.keyboard('{Enter}')
+  dialog.isOpen = false
+  setAll()
+  await until(() => expect(folders.userFolders[0]?.includedChatIds).toEqual(['dev:tea:x']))
+})
+
 it('creates a chat using only the keyboard, and keeps the form after a failure', async () => {
-  const pool = {
-    id: 'p',
-    slug: 'dev',
-    name: 'Dev',
-    serverUrl: 'ws://relay',
-    kind: 'regular',
-  } as const
   contract.push('pools', { pools: [pool] })
   contract.answer('chat.create', () => ({ chatId: 'dev:tea:x' }))
   contract.refuse('chat.create', 'timeout', 1)
