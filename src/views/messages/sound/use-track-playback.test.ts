@@ -29,7 +29,7 @@ function button(fields: Parameters<typeof shown>[0]) {
       () => {},
     ),
   )!
-  return { file, ...playback }
+  return { file, scrollAway: () => scope.stop(), ...playback }
 }
 
 test.each([
@@ -47,11 +47,16 @@ test.each([
   expect(isWaiting.value).toBe(isStillAwaited)
 })
 
-test('a track that has arrived does not count as asked for any more', async () => {
-  const { file, toggle } = button({ downloadStatus: 'partial' })
+test.each([
+  ['has arrived', 'complete', true],
+  ['has arrived while it was off screen', 'complete', false],
+  ['could not be downloaded', 'none', true],
+] as const)('a track that %s does not count as asked for any more', async (_, end, isOnScreen) => {
+  const { file, toggle, scrollAway } = button({ downloadStatus: 'partial' })
   toggle()
   expect(isFileAsked('song')).toBe(true)
-  file.value = shown({ downloadStatus: 'complete' })
+  if (!isOnScreen) scrollAway()
+  file.value = shown({ downloadStatus: end })
   await nextTick()
   expect(isFileAsked('song')).toBe(false)
 })

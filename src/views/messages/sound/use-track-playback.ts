@@ -4,7 +4,7 @@ import type { PlayRefusal } from '@/media/player/types'
 import { showPlayRefusal } from '@/media/player/report-failure'
 import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
-import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
+import { clearFileAsked, isFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { ShownFile } from '../files/shown-file'
 
 export interface TrackPlayback {
@@ -25,7 +25,17 @@ export function useTrackPlayback(
   const isWaiting = shallowRef(false)
   const isStarting = shallowRef(false)
   let isOver = false
-  onScopeDispose(() => (isOver = true))
+  /** Set if the user has asked for a file that was coming by itself. Only this button notices the end of that. */
+  let askedId: string | undefined
+  onScopeDispose(() => {
+    isOver = true
+    stopAsking()
+  })
+
+  function stopAsking(): void {
+    if (askedId) clearFileAsked(askedId)
+    askedId = undefined
+  }
 
   function onAnswer(why: PlayRefusal | undefined): void {
     if (why === 'no-bytes' && isWaiting.value) return
@@ -68,7 +78,9 @@ export function useTrackPlayback(
     () => file().isPartial || file().isStalled || file().isComplete,
     (isComing) => {
       // The download has failed, or the user has cancelled it.
-      if (!isComing) isWaiting.value = false
+      if (isComing) return
+      isWaiting.value = false
+      stopAsking()
     },
   )
 
@@ -80,6 +92,7 @@ export function useTrackPlayback(
       if (!isUsable) return
       if (isWaiting.value && !isComplete) return void (isWaiting.value = false)
       if (!isComplete) {
+        if (isPartial && !isFileAsked(id)) askedId = id
         markFileAsked(id)
         isWaiting.value = true
         if (!isPartial) requestDownload()
