@@ -7,6 +7,11 @@ import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 export function aboutChat(chatId: string, text: string): string {
   const { activeChatId } = ChatPanes
   if (!activeChatId || activeChatId === chatId) return text
-  const title = shortLabel(useChatStore().rowOf(chatId)?.title ?? '', NAME_MAX_CHARS)
-  return title ? `${bidiIsolated(title)}: ${text}` : text
+  return underTitle(useChatStore().rowOf(chatId)?.title, text)
+}
+
+/** Puts the title of a chat, if it is known, before a text about the chat. */
+export function underTitle(title = '', text: string): string {
+  const label = shortLabel(title, NAME_MAX_CHARS)
+  return label ? `${bidiIsolated(label)}: ${text}` : text
 }

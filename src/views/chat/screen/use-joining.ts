@@ -16,6 +16,7 @@ import { useBusy } from '@/stores/use-busy'
 import { inviteBotsOnceSeated } from '@/stores/joining-bots'
 import { waitForMembersLoaded, waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
+import { underTitle } from '../about-chat'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
 
@@ -157,6 +158,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
     isJoining.value = true
     // By the end of the join, the flow may be at another invite.
     const { inviteData, selectedAvatar } = flow.state.value
+    const address = inviteAddress.value
     try {
       const chatId = inviteData?.chatId
       // The user may have joined in another tab since the invite was read.
@@ -176,7 +178,10 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
       isJoining.value = false
-      await toast(caughtWords(error, translate, 'chat_view.join_failed'), 'danger')
+      const failure = caughtWords(error, translate, 'chat_view.join_failed')
+      // If the user has left the card, nothing else on screen tells which chat it is about.
+      const hasLeft = inviteAddress.value !== address
+      await toast(hasLeft ? underTitle(inviteData?.chatName, failure) : failure, 'danger')
     }
   }
 
