@@ -1596,6 +1596,22 @@ describe('several tabs and devices', () => {
     expect(room.types()).toContain('CE')
   })
 
+  it('rings for no longer than usual if the caller waits on two devices', async () => {
+    const tablet = room.device('anna', 'anna-tablet')
+    await call(anna!, tablet)
+    await room.pass(30_000)
+    expect(boris!.phase).toBe('ringing_in')
+    await room.pass(20_000)
+    expect([anna!.phase, tablet.phase, boris!.phase, allOff()]).toEqual([
+      'idle',
+      'idle',
+      'idle',
+      true,
+    ])
+    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    expect(ends).toEqual([expect.objectContaining({ dur: 0, ps: ['anna'] })])
+  })
+
   it.each([
     ['has vanished', () => room.cut(anna!), true],
     ['was removed from the chat', () => room.removed.add('anna'), false],

@@ -81,7 +81,9 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     const wasCut = gone.some(({ spot, did }) => session.reached.has(spot) && hasSeat(did))
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
-  const hadCompany = stage === 'greeted' || stage === 'talking'
+  // The user's own devices may be waiting together for the others, if the chat has any.
+  const hasWaitedAlone = session.everyone.size === 1 && state.deps.hasPeers(session.chatId)
+  const hadCompany = !hasWaitedAlone && (stage === 'greeted' || stage === 'talking')
   const waitsSince = session.isInitiator ? session.startedAt : session.enteredAt
   if (!hadCompany && now - waitsSince > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
