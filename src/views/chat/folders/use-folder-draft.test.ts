@@ -5,18 +5,23 @@ import { useFolderStore } from '@/stores/folders'
 import { until } from '@test/support/until'
 import { useFolderDraft } from './use-folder-draft'
 
-test('keeps what another device changes in a folder while it is edited here', async () => {
+async function editFolder(includedChatIds: string[] = []) {
   setActivePinia(createPinia())
   const store = useFolderStore()
   store.initialize()
   const scope = effectScope()
-  onTestFinished(() => {
+  onTestFinished(async () => {
     scope.stop()
+    for (const { id } of store.userFolders) await store.deleteFolder(id)
     store.dispose()
   })
-  const folder = await store.createFolder({ name: 'Work', conditions: [] })
+  const folder = await store.createFolder({ name: 'Work', conditions: [], includedChatIds })
   await until(() => expect(store.userFolders).toHaveLength(1))
-  const { draft, save } = scope.run(() => useFolderDraft(folder))!
+  return { store, folder, ...scope.run(() => useFolderDraft(folder))! }
+}
+
+test('keeps what another device changes in a folder while it is edited here', async () => {
+  const { store, folder, draft, save } = await editFolder()
 
   draft.name = 'Job'
   await store.updateFolder(folder.id, { name: 'Office', icon: '💼' })
@@ -33,4 +38,21 @@ test('keeps what another device changes in a folder while it is edited here', as
   await until(() => expect(store.userFolders).toEqual([]))
   await save()
   await until(() => expect(store.userFolders).toMatchObject([{ name: 'Job', icon: '💼' }]))
+})
+
+test('merges the chats that two devices put into a folder or take out of it', async () => {
+  const { store, folder, draft, toggleChat, save } = await editFolder(['tea', 'milk', 'salt'])
+
+  for (const chat of ['milk', 'salt', 'honey']) toggleChat(chat)
+  await store.removeChatFromFolder(folder.id, 'tea')
+  await store.removeChatFromFolder(folder.id, 'salt')
+  await store.removeChatFromFolder(folder.id, 'honey')
+  await store.addChatToFolder(folder.id, 'lemon')
+  await until(() => expect(draft.includedChatIds).toEqual(['lemon', 'honey']))
+  await save()
+  await until(() =>
+    expect(store.userFolders).toMatchObject([
+      { includedChatIds: ['lemon', 'honey'], excludedChatIds: ['tea', 'salt'] },
+    ]),
+  )
 })

@@ -19,8 +19,15 @@ export function useFolderDraft(folder?: FolderRow) {
       const edits = Object.entries(draft).filter(
         ([field, value]) => value !== Reflect.get(stored, field),
       )
+      const [before, edited] = [stored.includedChatIds, draft.includedChatIds]
       stored = fieldsOf(row)
-      Object.assign(draft, stored, Object.fromEntries(edits))
+      const { includedChatIds, excludedChatIds } = stored
+      Object.assign(draft, stored, Object.fromEntries(edits), { includedChatIds, excludedChatIds })
+      // The other device may have changed the same list, so only what was toggled here is repeated.
+      for (const id of new Set([...before, ...edited])) {
+        const isIn = edited.includes(id)
+        if (isIn !== before.includes(id) && isIn !== includedChatIds.includes(id)) toggleChat(id)
+      }
     },
   )
   const poolSlugs = computed(
