@@ -227,6 +227,20 @@ describe('a call of two', () => {
     expect(room.types(clara)).toContain('CE')
   })
 
+  it('logs no end of a call of others that we gave up because our line broke as we entered', async () => {
+    const clara = room.device('clara')
+    await call()
+    void clara.service.acceptCall('chat')
+    await room.pass(5)
+    room.cut(clara)
+    await room.pass(30_000)
+    expect(clara.phase).not.toBe('active')
+    room.offline.clear()
+    await room.pass(30_000)
+    expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+    expect(room.types()).not.toContain('CE')
+  })
+
   it('no longer shows a call that we left once we have logged its summary', async () => {
     const clara = room.device('clara')
     await call()

@@ -133,8 +133,10 @@ async function announceExit(
   if (reason === 'full') return
   const seconds = secondsBetween(talk.from, talk.to)
   const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
+  // Without a relay, we may only have lost the others.
+  const isCutOff = everyone.size > 1 && !deps.canHear(chatId)
   // The call of those who have not greeted us yet goes on.
-  if (others.length || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
+  if (others.length || isCutOff || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })
