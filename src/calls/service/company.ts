@@ -18,7 +18,7 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
   const known = company.get(chatId)
   const heardAt = known?.cid === cid ? known.heardAt : new Map<string, number>()
   if (kind === 'leave' || kind === 'exit') heardAt.delete(spot)
-  // Whoever enters a call that is over is heard. No page has to listen to it for a while to know that it is empty.
+  // After its end, a call is known to be empty, so `since: 0` counts as having listened long enough.
   if (kind === 'end' && known?.cid === cid)
     company.set(chatId, { cid, since: 0, heardAt: new Map() })
   if (kind !== 'enter' && kind !== 'heartbeat') return

@@ -365,7 +365,7 @@ function confirm(state: CallState, call: ObservedCall): void {
 function markElsewhere(
   state: CallState,
   chatId: string,
-  { cid, from, device }: { cid: string; from: string; device: string | undefined },
+  { cid, from, device, addressees }: EventOf<'offer' | 'heartbeat'>,
   at: number,
 ): void {
   if (state.session?.chatId === chatId || isAnswered(state, chatId, cid)) return
@@ -385,6 +385,7 @@ function markElsewhere(
     at,
     ongoing: true,
     own: 'device',
+    isRedial: addressees !== undefined,
   })
   state.notify()
 }

@@ -9,7 +9,7 @@ import {
 } from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
 import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
-import { followCompany, mayBeGreeted } from './company'
+import { followCompany, mayBeGreeted, peopleHeardInCall } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession, Talk } from './session'
 import type { CallState, CurrentCall } from './state'
@@ -133,8 +133,11 @@ async function announceExit(
   if (reason === 'full') return
   const seconds = secondsBetween(talk.from, talk.to)
   const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
-  // Without a relay, we may only have lost the others.
-  const isCutOff = everyone.size > 1 && !deps.canHear(chatId)
+  // Without a relay, we may only have lost the others. Nor does a call end in which we reached nobody, but others
+  // talk to each other.
+  const isCutOff =
+    everyone.size > 1 &&
+    (!deps.canHear(chatId) || peopleHeardInCall(state, chatId, cid)?.some((each) => each !== did))
   // The call of those who have not greeted us yet goes on.
   if (others.length || isCutOff || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
     const now = Date.now()

@@ -30,7 +30,9 @@ export function createCallDeps(chats: ChatService): CallDeps {
       membershipCache
         .get(chatId)
         ?.getJoinedDids()
-        .some((did) => did !== chats.identities.speakerDidIn(chatId)) ?? false,
+        .some(
+          (did) => did !== chats.identities.speakerDidIn(chatId) && !keeperDids.value.has(did),
+        ) ?? false,
     isOnline: chats.state.presence.isOnline,
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
     getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),

@@ -127,7 +127,9 @@ function redial(state: CallState, now: number): void {
   const call = observed.get(chatId)
   // The user goes on from another tab or device. Once they hang up there, nothing is to be restored.
   const isContinued = call?.own !== undefined
-  if (isContinued && call.cid === interrupted.cid) state.giveUpInterrupted()
+  // The other device may also be restoring the call, and logs its end if that fails.
+  const isInGoodHands = isContinued && (call.cid === interrupted.cid || call.isRedial)
+  if (isInGoodHands) state.giveUpInterrupted()
   else if ((isContinued || now > until || areAllRemoved) && !isRedialling)
     finishInterruptedCall(state)
   if (!state.interrupted) return state.notify()
