@@ -66,7 +66,14 @@ export function watchLostFiles(): void {
 
 export const tellLostFiles = (): Promise<void> => tell(localStorageKeys(NOTE_PREFIX), takePageNote)
 
+/** How long a report waits for the chat list, which does not come while a local node is away. */
+const LIST_WAIT_MS = 3000
+
 async function tell(keys: string[], take: (key: string) => Promise<unknown>): Promise<void> {
+  if (!keys.length) return
+  const store = useChatStore()
+  // The notes are taken only then. If this page closes earlier, the next one tells of them.
+  await until(() => store.chatsSnapshotSeen).toBe(true, { timeout: LIST_WAIT_MS })
   const lost = await Promise.all(
     keys.map(async (key) => {
       const names = await take(key)
@@ -77,13 +84,8 @@ async function tell(keys: string[], take: (key: string) => Promise<unknown>): Pr
   if (files) showOutcome('danger', translate('share.send_failed', { files }))
 }
 
-/** How long a report waits for the chat list, which does not come while a local node is away. */
-const LIST_WAIT_MS = 3000
-
-async function withChat(files: string, key: string): Promise<string> {
-  const store = useChatStore()
-  await until(() => store.chatsSnapshotSeen).toBe(true, { timeout: LIST_WAIT_MS })
-  const title = store.rowOf(key.slice(NOTE_PREFIX.length).split(' ')[0])?.title
+function withChat(files: string, key: string): string {
+  const title = useChatStore().rowOf(key.slice(NOTE_PREFIX.length).split(' ')[0])?.title
   const chat = title && shortLabel(title, NAME_MAX_CHARS)
   return chat ? translate('share.files_to_chat', { files, chat }) : files
 }

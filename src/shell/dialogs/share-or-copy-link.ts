@@ -42,6 +42,10 @@ async function shareByDevice(data: ShareData): Promise<boolean> {
   }
 }
 
+/** Says that an invite did not reach the person's mailbox. That we know of none is no reason to show. */
+export const undeliveredWords = (refusal: RefusalInfo): string =>
+  refusalWords(refusal.code === 'not-found' ? {} : refusal, t, 'write_me.not_delivered')
+
 /** `refusal` is why the invite did not reach the person's mailbox. */
 export const directInviteShareTexts = (refusal?: RefusalInfo): ShareTexts => ({
   shareTitle: t('chat.create.dm_share_title'),

@@ -106,6 +106,7 @@ async function mayRetract({ db }: ChatContext, exit: MessageView): Promise<boole
 
 const subjectOf = ({ messageId, reactionId }: Effect): string => reactionId ?? messageId
 
+/** Returns what was written in the chat since the given relay time (µs). */
 async function appliedSince(
   context: ChatContext,
   chatId: string,
@@ -125,8 +126,8 @@ async function appliedSince(
     .between([chatId, since], [chatId, Dexie.maxKey])
     .primaryKeys()
   const ids = new Set((await Promise.all([idsIn('messages'), idsIn('reactions'), shown])).flat())
-  // Most of them are messages from before that time, which would take long to decrypt. A row with an
-  // order key of its own does not tell when it was sent.
+  // Most of them are messages from before `since`, which would take long to decrypt. A row with an order
+  // key of its own does not tell when it was sent.
   const earlier = await messagesView
     .where('[chatId+pos]')
     .between([chatId, loggedSince], [chatId, since])

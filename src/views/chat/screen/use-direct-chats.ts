@@ -1,9 +1,13 @@
 import { errorCodeOf } from '@/base/errors'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { failureWords, refusalWords } from '@/locales/refusal-words'
+import { failureWords } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import { directInviteShareTexts, shareOrCopyLink } from '@/shell/dialogs/share-or-copy-link'
+import {
+  directInviteShareTexts,
+  shareOrCopyLink,
+  undeliveredWords,
+} from '@/shell/dialogs/share-or-copy-link'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { ensureUnblocked } from '../../people/ensure-unblocked'
 import { aboutChat } from '../about-chat'
@@ -45,10 +49,7 @@ export function useDirectChats({ store, routeChat, chooseChat, people }: MainScr
       await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
     // The chat itself does not say that it waits for somebody who has started and left it.
     else if (!inviteUrl && delivered) showOutcome('success', t('chat.create.dm_invite_sent'))
-    else if (refusal) {
-      const message = refusalWords(refusal, t, 'write_me.not_delivered')
-      showOutcome('danger', aboutChat(chat.chatId, message))
-    }
+    else if (refusal) showOutcome('danger', aboutChat(chat.chatId, undeliveredWords(refusal)))
   }
 
   async function startDirectChat(person: Person): Promise<void> {

@@ -14,7 +14,10 @@ export function useFrameDocument(
   source: { readonly content: string; readonly format: MessageFormat },
   onRendered: (hasContent: boolean) => void,
 ) {
-  /** Stays until an edited text has been rendered, too, so that the reading place is kept. */
+  /**
+   * Keeps the old document until an edited text has been rendered, because an empty frame would lose the
+   * reading place.
+   */
   const rendered = shallowRef<DocumentHtml & { scriptHash: string }>()
   const hasFailed = shallowRef(false)
 

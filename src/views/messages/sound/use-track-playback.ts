@@ -25,7 +25,10 @@ export function useTrackPlayback(
   const isWaiting = shallowRef(false)
   const isStarting = shallowRef(false)
   let isOver = false
-  /** Set if the user has asked for a file that was coming by itself. Only this button notices the end of that. */
+  /**
+   * The file that the user asked for while it was downloading automatically. No manual download clears its mark,
+   * so this button does.
+   */
   let askedId: string | undefined
   onScopeDispose(() => {
     isOver = true
