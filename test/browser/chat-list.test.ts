@@ -3,13 +3,14 @@ import '@/styles/colours.css'
 import '@/styles/base.css'
 import { IonApp, IonicVue, IonSplitPane } from '@ionic/vue'
 import { type App, createApp, h, shallowReactive } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { until } from '../support/until'
 import { page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity, setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import { closeOpenMenus, openSideMenu } from '@/shell/menus'
+import { askForPassword } from '@/shell/unlock-prompt'
 import { db } from '@/storage/database'
 import type { AvatarRow, LocalUserRow } from '@/storage/schema'
 import { useBlockedList } from '@/stores/blocked-list'
@@ -94,6 +95,19 @@ it('marks the timeline as covered only while the chat list is an overlay', async
   await page.viewport(1280, 800)
   await expect.element(rowOf(1)).toBeVisible()
   expect(chatViewLanes.isCovered()).toBe(false)
+})
+
+it('says that the keys are locked only while nothing beside the chat list does', async () => {
+  onTestFinished(() => void (askForPassword.value = undefined))
+  askForPassword.value = async () => {}
+  const notice = page.getByTestId('keys-locked')
+  await page.viewport(390, 844)
+  await until(() => expect(document.querySelector('ion-menu.menu-enabled')).toBeTruthy())
+  await openSideMenu()
+  await expect.element(notice).toBeVisible()
+  await page.viewport(1280, 800)
+  await expect.element(notice).not.toBeInTheDocument()
+  await expect.element(rowOf(1)).toBeVisible()
 })
 
 it('moves the focus through a row menu while the chat list is an overlay', async () => {
