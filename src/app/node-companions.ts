@@ -31,6 +31,7 @@ import { dismissWithMessage } from '@/shell/notices/dismiss-with-message'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
+import { settingOrDefault } from '@/storage/settings/registry'
 import { useChatStore } from '@/stores/chat'
 import { withNicknames } from '@/stores/chat/contact-nicknames'
 import { useContacts } from '@/stores/contacts'
@@ -97,7 +98,14 @@ function onLookChange(listener: () => void): StopWatch {
 function announceActivity(node: NodeClient): void {
   chatState().activityService.init({
     getCurrentDid: () => currentIdentity()?.did,
-    isEnabled: () => localUser()?.settings?.shareActivityIndicators !== false,
+    // Whoever is seen typing is seen to be online.
+    isEnabled: () => {
+      const settings = localUser()?.settings
+      return (
+        settings?.shareActivityIndicators !== false &&
+        settingOrDefault(settings, 'presenceMode') === 'full'
+      )
+    },
     // Not AUTO: a node that locks itself when idle must stay open while the user types.
     announce: ({ chat, kind, active }) =>
       node.command('activity.announce', { chat, kind, on: active }),

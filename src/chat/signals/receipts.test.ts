@@ -79,6 +79,24 @@ test('sends no receipt or typing from a new device until it knows whether the us
   expect(anna.service.state.activityService.getActivities(chat)).toEqual([])
 })
 
+test('shows what a member does only while the others may see them online', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  const shown = vi.spyOn(anna.service.state.activityService, 'handleIncoming')
+  const settings = vi.spyOn(boris.service.ports.identity, 'settings')
+  const { activityService } = boris.service.state
+  for (const [presenceMode, kind] of [
+    ['hidden', 'typing'],
+    ['economy', 'recording'],
+    ['full', 'sticker'],
+  ] as const) {
+    settings.mockReturnValue({ presenceMode })
+    activityService.sendActivity(chat, kind)
+  }
+  await until(() => expect(shown).toHaveBeenCalled())
+  expect(shown.mock.calls.map(([, , , kind]) => kind)).toEqual(['sticker'])
+})
+
 test('shows a member no longer as typing once they are removed', async () => {
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
   const [{ service }, boris] = all

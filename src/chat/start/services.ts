@@ -16,6 +16,7 @@ import { sendEphemeralEnvelope } from '../send/sealing'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { isShared } from '../signals/is-shared'
+import { presenceMode } from '../signals/presence-mode'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
@@ -114,7 +115,9 @@ function startSignals(context: ChatContext): void {
     activityService.init({
       getCurrentDid,
       sendEnvelope: signal,
-      isEnabled: () => isShared(ports, 'shareActivityIndicators') === true,
+      // Whoever is seen typing is seen to be online.
+      isEnabled: () =>
+        isShared(ports, 'shareActivityIndicators') === true && presenceMode(ports) === 'full',
     })
 }
 
