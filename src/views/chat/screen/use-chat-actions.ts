@@ -26,7 +26,10 @@ function consequencesOfLeaving(row: ChatRow): string[] {
   const did = identityIn(id)?.did
   const seat = did ? screenState().membershipCache.resolveMember(id, did) : undefined
   if (!seat || type === 'direct') return []
-  if (!seat.isCreator) return inviteMode === 'closed' ? ['leave_needs_invite'] : []
+  if (!seat.isCreator) {
+    const lost = type === 'channel' && !isReadOnly ? ['leave_author'] : []
+    return inviteMode === 'closed' ? [...lost, 'leave_needs_invite'] : lost
+  }
   return type === 'group' && hasAnybodyToCall(row) ? ['leave_creator'] : []
 }
 
