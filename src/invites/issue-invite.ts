@@ -187,8 +187,9 @@ async function newInvite(
   const { personalFor, poolHints, expiresIn = 0 } = options
   // On the relays' clock, by which guests and members judge it. Ours may be hours slow.
   const expiresAt = expiresIn ? new Date(relayTimeNow() + expiresIn * 3_600_000) : undefined
-  const [keysAndInviter, bootstrap, classHint, pool] = await Promise.all([
+  const [keysAndInviter, chatName, bootstrap, classHint, pool] = await Promise.all([
     signedKeys(context, chat, options, expiresAt),
+    nameFor(context, chat, personalFor),
     collectBootstrap(context, chatId),
     classHintOf(context, chat),
     poolFields(context, chatId, poolHints),
@@ -196,7 +197,7 @@ async function newInvite(
   return {
     ...keysAndInviter,
     chatId,
-    chatName: chat.name || UNNAMED_CHAT,
+    chatName,
     createdAt: new Date(),
     password: false,
     chatType: normalizeChatType(chat.type),
@@ -210,6 +211,19 @@ async function newInvite(
       classHint,
     }),
   }
+}
+
+/**
+ * Returns the name under which the invitee is shown the chat. A direct chat is named after the invitee, who
+ * would see only their own name, so the link names the inviter.
+ */
+async function nameFor(
+  context: ChatContext,
+  { id, name, targetDid }: ChatRow,
+  personalFor: string | undefined,
+): Promise<string> {
+  const isPeer = personalFor !== undefined && personalFor === targetDid
+  return (isPeer ? (await inviterIn(context, id)).name : name) || UNNAMED_CHAT
 }
 
 /** Returns the chat's keys and who shares them. Nothing is signed before the user has agreed. */

@@ -43,6 +43,26 @@ it('a personal link admits its recipient, and nobody else who sees it', async ()
   )
 })
 
+it('the link to a direct chat, which is named after its recipient, shows them the inviter', async () => {
+  vi.stubGlobal('location', new URL('https://kiv.example'))
+  useVirtualTime()
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  await anna.admit(boris, await anna.create())
+  await until(() => resolveColdPublicKey(anna.db, boris.did))
+  const chat = await anna.create({
+    chatType: 'direct',
+    chatName: 'Boris from work',
+    targetDid: boris.did,
+  })
+  const { url } = await new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+  const { chatName } = await new InviteService(boris.service).parseInviteLink(url)
+  expect(chatName).toBe('anna')
+})
+
 it('a co-author keeps the right to post when somebody makes a personal link for them again', async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   const channel = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'closed' } as const
