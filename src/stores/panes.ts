@@ -157,6 +157,10 @@ export const ChatPanes = createChatPanes()
 /** The ids of the chats currently on screen. */
 export const visibleChats = createVisibleChats()
 
+/** Whether a chat is on screen in the active pane, so that its files may open the media viewer. */
+export const isChatInFront = (chatId: string): boolean =>
+  visibleChats.has(chatId) && ChatPanes.activeChatId === chatId
+
 function createVisibleChats() {
   const shown = shallowRef<readonly string[]>([])
   const set = (chats: readonly string[]): void => {

@@ -129,8 +129,15 @@ test('pages by swipes and zooms by a pinch on a phone', async ({ visitor }) => {
 
   // A user who goes back while a picture is being prepared wants to see the list.
   await pictureOf(anna, 'red').evaluate((picture: HTMLElement) => {
+    HTMLImageElement.prototype.decode = () => {
+      HTMLImageElement.prototype.decode = async () => {}
+      history.back()
+      // The picture is ready just before the list begins to open.
+      return new Promise((resolve) => {
+        addEventListener('popstate', () => resolve(), { capture: true, once: true })
+      })
+    }
     picture.click()
-    history.back()
   })
   await anna.page.waitForTimeout(2000)
   expect(await anna.see('image-lightbox').count()).toBe(0)

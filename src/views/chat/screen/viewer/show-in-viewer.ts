@@ -9,7 +9,7 @@ import { useChatStore } from '@/stores/chat'
 import { chatFileDescriptions } from '@/stores/files/file-descriptions'
 import type { FileRecord } from '@/stores/files/file-record'
 import { viewerOpeningFile } from '@/stores/files/viewer-opening-file'
-import { ChatPanes, visibleChats } from '@/stores/panes'
+import { isChatInFront } from '@/stores/panes'
 import { decodePicture } from '../../../viewer/decode-picture'
 import type { ViewerItem } from '../../../viewer/types'
 import { reportFailure } from '../../files/actions/file-toasts'
@@ -25,10 +25,6 @@ const PANE_SWITCH_MS = 2000
 const FILM_START_MS = 200
 
 let latest = 0
-
-/** Whether a file of this chat may open the viewer now. */
-export const isChatInFront = (chatId: string): boolean =>
-  visibleChats.has(chatId) && ChatPanes.activeChatId === chatId
 
 /** Opens the media viewer on a file. Only audio and video may be incomplete. */
 export async function showInViewer(file: FileRecord): Promise<void> {
