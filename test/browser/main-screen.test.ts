@@ -254,6 +254,19 @@ it.each([true, false])(
   },
 )
 
+it.each([
+  { of: 'the open chat', chat: TEA, header: 'Tea', menus: 1 },
+  { of: 'another chat', chat: chats[1]!.id, header: 'KIV Chat', menus: 0 },
+])('heads a playlist of $of with $header', async ({ chat, header, menus }) => {
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(title).toHaveTextContent('Tea')
+  const playlist = [chat, currentIdentity()!.did, 'x.pl.saturday'].join('|')
+  await router.push({ path: '/', query: { playlist, chatId: TEA } })
+  await expect.element(seen('playlist-view')).toBeVisible()
+  await expect.element(title).toHaveTextContent(header)
+  expect(seen('chat-menu').elements()).toHaveLength(menus)
+})
+
 it('closes the chat list during its opening animation', async () => {
   await open(`/?chatId=${TEA}`, 390)
   await expect.element(title).toHaveTextContent('Tea')

@@ -18,8 +18,11 @@ import { useChatActions } from './use-chat-actions'
 /** More of a name than the widest header can show. Laying out all of a huge name is slow. */
 const TITLE_MAX_CHARS = 400
 
-/** Returns the chat header's props for `v-bind` and its listeners for `v-on`. */
-export function useChatHeader(screen: MainScreenContext) {
+/**
+ * Returns the chat header's props for `v-bind` and its listeners for `v-on`. `playlistChat` returns the
+ * chat of the playlist on screen, if there is one.
+ */
+export function useChatHeader(screen: MainScreenContext, playlistChat: () => string | undefined) {
   const { store, openState, routeChat, rowOf, chatDialogs, people } = screen
   const participants = useParticipantsStore()
   const folders = useFolderStore()
@@ -30,20 +33,26 @@ export function useChatHeader(screen: MainScreenContext) {
   const isOpeningOrFailed = computed(
     () => openState.value === 'opening' || openState.value === 'failed',
   )
+  /** The chat that the header is about. There is none above a playlist of another chat. */
+  const headerChat = computed(() => {
+    const chatId = isOpeningOrFailed.value ? routeChat.value : store.currentChat?.id
+    return [undefined, chatId].includes(playlistChat()) ? chatId : undefined
+  })
   /** The open chat, unless another one is being opened. */
   const ready = computed(() =>
-    store.currentUser && !isOpeningOrFailed.value ? store.currentChat : null,
+    store.currentUser && headerChat.value && !isOpeningOrFailed.value ? store.currentChat : null,
   )
-  const row = computed(() =>
-    rowOf(isOpeningOrFailed.value ? routeChat.value : store.currentChat?.id),
-  )
+  const row = computed(() => rowOf(headerChat.value))
   const standing = useOwnStanding(() => ready.value?.id)
   const call = computed(() => ready.value && calls().viewFor(ready.value.id))
   const canBeAnswered = computed(() => hasAnybodyToCall(row.value))
 
-  const title = computed(() =>
-    isOpeningOrFailed.value ? (row.value?.title ?? '') : store.currentChat?.name || 'KIV Chat',
-  )
+  const title = computed(() => {
+    if (!headerChat.value) return 'KIV Chat'
+    return isOpeningOrFailed.value
+      ? (row.value?.title ?? '')
+      : store.currentChat?.name || 'KIV Chat'
+  })
 
   const areMembersLoaded = computed(
     () => participants.currentChatId === ready.value?.id && participants.membersLoaded,
