@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
+import { waitWithin } from '@/base/wait-within'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
 import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
@@ -27,6 +28,8 @@ import { answerPendingKnock } from './inbox/knock-rows'
 import { knockedIdentity } from './inbox/knocked-identity'
 
 export const OWN_SEAT_WAIT_MS = 15_000
+/** How long accepting a request waits for the founder's return, which needs the sender to be online. */
+const FOUNDER_RETURN_WAIT_MS = 5000
 
 /**
  * Accepts a pending knock and joins the chat that it offers, or lets the sender come back to it. Returns
@@ -112,7 +115,9 @@ export async function acceptDirectRequest(
 ): Promise<string> {
   const { chatId } = input.request.invite
   const identity = await joinOfferedChat(context, input)
-  enterOfferedChat(context, identity, input)
+  const isFounder = await isSeatedFounder(context.db, chatId, identity.did)
+  const entering = enterOfferedChat(context, identity, input)
+  entering
     .then(async () => {
       await inviteKeepersAfterJoin(context, chatId, identity.did)
       // If both had left, the sender is still outside, and the chat's key has been replaced.
@@ -120,7 +125,18 @@ export async function acceptDirectRequest(
       if (seat?.isActive === false) await offerChatAgain(context, input)
     })
     .catch(logError('[knocks] The accepted chat was not entered yet:'))
+  // If the founder had left, the history says so, and would close the chat that has just been opened.
+  if (isFounder) await waitWithin(entering, FOUNDER_RETURN_WAIT_MS, 'return').catch(() => {})
   return chatId
+}
+
+/**
+ * Whether the identity has founded the chat and seems to be in it. A request brings the founder's last join, but
+ * not their exit since, so somebody who has deleted the chat must join again.
+ */
+async function isSeatedFounder(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
+  const seat = await db.getIntroductionByDid(chatId, did)
+  return Boolean(seat?.isActive && seat.roles?.includes('creator'))
 }
 
 /** Sets up the chat of a direct request on this device. The other members learn nothing of it yet. */
@@ -200,8 +216,11 @@ export async function enterOfferedChat(
   const opening = context.opening
     .openChat(chatId, identity.id, identity.name, identity.did)
     .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
+  const force = await isSeatedFounder(context.db, chatId, identity.did)
+  // To return, the founder needs the sender's key, which comes with the history.
+  if (force) await waitForJoin(context.db, chatId, inviterDid, OWN_SEAT_WAIT_MS)
   // Opening waits for the history, which the creator sends only to somebody who has joined.
-  await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken })
+  await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken, force })
   await opening
 }
 

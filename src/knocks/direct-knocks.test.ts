@@ -193,6 +193,21 @@ it.each([false, true])(
   },
 )
 
+it('lets the founder back into a direct chat that they have left and deleted', async () => {
+  const { anna, boris, chat } = await directChat()
+  await anna.service.leaveChat(chat)
+  const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await anna.service.purgeChat(chat)
+
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+  await acceptNext(anna, chat)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: true }))
+  await boris.say(chat, 'Welcome')
+  await anna.say(chat, 'Back')
+  await untilAllRead(chat, [anna, boris], ['Welcome', 'Back'])
+})
+
 it('asks the user after all, and only once, if they cannot be brought back as they have requested', async () => {
   const { anna, boris, chat, params } = await directChat()
   await remove(anna, boris, chat)
