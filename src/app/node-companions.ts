@@ -41,7 +41,7 @@ import { startNodeDownloads } from './node-file-wiring'
 
 const AUTO = { origin: 'auto' } as const
 
-/** Starts everything that lives as long as the page. */
+/** Starts the services that run until the page closes: notices, typing reports and the node's clock. */
 export function startNodeCompanions(): void {
   const node = nodeFacade()
   if (!node) return

@@ -107,7 +107,8 @@ export interface AcceptDirectRequestInput {
 
 /**
  * Joins the chat of a direct request and returns its id. Connecting and announcing our seat go on
- * in the background. If they are cut off, the next start finishes them.
+ * in the background. If they are cut off, the next start finishes them, except for a founder who had left: they
+ * need another request.
  */
 export async function acceptDirectRequest(
   context: ChatContext,

@@ -430,7 +430,7 @@ describe('a call of two', () => {
   it('is over at once for everybody in a group if one reloads the page and the other hangs up', async () => {
     const clara = room.device('clara')
     await call()
-    await room.pass(5000)
+    await room.pass(10_000)
     room.closePage(boris!)
     const reloaded = room.device('boris', 'boris-phone')
     reloaded.service.queryCall('chat')

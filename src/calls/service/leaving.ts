@@ -7,6 +7,7 @@ import {
   buildCallLeaveEnvelope,
   buildCallRejectEnvelope,
 } from '@/protocol/events/builders'
+import { didOfSpot } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { followCompany, mayBeGreeted, peopleHeardInCall } from './company'
@@ -135,9 +136,12 @@ async function announceExit(
   const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
   // Without a relay, we may only have lost the others. Nor does a call end in which we reached nobody, but others
   // talk to each other.
+  const isOther = (each: string) => each !== did
+  const hasReachedNobody = ![...session.reached].map(didOfSpot).some(isOther)
   const isCutOff =
     everyone.size > 1 &&
-    (!deps.canHear(chatId) || peopleHeardInCall(state, chatId, cid)?.some((each) => each !== did))
+    (!deps.canHear(chatId) ||
+      (hasReachedNobody && peopleHeardInCall(state, chatId, cid)?.some(isOther)))
   // The call of those who have not greeted us yet goes on.
   if (others.length || isCutOff || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
     const now = Date.now()
