@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { fakeContract } from '@test/support/fakes/contract'
 import { until } from '@test/support/until'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { setUpFiles } from '@/stores/chat/files'
 import { sendRecording } from './send-recording'
 
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn() }))
 const contract = fakeContract()
 vi.mock('@/stores/chat', () => ({
   useChatStore: () => ({
@@ -42,4 +44,5 @@ test.each([
   expect(await sendRecording({ ...sound, waveform: [1] }, { id, title: '' }, () => {})).toBe(
     isSettled,
   )
+  expect(showOutcome).toHaveBeenLastCalledWith('danger', expect.any(String))
 })
