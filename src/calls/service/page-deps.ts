@@ -27,12 +27,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
         : undefined,
     isBlocked: (did) => chats.db.blockedPeople.has(did),
     hasPeers: (chatId) =>
-      membershipCache
-        .get(chatId)
-        ?.getJoinedDids()
-        .some(
-          (did) => did !== chats.identities.speakerDidIn(chatId) && !keeperDids.value.has(did),
-        ) ?? false,
+      otherPeopleIn(chats, chatId, chats.identities.speakerDidIn(chatId)).length > 0,
     isOnline: chats.state.presence.isOnline,
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
     getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),
@@ -63,19 +58,20 @@ export function createCallDeps(chats: ChatService): CallDeps {
   }
 }
 
-/**
- * Returns the other people who can answer a call in the chat. The history bots that have a seat there do not, and
- * neither do the readers of a channel.
- */
-async function readPeers({ db, state }: ChatService, chatId: string, me: string) {
-  const chat = await db.chats.get(chatId)
-  const roster = state.membershipCache.get(chatId)
-  const joined = roster?.getJoinedDids() ?? []
-  const people = joined.filter((did) => did !== me && !keeperDids.value.has(did))
+/** Returns the other members of the chat, without history bots. */
+const otherPeopleIn = ({ state }: ChatService, chatId: string, me: string | undefined): string[] =>
+  (state.membershipCache.get(chatId)?.getJoinedDids() ?? []).filter(
+    (did) => did !== me && !keeperDids.value.has(did),
+  )
+
+/** Returns the other people who can answer a call in the chat. The readers of a channel cannot. */
+async function readPeers(chats: ChatService, chatId: string, me: string) {
+  const chat = await chats.db.chats.get(chatId)
+  const people = otherPeopleIn(chats, chatId, me)
   const { creatorDid, targetDid } = chat ?? {}
   if (chat?.type === 'channel')
     return people.filter((senderDid) => {
-      const seatRoles = roster?.get(senderDid)?.roles
+      const seatRoles = chats.state.membershipCache.get(chatId)?.get(senderDid)?.roles
       return mayPublishDurable('channel', { senderDid, creatorDid, hasActiveSeat: true, seatRoles })
     })
   // In a direct chat, the peer's bots are known only by not being one of the two people.
