@@ -98,7 +98,7 @@ function onLookChange(listener: () => void): StopWatch {
 function announceActivity(node: NodeClient): void {
   chatState().activityService.init({
     getCurrentDid: () => currentIdentity()?.did,
-    // Whoever is seen typing is seen to be online.
+    // Typing would reveal that the user is online, so it is not reported while the online status is hidden.
     isEnabled: () => {
       const settings = localUser()?.settings
       return (

@@ -115,7 +115,7 @@ function startSignals(context: ChatContext): void {
     activityService.init({
       getCurrentDid,
       sendEnvelope: signal,
-      // Whoever is seen typing is seen to be online.
+      // Typing would reveal that the user is online, so it is not sent while the online status is hidden.
       isEnabled: () =>
         isShared(ports, 'shareActivityIndicators') === true && presenceMode(ports) === 'full',
     })

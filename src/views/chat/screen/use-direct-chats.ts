@@ -44,7 +44,7 @@ export function useDirectChats({ store, routeChat, chooseChat, people }: MainScr
     }
     void rememberPeer(identity.id, { avatarDid: targetDid, name: targetName, chatId: chat.chatId })
     const { inviteUrl, delivered, refusal } = await deliverDirectInvite({ ...order, ...chat })
-    // Whoever has gone on to another chat may have copied something meanwhile, and want to paste that.
+    // Copying the link would overwrite what the user has copied since they went to another chat.
     if (inviteUrl && !delivered && routeChat.value === chat.chatId)
       await shareOrCopyLink(inviteUrl, directInviteShareTexts(refusal))
     // The chat itself does not say that it waits for somebody who has started and left it.
