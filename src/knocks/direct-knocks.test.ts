@@ -363,6 +363,19 @@ it('offers the old direct chat at once to a person who has lost it and asks for 
   await untilAllRead(request.chatId, [anna, restored], ['Are you there?'])
 })
 
+it('offers the old direct chat also to a person who has deleted it and writes first', async () => {
+  const { anna, boris, common, chat } = await directChat()
+  await anna.service.leaveChat(chat)
+  const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await anna.service.purgeChat(chat)
+  await boris.say(chat, 'Come back')
+
+  await knockForDirect(anna.service, await offer(anna, boris, common))
+  await acceptNext(anna, chat)
+  await untilAllRead(chat, [anna, boris], ['Come back'])
+})
+
 it('stops knocking once the peer has refused', async () => {
   const relay = await testRelay()
   const { anna, boris, common } = await acquaintances(relay)

@@ -88,7 +88,7 @@ export async function followSilentPeer(
 
 /**
  * Offers our direct chat again to somebody who knocks for a new one: their device would have opened the
- * old chat if it had it.
+ * old chat, or asked to come back to it, if it had it.
  */
 export async function offerLostChat(context: ChatContext, knock: KnockRecord): Promise<void> {
   const { db } = context
@@ -97,7 +97,11 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   if (!requested || (await db.chats.get(requested))) return
   const own = await knockedIdentity(db, knock)
   const seats = await db.chatIntroductions.where({ avatarDid: to }).toArray()
-  const shared = await db.chats.bulkGet(seats.filter(hasJoined).map(({ chatId }) => chatId))
+  // Somebody who has left a chat asks for another one only if they have deleted it. Without them there, what the
+  // user has written since would never reach them.
+  const left = seats.filter(({ leftReason }) => leftReason === 'left')
+  const joined = [...seats.filter(hasJoined), ...left]
+  const shared = await db.chats.bulkGet(joined.map(({ chatId }) => chatId))
   for (const chat of shared) {
     if (chat?.type !== 'direct' || directPeerOf(chat, own?.did) !== to) continue
     const offer = await offerOf(context, chat.id, to, own)
