@@ -65,8 +65,9 @@ export async function joinChatWithInvite(
     context.ports.account?.scheduleVaultUpdate()
   }
   // Mark everything up to now as read, not just up to the invite: a link may be months old, and
-  // the messages sent since then should not count as unread.
-  if (!imported) await context.state.readCursors.markJoinRead(chatId)
+  // the messages sent since then should not count as unread. In a direct chat, all of them are for the user.
+  const invitedAtKey = invite.chatType === 'direct' ? 1 : 0
+  if (!imported) await context.state.readCursors.markJoinRead(chatId, { invitedAtKey })
   unblockJoinedChat(context, chatId)
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => announceChatMembership(context, chatId))

@@ -115,6 +115,9 @@ it('offers a direct chat with a long note, and brings the peer into it', async (
   expect(await acceptKnock(boris.service, knock.id)).toBe(params.chatId)
   await expect(acceptKnock(boris.service, knock.id)).rejects.toThrow('no knock to answer')
   expect(await joined).toBe(true)
+  // Boris has gone back to the chat list before the message arrives.
+  const row = () => boris.db.chats.get(params.chatId)
+  await until(async () => expect(await row()).toMatchObject({ unreadCount: 1 }))
   await boris.say(params.chatId, 'Hello')
   await untilAllRead(params.chatId, [anna, boris], ['Before', 'Hello'])
 })
