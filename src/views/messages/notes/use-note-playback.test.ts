@@ -1,6 +1,7 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { syncAnimationSettings } from '@/media/pictures/animation-settings'
+import { mediaPorts } from '@/media/ports'
 import { useNotePlayback } from './use-note-playback'
 
 let deliver = () => {}
@@ -12,11 +13,12 @@ vi.mock('@/files/cache/get-media-blob-cache', () => ({
 }))
 vi.mock('@/stores/files/ports', () => ({ whenFilesReadable: async () => {} }))
 
-it('plays no sound for a note that was scrolled away while its bytes were loading', async () => {
+function showNote() {
   syncAnimationSettings({ messageAnimations: 'off' })
   const element = { play: vi.fn(async () => {}), pause() {}, error: null }
   const isVisible = shallowRef(true)
   const scope = effectScope()
+  onTestFinished(() => scope.stop())
   const note = scope.run(() =>
     useNotePlayback({
       fileId: 'note',
@@ -26,7 +28,11 @@ it('plays no sound for a note that was scrolled away while its bytes were loadin
       duration: () => 1,
     }),
   )!
+  return { element, isVisible, note }
+}
 
+it('plays no sound for a note that was scrolled away while its bytes were loading', async () => {
+  const { element, isVisible, note } = showNote()
   const early = note.toggle()
   isVisible.value = false
   await nextTick()
@@ -38,5 +44,24 @@ it('plays no sound for a note that was scrolled away while its bytes were loadin
   await note.toggle()
   expect(element.play).toHaveBeenCalledOnce()
   expect(note.state.value).toBe('playing')
-  scope.stop()
 })
+
+it.each(['isCallBusy', 'isRecording'] as const)(
+  'ends the sound of a note when a microphone would pick it up: %s',
+  async (port) => {
+    const isBusy = shallowRef(false)
+    mediaPorts.fill({ [port]: () => isBusy.value })
+    onTestFinished(() => mediaPorts.fill({ [port]: null }))
+    deliver()
+    const { note } = showNote()
+    await note.toggle()
+    expect(note.state.value).toBe('playing')
+
+    isBusy.value = true
+    await nextTick()
+    expect(note.state.value).toBe('idle')
+    // The user may want to hear it nevertheless.
+    await note.toggle()
+    expect(note.state.value).toBe('playing')
+  },
+)
