@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import { sleep } from '@/base/sleep'
 import { translate } from '@/locales'
@@ -39,6 +39,7 @@ beforeEach(() => {
     },
     connect: note('connect'),
     select: note('select'),
+    isListed: () => false,
     assignPane() {},
   }
   opener = createChatOpener(deps)
@@ -100,6 +101,27 @@ it('ignores a late failure of a chat that the user navigated away from', async (
   fail(new Error('Late'))
   await settled()
   expect(opener.failure.value).toBeNull()
+})
+
+it('opens a missing chat once it is listed, and does not repeat what fails then', async () => {
+  const isListed = shallowRef(false)
+  const select = vi.fn(async () => Promise.reject(new Error('No storage')))
+  const connect = () => Promise.reject(new Error('No such chat'))
+  vi.spyOn(console, 'error').mockReturnValue()
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const installed = scope.run(() =>
+    installChatOpening({ ...deps, connect, select, isListed: () => isListed.value }),
+  )!
+  await installed.show('A')
+  await settled()
+  expect(select).not.toHaveBeenCalled()
+
+  isListed.value = true
+  await settled()
+  await settled()
+  expect(select.mock.calls).toEqual([[anna, 'A']])
+  expect(installed.failure.value?.chat).toBe('A')
 })
 
 it('abandons an opening that is under way when its scope stops', async () => {

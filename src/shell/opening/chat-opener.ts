@@ -18,6 +18,8 @@ export interface ChatOpenerDeps {
   /** Opens the first chat after page load, which also connects. */
   connect(avatar: AvatarRow, chatId: string): Promise<void>
   select(avatar: AvatarRow, chatId: string): Promise<void>
+  /** Whether the chat is in the chat list. It is read reactively. */
+  isListed(chatId: string): boolean
   assignPane(chatId: string): void
   noteReading?(chatId: string): void
 }
@@ -111,6 +113,18 @@ export function installChatOpening(deps: ChatOpenerDeps): ChatOpener {
     () => chatOf(current.value.screen),
     (chatId) => void opener.show(chatId),
     { immediate: true },
+  )
+  // A chat that was missing may be joined later, in another tab or on another device.
+  watch(
+    () => {
+      const { chat } = opener.failure.value ?? {}
+      return chat !== undefined && !deps.isListed(chat) ? chat : undefined
+    },
+    (_, missing) => {
+      if (!missing || opener.failure.value?.chat !== missing) return
+      void opener.show(undefined)
+      void opener.show(missing)
+    },
   )
   // An opening that is still under way must not outlive the scope that installed the opener.
   tryOnScopeDispose(() => void opener.show(undefined))

@@ -28,6 +28,7 @@ export function openChatsFromUrl(): void {
       if (store.currentChat?.id !== chatId) await store.connectToChat(id, chatId, name)
     },
     select: ({ id, name }, chatId) => store.selectChat(chatId, id, name),
+    isListed: (chatId) => store.rowOf(chatId) !== undefined,
     assignPane: ChatPanes.assign,
     noteReading: (chatId) => noteChatOpeningStep(chatId, 'store'),
   })
