@@ -202,6 +202,27 @@ it('filters chats by title, and refocuses the search field when it is cleared', 
   await expect.element(field).toHaveFocus()
 })
 
+it('stops offering notifications once the user has allowed them in the settings', async () => {
+  await page.viewport(1280, 800)
+  const permission = Object.assign(new EventTarget(), { state: 'prompt' })
+  const query = vi.spyOn(navigator.permissions, 'query')
+  query.mockResolvedValue(permission as unknown as PermissionStatus)
+  const notification = vi.spyOn(Notification, 'permission', 'get').mockReturnValue('default')
+  onTestFinished(() => {
+    query.mockRestore()
+    notification.mockRestore()
+  })
+  list.chats = []
+  await expect.element(page.getByTestId('push-banner')).not.toBeInTheDocument()
+  list.chats = [row(0)]
+  await expect.element(page.getByTestId('push-banner')).toBeVisible()
+
+  notification.mockReturnValue('granted')
+  permission.state = 'granted'
+  permission.dispatchEvent(new Event('change'))
+  await expect.element(page.getByTestId('push-banner')).not.toBeInTheDocument()
+})
+
 it('renders only the rows near the screen, and watches presence only for visible direct chats', async () => {
   await page.viewport(1280, 800)
   const direct = { type: 'direct', peer: 'did:boris' }
