@@ -3,8 +3,8 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlaybackLease } from '@/files/cache/media-streams'
 import { animationSettings } from '@/media/pictures/animation-settings'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
-import { mediaPorts } from '@/media/ports'
 import { onOtherTabPlaying, pauseOtherTabs } from '@/media/sound/other-tabs'
+import { whenMicrophoneOpens } from '@/media/sound/when-microphone-opens'
 import { whenFilesReadable } from '@/stores/files/ports'
 import { claimVideoNotePlayback, releaseVideoNotePlayback } from './playing-note'
 
@@ -126,12 +126,7 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     (isPlaying) => isPlaying && stop(),
   )
   watch(isVisible, (visible) => visible || stop())
-  // It would be heard in the call, or in the recording.
-  const { isCallBusy, isRecording } = mediaPorts.get()
-  watch(
-    () => isCallBusy?.() || isRecording?.(),
-    (isBusy) => isBusy && stop(),
-  )
+  whenMicrophoneOpens(stop)
   onScopeDispose(onOtherTabPlaying(stop))
   onScopeDispose(() => {
     isRemoved = true

@@ -1,16 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { fileRow } from '@test/support/files/file-row'
+import { mediaPorts } from '@/media/ports'
 import { isFileAsked } from '@/stores/files/asked-files'
 import { shownFileOf } from '../files/shown-file'
 import { useTrackPlayback } from './use-track-playback'
 
+const toggleFile = vi.hoisted(() => vi.fn(async () => ({ road: 'refuse', why: 'no-bytes' })))
 vi.mock('@/media/player/use-audio-player', () => ({
-  useAudioPlayer: () => ({
-    playStarts: 0,
-    isActiveFile: () => false,
-    toggleFile: async () => ({ road: 'refuse', why: 'no-bytes' }),
-  }),
+  useAudioPlayer: () => ({ playStarts: 0, isActiveFile: () => false, toggleFile }),
 }))
 
 const shown = (fields: Partial<Parameters<typeof fileRow>[0]>) =>
@@ -59,4 +57,18 @@ test.each([
   file.value = shown({ downloadStatus: end })
   await nextTick()
   expect(isFileAsked('song')).toBe(false)
+})
+
+test('a track that arrives during a call does not play in it', async () => {
+  const isInCall = shallowRef(false)
+  mediaPorts.fill({ isCallBusy: () => isInCall.value })
+  onTestFinished(() => mediaPorts.fill({ isCallBusy: null }))
+  const { file, toggle } = button({ downloadStatus: 'partial' })
+  toggle()
+  isInCall.value = true
+  await nextTick()
+  toggleFile.mockClear()
+  file.value = shown({ downloadStatus: 'complete' })
+  await nextTick()
+  expect(toggleFile).not.toHaveBeenCalled()
 })

@@ -4,6 +4,7 @@ import type { PlayRefusal } from '@/media/player/types'
 import { showPlayRefusal } from '@/media/player/report-failure'
 import { songTrack } from '@/media/player/tracks'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
+import { whenMicrophoneOpens } from '@/media/sound/when-microphone-opens'
 import { clearFileAsked, isFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import type { ShownFile } from '../files/shown-file'
 
@@ -59,6 +60,7 @@ export function useTrackPlayback(
     isStarting.value = false
   }
 
+  whenMicrophoneOpens(() => (isWaiting.value = false))
   // What the user starts meanwhile must not be replaced once the download is complete.
   watch(
     () => player.playStarts,

@@ -1,0 +1,11 @@
+import { whenever } from '@vueuse/core'
+import { mediaPorts } from '../ports'
+
+/**
+ * Calls back when a call or a recording begins, in which other sounds would be heard. Stops with the current
+ * effect scope.
+ */
+export function whenMicrophoneOpens(callback: () => void): void {
+  const { isCallBusy, isRecording } = mediaPorts.get()
+  whenever(() => isCallBusy?.() || isRecording?.(), callback)
+}
