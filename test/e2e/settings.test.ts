@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { until } from '../support/until'
 import { accessibilityFaults } from './support/accessibility'
-import { setUpTwoUserChat, test } from './support/screens'
+import { DESKTOP, setUpTwoUserChat, test, Visitor } from './support/screens'
 
 /** Makes every write of the local user's row fail. */
 function fillDisk(): void {
@@ -62,4 +62,26 @@ test('settings reach other members and tabs, survive a failed write, and Back re
   await boris.isIn('Tea')
   await until(async () => expect(await boris.see('message-input').inputValue()).toBe('A draft'))
   expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
+test('a form saves what was changed in it, and keeps what another tab has saved meanwhile', async ({
+  visitor,
+}) => {
+  const anna = await visitor('Anna', DESKTOP)
+  await anna.page.goto('/')
+  await anna.createIdentity()
+  await anna.see('sidebar-tab-settings').click()
+  await anna.see('settings-nav-network').click()
+  const tab = new Visitor('Anna', await anna.context.newPage(), anna.context)
+  await tab.page.goto('/profile/network')
+
+  for (const { page } of [anna, tab]) await page.getByLabel('Edit Pool').click()
+  await tab.see('edit-pool-name').fill('Office')
+  await tab.see('edit-pool-submit').click()
+  await anna.see('pool-grid').getByText('Office').waitFor()
+  await anna.see('edit-pool-icon').fill('W')
+  await anna.see('edit-pool-submit').click()
+  await anna.page.getByText('Pool "Office" updated').waitFor()
+  await tab.see('pool-grid').getByText('W', { exact: true }).waitFor()
+  expect(await tab.see('pool-grid').innerText()).toContain('Office')
 })

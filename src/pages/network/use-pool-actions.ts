@@ -26,8 +26,10 @@ export function usePoolActions() {
   }
 
   async function save(params: CommandParams['pool.update']): Promise<boolean> {
+    const stored = store.poolsSnapshot.pools.find(({ id }) => id === params.pool)
+    const { name } = { ...stored, ...params }
     const answer = await store.updatePoolRecord(params)
-    const success = t('pool.toast.updated', { name: params.name })
+    const success = t('pool.toast.updated', { name })
     return report(answer, success, 'pool.section.update_failed')
   }
 
