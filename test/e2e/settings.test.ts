@@ -84,4 +84,16 @@ test('a form saves what was changed in it, and keeps what another tab has saved 
   await anna.page.getByText('Pool "Office" updated').waitFor()
   await tab.see('pool-grid').getByText('W', { exact: true }).waitFor()
   expect(await tab.see('pool-grid').innerText()).toContain('Office')
+
+  for (const { see } of [anna, tab]) {
+    await see('settings-nav-account').click()
+    await see('avatar-edit-Anna').click()
+  }
+  await tab.see('confirm-dialog-input-avatarName').fill('Anna Lee')
+  await tab.page.keyboard.press('Enter')
+  await anna.see('avatar-grid').getByText('Anna Lee').waitFor()
+  await anna.see('confirm-dialog-color-input-avatarColor').fill('#ff0000')
+  await anna.page.getByRole('button', { name: 'Save', exact: true }).click()
+  await anna.page.getByText('Avatar updated').waitFor()
+  expect(await anna.see('avatar-grid').innerText()).toContain('Anna Lee')
 })

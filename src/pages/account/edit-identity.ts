@@ -17,7 +17,8 @@ export async function editIdentity(avatar: AvatarRow): Promise<void> {
   if (role !== 'confirm' || !name) return
   const description = data.avatarColor && COLOUR_PREFIX + data.avatarColor
   try {
-    await setIdentityName(avatar.id, name)
+    // Another tab or device may have changed the name while only the colour was chosen here.
+    if (name !== avatar.name) await setIdentityName(avatar.id, name)
     if (description && description !== avatar.description)
       await useAvatarStore().updateAvatar(avatar.id, { description })
     showOutcome('success', t('profile.avatar.updated'))
