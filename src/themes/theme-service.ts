@@ -38,7 +38,7 @@ export interface ThemeInfo {
 }
 
 export type ThemeInstallation = { ok: true; info: ThemeInfo } | { ok: false; errors: ThemeFault[] }
-export type ThemeSaving = { ok: true } | { ok: false; errors: ThemeFault[] }
+export type ThemeSaving = { ok: true; hash: string } | { ok: false; errors: ThemeFault[] }
 
 const DEFAULT_THEME = BUILT_IN_THEMES.dark
 /** The ids of the themes that users make themselves begin with it. */
@@ -189,7 +189,7 @@ export class ThemeService {
       .modify((stored, change) => void (change.value = { ...row, ...pinOf(stored) }))
     // This is no new choice, so one that is under way still wins.
     if (key === this.#currentId) await this.apply(saved, key, this.#shown)
-    return { ok: true }
+    return { ok: true, hash: row.hash }
   }
 
   /**

@@ -26,6 +26,8 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   const isNew = shallowRef(false)
   const saving = shallowRef<'saved' | 'saving' | 'failed'>('saved')
   let savedState = ''
+  /** The hash of the theme as this draft has stored it last. */
+  let savedHash: string | undefined
 
   const theme = computed(() => themeOfDraft(draft.value))
   // A name may be missing while the theme is edited, but not in a theme's file.
@@ -56,7 +58,7 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
     saving.value = 'saving'
     try {
       const saved = await themes.saveTheme(key, theme.value)
-      if (saved.ok) savedState = state
+      if (saved.ok) [savedState, savedHash] = [state, saved.hash]
       else console.warn('[ThemeEditor] Автосохранение отклонено:', faultsText(saved.errors))
     } catch (error) {
       console.error('[ThemeEditor]', error)
@@ -88,6 +90,14 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
   }
 
   watch(theme, useDebounceFn(save, SAVE_DELAY_MS))
+  // Another tab may edit the same theme. The next change made here must not undo that.
+  watch(
+    () => themes.infoOf(themeKey() ?? '')?.hash,
+    (hash) => {
+      const isStored = JSON.stringify(theme.value) === savedState
+      if (loadedKey.value && hash && hash !== savedHash && isStored) void load(loadedKey.value)
+    },
+  )
   watch(
     themeKey,
     (key) => {
