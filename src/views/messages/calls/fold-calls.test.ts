@@ -111,6 +111,19 @@ test('knows what it can of a finished call whose first rows are not loaded', () 
   expect(recordOf(missed)).toMatchObject({ startedAt: START, initiator: 'anna' })
 })
 
+test.each<[string, MessageRow[], number]>([
+  [
+    'somebody joined in that moment and talked',
+    [exit('boris#phone', 89), end('clara', 90, ['clara'])],
+    90,
+  ],
+  ['somebody joined in that moment and found nobody', [end('clara', 50, ['clara'])], 41],
+])('knows how long a call lasted if %s', (_, later, durationSec) => {
+  const ends = later.map((each) => ({ ...each, id: `${each.id} again` }))
+  const rows = [...finished.slice(0, -1), enter('clara#phone', 42), ...ends]
+  expect([...foldCallRows(rows).widgets.values()]).toMatchObject([{ record: { durationSec } }])
+})
+
 test('does not know the length of a call whose end was encrypted for others', () => {
   const unread = { ...end('anna', 41, []), undecrypted: true } as const
   unread.call!.durationSec = 0

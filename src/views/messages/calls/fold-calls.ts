@@ -277,7 +277,10 @@ const reuse = <Value>(before: Value | undefined, next: Value): Value =>
 /** Combines the rows of one call into its record. */
 export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefined {
   let record: CallRecord | undefined
-  const events = rows.filter(isCallRow)
+  const calls = rows.filter(isCallRow)
+  const events = calls.filter(
+    ({ call }, index) => call.endedTs === undefined || !wentOn(calls.slice(index + 1)),
+  )
   for (const row of events)
     for (const apply of stepsOf(row)) {
       const step = apply(record)
@@ -290,6 +293,18 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
   const startedAt = Math.min(record.startedAt, end.startedAt)
   const [initiator = '', ...others] = record.participants
   return { ...record, startedAt, ...(!others.length && { initiator }) }
+}
+
+/**
+ * Whether a call went on after its end was logged, because others joined before they heard of that. If somebody found
+ * nobody in it any more, they alone have logged anything since.
+ */
+function wentOn(later: readonly CallRow[]): boolean {
+  const hasEntry = later.some(
+    (row) => row.type === 'call_participation' && !participationOf(row).isLeave,
+  )
+  const isEndedAgain = later.some(({ call }) => call.endedTs !== undefined)
+  return hasEntry && isEndedAgain && new Set(later.map((row) => row.senderAvatarId)).size > 1
 }
 
 function stepsOf(row: CallRow): ((record: CallRecord | undefined) => CallRecordStep)[] {

@@ -9,6 +9,7 @@ test.each<[string, Partial<CallRecord>, number, string]>([
   ['rang for a minute', {}, MINUTE, 'missed'],
   ['was declined, but not ended', { rejectedBy: ['boris'] }, MINUTE, 'declined'],
   ['was answered', { participants: ['anna', 'boris'] }, MINUTE, 'ongoing'],
+  ['others have ended', { participants: ['anna', 'boris'], durationSec: 9 }, MINUTE, 'finished'],
   ['began before the loaded messages', { initiator: '' }, MINUTE, 'ongoing'],
 ])('knows the state of a call that %s', (_, news, now, state) => {
   const call: CallRecord = {
