@@ -205,6 +205,17 @@ test.each([0, 1800])(
   },
 )
 
+test('leaves out a call that others had answered before all of them went to another one', () => {
+  const ofBoris = (each: MessageRow) => ({ ...each, call: { ...each.call!, cid: 'b' } })
+  const counter = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
+  const given = end('clara', 4, ['boris', 'clara', 'anna'])
+  given.call!.durationSec = 0
+  const ofOther = [counter, enter('boris#phone', 1), enter('clara#phone', 2), given].map(ofBoris)
+  const moved = [enter('boris#laptop', 3), enter('clara#laptop', 4)]
+  expect(idsOf(foldCallRows([offer(), ...ofOther, ...moved]).rows)).toEqual(['offer'])
+  expect(idsOf(foldCallRows([offer(), ...ofOther]).rows)).toEqual(['offer', 'end'])
+})
+
 test.each<[string, MessageRow[], string[]]>([
   ['the one with the smaller id', [], ['counter']],
   ['the one in which people talk', [enter('anna#phone', 2), enter('clara#phone', 3)], ['offer']],

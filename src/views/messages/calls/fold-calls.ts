@@ -63,6 +63,9 @@ const isCallRow = (row: MessageRow): row is CallRow =>
 const isOffer = ({ type, call }: CallRow): boolean =>
   type === 'call' && call.durationSec === undefined && !call.rejectedBy?.length
 
+const isEntry = (row: CallRow): boolean =>
+  row.type === 'call_participation' && !participationOf(row).isLeave
+
 const NOTHING: FoldedCalls = { rows: [], widgets: new Map(), foldedRows: new Map() }
 
 /**
@@ -100,7 +103,7 @@ export function foldCallRows(
   for (const record of candidates) {
     const { cid } = record
     const group = groups.get(cid)!
-    if (isGivenUp(timed.get(cid)!, others)) continue
+    if (isGivenUp(timed.get(cid)!, others) || hasMovedOn(timed.get(cid)!, events)) continue
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
     const cutOff = others.find((other) => wasCutOff(other, timed.get(cid)!))
@@ -238,6 +241,27 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
       )
 
 /**
+ * Whether people have left this call for another one before anybody had talked in it. If several members call at the
+ * same moment, others may have answered this call by then.
+ */
+function hasMovedOn(
+  { cid, participants, startedAt, durationSec, endedTs = 0 }: CallRecord,
+  rows: readonly CallRow[],
+): boolean {
+  if (durationSec !== 0) return false
+  const entries = rows.filter(isEntry).map((row) => ({ row, at: sentAtOf(row).getTime() }))
+  // Others may have entered before they heard of the end, and talk in it.
+  if (entries.some(({ row, at }) => row.call.cid === cid && at > endedTs)) return false
+  return entries.some(
+    ({ row, at }) =>
+      row.call.cid !== cid &&
+      startedAt <= at &&
+      at <= endedTs &&
+      participants.includes(participationOf(row).did),
+  )
+}
+
+/**
  * Whether the caller is about to leave for the other call, by the rule that their device follows: whoever
  * is still alone goes where people are talking, or else to the call with the smaller id.
  */
@@ -300,11 +324,10 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
  * nobody in it any more, they alone have logged anything since.
  */
 function wentOn(later: readonly CallRow[]): boolean {
-  const hasEntry = later.some(
-    (row) => row.type === 'call_participation' && !participationOf(row).isLeave,
-  )
   const isEndedAgain = later.some(({ call }) => call.endedTs !== undefined)
-  return hasEntry && isEndedAgain && new Set(later.map((row) => row.senderAvatarId)).size > 1
+  return (
+    later.some(isEntry) && isEndedAgain && new Set(later.map((row) => row.senderAvatarId)).size > 1
+  )
 }
 
 function stepsOf(row: CallRow): ((record: CallRecord | undefined) => CallRecordStep)[] {
