@@ -1,4 +1,11 @@
-import { Dexie, liveQuery as libraryQuery, rangesOverlap, type ObservabilitySet } from 'dexie'
+import {
+  Dexie,
+  liveQuery as libraryQuery,
+  RangeSet,
+  rangesOverlap,
+  type ObservabilitySet,
+  type Table,
+} from 'dexie'
 import { waitWithin } from '@/base/wait-within'
 
 /** How long a live query run waits for the previous run to finish. */
@@ -54,8 +61,24 @@ export const liveQuery = <T>(
   },
 })
 
+/**
+ * Makes the live query that calls this run again if one of these rows changes, as if it had read them. Call
+ * it for rows that the query has kept from an earlier run.
+ */
+export function dependOnRows({ db, name }: Table<unknown, string>, keys: string[]): void {
+  const reads = readsOfZone()
+  if (!reads) return
+  Dexie.extendObservabilitySet(reads, {
+    [`idb://${db.name}/${name}/`]: new RangeSet().addKeys(keys),
+  })
+}
+
 /** Key ranges by table and index, describing what a run read or a commit changed. */
 type Ranges = ObservabilitySet
+
+/** Returns the set in which the library records what the running live query reads. */
+const readsOfZone = (): Ranges | undefined =>
+  (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD.subscr
 
 /**
  * Repeats a query. Each read gets a promise zone of the library, which records there what it reads. The
@@ -162,7 +185,7 @@ class LiveSubscription<T> {
   private read(run: number): Promise<void> {
     return new Promise((resolve) => {
       const zone = libraryQuery(async () => {
-        const { subscr: reads } = (Dexie.Promise as unknown as { PSD: { subscr?: Ranges } }).PSD
+        const reads = readsOfZone()
         // The library starts to collect commits right after this call.
         queueMicrotask(() => zone.unsubscribe())
         this.isWaiting = false

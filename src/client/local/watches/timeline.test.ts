@@ -101,6 +101,34 @@ test('a timeline window holds the newest messages, or those around a given messa
   expect(values).toHaveLength(length)
 })
 
+test('reads only the messages that have changed again', async () => {
+  await db.messagesView.bulkPut(Array.from({ length: 30 }, (_, at) => message(at + 1)))
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 29 })
+  const shows = (...newest: [id: string, content: string][]) =>
+    expectSoon((value) => {
+      expect(value?.messages).toHaveLength(29)
+      const rows = value?.messages.slice(-newest.length)
+      expect(rows?.map(({ id, content }) => [id, content])).toEqual(newest)
+    })
+  await shows(['m29', ''], ['m30', ''])
+
+  const readingAll = vi.spyOn(db, 'getMessagesBefore')
+  const reading = vi.spyOn(db.messagesView, 'get')
+  const expectRead = (id: string) => {
+    expect(new Set(reading.mock.calls.flat())).toEqual(new Set([id]))
+    reading.mockClear()
+  }
+  await db.messagesView.put(message(31))
+  await shows(['m30', ''], ['m31', ''])
+  expectRead('m31')
+  await db.messagesView.update('m30', { content: 'edited' })
+  await shows(['m30', 'edited'], ['m31', ''])
+  expectRead('m30')
+  await db.messagesView.delete('m31')
+  await shows(['m29', ''], ['m30', 'edited'])
+  expect(readingAll).not.toHaveBeenCalled()
+})
+
 test('throws for invalid window parameters without opening the database', () => {
   const { timeline } = { timeline: { db } }
   const cases: [object, string][] = [

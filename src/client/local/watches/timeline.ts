@@ -22,14 +22,16 @@ import type { OlderEdge, TimelineRow, TimelineValue, ViewParams } from '../../co
 import type { WindowSource } from '../deps'
 import { watchError, requireChat, requireSource, type ViewWatcher } from './view-watcher'
 import { watchQuery } from './database-changes'
-import { callsBeyondReader, rowsInWindow, windowReadPause } from './window-rows'
+import { callsBeyondReader, windowReader, windowReadPause } from './window-rows'
 
 export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, deliver) => {
   const source = requireSource(timeline, 'timeline')
   const chat = requireChat('timeline', params)
   refuseBadWindow(params)
   const onHurry = (hurry: () => void) => source.onLiveEvent?.(chat, hurry) ?? (() => {})
+  const window = windowReader(source.db, params)
   const readers = {
+    window: window.read,
     genesis: genesisReader(source.db, chat),
     callsBeyond: callsBeyondReader(source.db, chat),
   }
@@ -46,6 +48,7 @@ export const watchTimeline: ViewWatcher<'timeline'> = ({ timeline }, params, del
   return () => {
     stopMarks()
     stop()
+    window.stop()
   }
 }
 
@@ -60,10 +63,14 @@ function refuseBadWindow({ limit, around, aroundTs, win }: ViewParams['timeline'
 async function timelineViewOf(
   { db, stays }: WindowSource,
   params: ViewParams['timeline'],
-  readers: { genesis: GenesisReader; callsBeyond: ReturnType<typeof callsBeyondReader> },
+  readers: {
+    window: ReturnType<typeof windowReader>['read']
+    genesis: GenesisReader
+    callsBeyond: ReturnType<typeof callsBeyondReader>
+  },
 ): Promise<TimelineValue> {
   const { chat, win } = params
-  const window = await rowsInWindow(db, params)
+  const window = await readers.window()
   const { hasOlder, hasNewer } = window
   const own = new Set(Array.from((await db.localAvatars()).values(), ({ did }) => did))
   const messages = await untilRemoval(db, chat, window.messages, own)

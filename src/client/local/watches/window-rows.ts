@@ -3,9 +3,12 @@ import { CALL_ABANDONED_AFTER_MS } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import type { MessagesAround } from '@/storage/messages/message-queries'
+import { dependOnRows } from '@/storage/db/live-query'
+import { watchTable } from '@/storage/db/watch-table'
 import { sentAtOf } from '@/storage/messages/order'
 import type { ViewParams } from '../../contract/types'
 import type { WindowSource } from '../deps'
+import { ChangedRowTracker } from './database-changes'
 
 export type SizedWindow = ViewParams['reactions'] & { limit: number }
 
@@ -29,6 +32,44 @@ export async function rowsInWindow(db: ChatDatabase, window: SizedWindow): Promi
   const { chat, limit } = window
   const rows = await db.getMessagesBefore(chat, Infinity, limit + 1)
   return { messages: rows.slice(-limit), hasOlder: rows.length > limit, hasNewer: false }
+}
+
+/** If more rows than this are missing, it is faster to read the whole window than each of them. */
+const SINGLE_READS_MAX = 10
+
+/**
+ * Returns a function like `rowsInWindow` for a live query, and one that ends its use. It keeps the newest
+ * rows between the reads, so that a new message does not make the page read all the others again.
+ */
+export function windowReader(db: ChatDatabase, window: SizedWindow) {
+  const { chat, limit, around, aroundTs } = window
+  const table = db.messagesView
+  const changes = new ChangedRowTracker()
+  let kept = new Map<string, MessageView>()
+
+  async function readNewest(): Promise<WindowRows> {
+    const ids = (await idsInWindow(db, { chat, limit: limit + 1 })).reverse()
+    dependOnRows(table, ids)
+    // The tracker hears of a commit slightly later than the live query, but before the ids have been read.
+    const changed = new Set(changes.take() ?? ids)
+    // A new map, because an earlier run may still add rows to the old one that have changed since.
+    const rows = new Map<string, MessageView>()
+    for (const id of ids) if (!changed.has(id) && kept.has(id)) rows.set(id, kept.get(id)!)
+    kept = rows
+    const missing = ids.filter((id) => !rows.has(id))
+    const read =
+      missing.length > SINGLE_READS_MAX
+        ? await db.getMessagesBefore(chat, Infinity, limit + 1)
+        : await Promise.all(missing.map((id) => table.get(id)))
+    for (const row of read) if (row) rows.set(row.id, row)
+    const messages = ids.flatMap((id) => rows.get(id) ?? [])
+    return { messages: messages.slice(-limit), hasOlder: ids.length > limit, hasNewer: false }
+  }
+
+  return {
+    read: () => (around || aroundTs !== undefined ? rowsInWindow(db, window) : readNewest()),
+    stop: watchTable(table.name, changes.note, db.name),
+  }
 }
 
 /** Like `rowsInWindow`, but returns only the message ids. */
