@@ -80,6 +80,14 @@ test('the extension signs after the local keys are erased, and carries the accou
   await anna.see('coldkey-wipe-button').click()
   await anna.see('confirm-dialog-buttons').getByText('Erase local copy').click()
   await anna.page.getByText('Local copy erased').waitFor()
+  for (const [isLocked, link] of [
+    [true, 'locked'],
+    [false, 'ok'],
+  ] as const) {
+    await vault.locator('#locked').setChecked(isLocked)
+    await anna.focus(true)
+    await anna.page.locator(`[data-testid=coldkey-holder-state][data-link=${link}]`).waitFor()
+  }
 
   await openTea(anna.page)
   await anna.say('Signed elsewhere')
