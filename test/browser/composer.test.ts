@@ -195,6 +195,19 @@ it('edits the last own message on ArrowUp, and keeps the typed text if the edit 
   expect(sent()).toEqual(Array(2).fill({ chat: 'tea', message: 'm2', text: 'Is ready' }))
 })
 
+it('edits what another device has made of the message, until something is typed', async () => {
+  const list = lists.getOrCreate('tea')
+  list.insert(message('m1', 'anna', 'Tea at five'))
+  await field.click()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(field).toHaveValue('Tea at five')
+  list.update('m1', { content: 'Tea at six' })
+  await expect.element(field).toHaveValue('Tea at six')
+  await userEvent.keyboard('?')
+  list.update('m1', { content: 'Tea' })
+  await expect.element(field).toHaveValue('Tea at six?')
+})
+
 it('keeps a rejected edit as a draft if the user has begun a reply meanwhile', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   contract.refuse('message.edit', 'denied', 1)

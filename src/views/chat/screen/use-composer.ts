@@ -168,6 +168,16 @@ export function useComposer(
     },
     { immediate: true },
   )
+  // Or edit it there. Unless the user has typed something here, the edit goes on from the new text.
+  watch(
+    () => editedMessage()?.content,
+    (content) => {
+      const [chat, edited] = [targetChat(), drafts.editing(targetChat())]
+      if (edited && content !== undefined && edited.text === edited.original)
+        edit(chat, edited.messageId, content)
+    },
+    { immediate: true },
+  )
 
   /**
    * Whether the message is known to have no files. Asks for the message, because its row may have left
