@@ -108,7 +108,9 @@ export function foldCallRows(
     const next: MessageRow = { ...row, type: 'call', call: record }
     const cutOff = others.find((other) => wasCutOff(other, timed.get(cid)!))
     const redialledUntil =
-      cutOff && cutOff.endedTs === undefined ? record.startedAt + RECONNECT_WINDOW_MS : undefined
+      cutOff && cutOff.endedTs === undefined
+        ? timed.get(cid)!.startedAt + RECONNECT_WINDOW_MS
+        : undefined
     const moves = callMoves(group, record.initiator)
     const isEndUnknown =
       isAbandoned(record, group, records) || isEndUnreadable(record, group) || undefined
