@@ -26,6 +26,7 @@ import { knockDirectInWindow } from './direct/knock-direct-in-window'
 import { asksToComeBack } from './inbox/answers-elsewhere'
 import { answerPendingKnock } from './inbox/knock-rows'
 import { knockedIdentity } from './inbox/knocked-identity'
+import { noteAcceptedReturn } from './inbox/return-request'
 
 export const OWN_SEAT_WAIT_MS = 15_000
 /** How long accepting a request waits for the founder's return, which needs the sender to be online. */
@@ -107,8 +108,8 @@ export interface AcceptDirectRequestInput {
 
 /**
  * Joins the chat of a direct request and returns its id. Connecting and announcing our seat go on
- * in the background. If they are cut off, the next start finishes them, except for a founder who had left: they
- * need another request.
+ * in the background. If they are cut off, the next start finishes them, or for a founder who had left, the next
+ * time that the sender repeats the request.
  */
 export async function acceptDirectRequest(
   context: ChatContext,
@@ -117,6 +118,7 @@ export async function acceptDirectRequest(
   const { chatId } = input.request.invite
   const identity = await joinOfferedChat(context, input)
   const isFounder = await isSeatedFounder(context.db, chatId, identity.did)
+  if (isFounder) await noteAcceptedReturn(context.db, chatId, input.senderDid)
   const entering = enterOfferedChat(context, identity, input)
   entering
     .then(async () => {

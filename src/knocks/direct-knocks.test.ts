@@ -211,6 +211,22 @@ it('lets the founder back into a direct chat that they have left and deleted', a
   await untilAllRead(chat, [anna, boris], ['Welcome', 'Back'])
 })
 
+it('lets such a founder back also if their page closes before they have joined again', async () => {
+  const relay = await testRelay()
+  const { anna, boris, chat } = await directChat(relay)
+  await anna.service.leaveChat(chat)
+  const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await anna.service.purgeChat(chat)
+
+  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+  await until(async () => expect(await pendingKnocks(anna.db)).toHaveLength(1))
+  relay.client('anna').pause()
+  await acceptNext(anna, chat)
+  await anna.restart()
+  await until(async () => expect(await seat()).toMatchObject({ isActive: true }))
+})
+
 it('asks the user after all, and only once, if they cannot be brought back as they have requested', async () => {
   const { anna, boris, chat, params } = await directChat()
   await remove(anna, boris, chat)

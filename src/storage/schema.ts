@@ -345,7 +345,10 @@ export interface ChatRow extends KeyChatRow {
    * most the time of opening (ms).
    */
   linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number }
-  /** Whom the user has asked to let them back into a direct chat since they left it at `leftAt` (ms). */
+  /**
+   * Whom the user has asked to let them back into a direct chat, or has promised to come back. This holds for
+   * an exit at `leftAt` (ms) or before.
+   */
   returnRequest?: { to: string; leftAt: number }
   nameClock?: FieldClock
   avatarClock?: FieldClock

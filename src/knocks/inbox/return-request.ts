@@ -1,4 +1,5 @@
 import type { ChatDatabase } from '@/storage/database'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { goneSince } from '@/storage/user/identities'
 import { offeredChat } from './knock-subjects'
@@ -15,6 +16,10 @@ export async function noteReturnRequest(
   if (leftAt) await db.chats.update(chatId, { returnRequest: { to, leftAt } })
 }
 
+/** Notes who has asked an identity back into a direct chat, if it does not know yet when it left. */
+export const noteAcceptedReturn = (db: ChatDatabase, chatId: string, to: string) =>
+  db.chats.update(chatId, { returnRequest: { to, leftAt: orderKeyNow(chatId) / 1000 } })
+
 /** Whether a knock lets the user back into a direct chat, as they have asked its sender to do. */
 export async function isRequestedReturn(
   db: ChatDatabase,
@@ -25,7 +30,8 @@ export async function isRequestedReturn(
   if (!request || request.to !== knock.senderDid) return false
   // Another identity that came instead would reveal that it belongs to the same user.
   const identity = await knockedIdentity(db, knock)
-  return identity !== undefined && (await exitOf(db, chatId, identity.did)) === request.leftAt
+  const leftAt = identity && (await exitOf(db, chatId, identity.did))
+  return leftAt !== undefined && leftAt <= request.leftAt
 }
 
 /** Returns when the identity left the chat or was removed from it (ms), or undefined if it is in it. */
