@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Author, ChatDevice } from '@test/support/chat/chat'
 import type { TransportEnvelope } from '@/protocol/types'
@@ -138,6 +139,18 @@ describe('after leaving a chat', () => {
     expect(await evaluate()).toBe('member')
     expect(await device.db.messagesView.get('tea')).toBeDefined()
     await until(() => expect(requestSync).toHaveBeenCalledExactlyOnceWith(chatId))
+  })
+
+  it('a return also counts if it arrives while the departure is being stored', async () => {
+    await leave()
+    const join = await boris.join(chatId, 20, { inviteToken: await anna.token(chatId) })
+    const { chats } = device.db
+    const update = chats.update.bind(chats)
+    vi.spyOn(chats, 'update').mockImplementationOnce((...change) =>
+      Dexie.Promise.resolve(device.take(join).then(evaluate)).then(() => update(...change)),
+    )
+    expect(await evaluate()).toBe('member')
+    expect((await chat()).participation?.state).toBe('member')
   })
 
   it('a new invite does not restore membership, but we can still return', async () => {
