@@ -3,12 +3,14 @@ import { isCollectionRejection } from '@/collections/rules/checks'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import { askBeforeLeaving } from '@/shell/ask-before-leaving'
+import { noteUnsent } from '@/shell/files-in-flight'
 import {
   MAX_PACK_STICKERS,
   type PackPhase,
   type PackProgress,
   type SqueezedSticker,
 } from '@/stickers/service/sticker-pack-service'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { collectionErrorText } from '../../playlists/collection-error-text'
 
 /** A picture that was chosen for a pack. */
@@ -37,7 +39,14 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
   })
   const count = computed(() => keptCount() + pictures.length)
 
-  const report: PackProgress = (phase, done, total) => (form.progress = { phase, done, total })
+  /** Removes the note that tells the next page which pictures were lost with this one. */
+  let endNote = (): void => {}
+
+  const report: PackProgress = (phase, done, total) => {
+    form.progress = { phase, done, total }
+    // If the page is closed from then on, the next one finishes the pack.
+    if (phase === 'publishing') endNote()
+  }
 
   function add(files: readonly File[]): void {
     for (const file of files.slice(0, MAX_PACK_STICKERS - count.value)) {
@@ -83,6 +92,9 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
   async function run<Result>(action: () => Promise<Result>): Promise<Result | undefined> {
     Object.assign(form, { error: '', isBusy: true, progress: undefined })
     const stopAsking = askBeforeLeaving()
+    const files = pictures.map(({ file }) => file.name).join(', ')
+    const unsent = { files, chat: shortLabel(form.name, NAME_MAX_CHARS) }
+    endNote = noteUnsent(files ? [t('share.files_to_chat', unsent)] : [])
     try {
       return await action()
     } catch (error) {
@@ -94,6 +106,7 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
       return undefined
     } finally {
       stopAsking()
+      endNote()
       form.isBusy = false
     }
   }
