@@ -10,7 +10,10 @@ import { useBusy } from '@/stores/use-busy'
 /** How long the question before a reset may wait for the count of the files that only this device has. */
 const COUNT_MS = 2_000
 
-/** Returns the action that erases the app's data on this device after the user has agreed. */
+/**
+ * Returns the action that erases the app's data on this device after the user has agreed, and whether it is
+ * still preparing its question.
+ */
 export function useAppReset() {
   const store = useChatStore()
   const space = useSpaceStore()
@@ -41,5 +44,5 @@ export function useAppReset() {
       await resetDeviceAsked(title)
   }
 
-  return { reset }
+  return { reset, busy }
 }
