@@ -71,8 +71,10 @@ export function useStorageUsage() {
    * chat's media stays.
    */
   async function clearChat(chat: string, isShown = () => true): Promise<boolean> {
-    const onlyHere = (await space.onlyHereByChat()).find((used) => used.chat === chat)?.bytes
-    const warning = await whileBusy(() => lastCopyWarning(onlyHere, chat))
+    const warning = await whileBusy(async () => {
+      const onlyHere = (await space.onlyHereByChat()).find((used) => used.chat === chat)?.bytes
+      return lastCopyWarning(onlyHere, chat)
+    })
     const isAgreed =
       !warning ||
       (isShown() &&
