@@ -64,10 +64,31 @@ test('asks for a name until it is accepted, and stores nothing if the user cance
     refusals.push(refusal)
     return answers.shift()
   }
-  const take = () => takeVideoNoteShape({ path: PATH }, own(1), ask, (list) => stored.push(list))
+  const take = () =>
+    takeVideoNoteShape(
+      { path: PATH },
+      () => own(1),
+      ask,
+      (list) => stored.push(list),
+    )
   expect(await take()).toEqual({ kind: 'added', name: 'new' })
   expect(refusals).toEqual([undefined, 'bad-name', 'builtin-name'])
   expect(stored).toEqual([[...own(1), { name: 'new', path: PATH }]])
   expect(await take()).toEqual({ kind: 'cancelled' })
   expect(stored).toHaveLength(1)
+})
+
+test('keeps a shape that another tab adds while the user chooses a name', async () => {
+  let known = own(1)
+  const ask = async () => {
+    known = own(2)
+    return 'new'
+  }
+  await takeVideoNoteShape(
+    { path: PATH },
+    () => known,
+    ask,
+    (list) => (known = list),
+  )
+  expect(known).toEqual([...own(2), { name: 'new', path: PATH }])
 })

@@ -19,21 +19,22 @@ export type TakenShape =
 
 /**
  * Adds a received note's shape to the user's own. `askName` is called if the shape has no usable
- * name, with the reason why the last one was refused, and returns nothing if the user cancels.
+ * name, with the reason why the last one was refused, and returns nothing if the user cancels. `own` is
+ * called again after that, because another tab or device may have added a shape meanwhile.
  */
 export async function takeVideoNoteShape(
   { name, path }: TakeableShape,
-  own: readonly VideoNoteShape[],
+  own: () => readonly VideoNoteShape[],
   askName: (refusal?: ShapeRefusal) => Promise<string | null | undefined>,
   store: (list: VideoNoteShape[]) => unknown,
 ): Promise<TakenShape> {
-  const known = own.find((shape) => shape.path === path)
+  const known = own().find((shape) => shape.path === path)
   if (known) return { kind: 'already', name: known.name }
   let refusal: ShapeRefusal | undefined
   for (let tried = name; ; tried = undefined) {
     tried ??= (await askName(refusal))?.trim()
     if (tried === undefined) return { kind: 'cancelled' }
-    const added = addOwnVideoNoteShape(own, { name: tried, path })
+    const added = addOwnVideoNoteShape(own(), { name: tried, path })
     if (added.ok) {
       await store(added.list)
       return { kind: 'added', name: tried }
@@ -61,7 +62,7 @@ export function useTakeVideoNoteShape() {
       })
     const store = (videoNoteShapes: VideoNoteShape[]) => changeSettings({ videoNoteShapes })
     try {
-      const taken = await takeVideoNoteShape(shape, ownVideoNoteShapes(), askName, store)
+      const taken = await takeVideoNoteShape(shape, ownVideoNoteShapes, askName, store)
       if (taken.kind === 'refused') showOutcome('danger', shapeRefusalText(taken.reason))
       else if (taken.kind !== 'cancelled')
         showOutcome(
