@@ -1417,6 +1417,18 @@ describe('several tabs and devices', () => {
     expect(room.types()).not.toContain('CE')
   })
 
+  it('stops ringing for everybody else at once if a call was short', async () => {
+    const clara = room.device('clara')
+    await anna!.service.startCall('chat')
+    await room.pass(3000)
+    await boris!.service.acceptCall('chat')
+    await room.pass(3000)
+    expect(clara.phase).toBe('ringing_in')
+    await anna!.service.leaveCall()
+    await room.pass(200)
+    expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
+  })
+
   it('ends the call in a tab without a connection if another tab hears that the others hang up', async () => {
     await call()
     room.device('boris', 'boris-phone')

@@ -6,6 +6,8 @@ export const HEARTBEAT_MS = 5000
 export const PARTICIPANT_EXPIRY_MS = 15_000
 /** A call in which nobody announces themselves for this long is over. */
 export const EMPTY_CALL_MS = HEARTBEAT_MS + 3000
+/** Everybody in a call greets a newcomer at once, so it takes no longer than this. */
+export const GREETING_MS = 2000
 /** How long a participant may stay disconnected. */
 export const PEER_RECOVERY_MS = 60_000
 /** How long a participant stays after its connection has failed for good. */

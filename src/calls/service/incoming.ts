@@ -8,7 +8,12 @@ import {
   RING_EXPIRY_MS,
   spotOf,
 } from '@/protocol/events/calls'
-import { EMPTY_CALL_MS, PARTICIPANT_EXPIRY_MS, QUERY_ANSWER_JITTER_MS } from './call-timing'
+import {
+  EMPTY_CALL_MS,
+  GREETING_MS,
+  PARTICIPANT_EXPIRY_MS,
+  QUERY_ANSWER_JITTER_MS,
+} from './call-timing'
 import type { CallTabMessage } from './call-tabs'
 import { followCompany, heardInCall, isDeserted, mayBeGreeted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
@@ -522,7 +527,7 @@ async function leaveIfDeserted(
   // Once everybody else has left, the user's devices do not go on by themselves with open microphones.
   const hasCompany = () => session.others.some(({ did }) => leaver === user || did !== user)
   if (hasCompany()) return
-  if (await mayBeGreeted(state, session, GREETING_MS))
+  if (await mayBeGreeted(state, session))
     return session.after(GREETING_MS, () => checkCompany(state, session, leaver))
   if (state.session === session && !hasCompany() && !replaceEndedCall(state))
     await leave(state, 'deserted')
@@ -544,9 +549,6 @@ function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   if (session && !session.isInitiator)
     session.after(GREETING_MS, () => leaveIfNotGreeted(state, session))
 }
-
-/** Everybody in a call greets a newcomer at once, so it takes no longer than this. */
-const GREETING_MS = 2000
 
 function leaveIfNotGreeted(state: CallState, session: CallSession): void {
   if (state.current.stage !== 'waiting') return

@@ -9,7 +9,7 @@ import {
 } from '@/protocol/events/builders'
 import { didOfSpot } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
-import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
+import { RECONNECT_WINDOW_MS } from './call-timing'
 import { followCompany, mayBeGreeted, peopleHeardInCall } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession, Talk } from './session'
@@ -143,7 +143,7 @@ async function announceExit(
     (!deps.canHear(chatId) ||
       (hasReachedNobody && peopleHeardInCall(state, chatId, cid)?.some(isOther)))
   // The call of those who have not greeted us yet goes on.
-  if (others.length || isCutOff || (await mayBeGreeted(state, session, EMPTY_CALL_MS))) {
+  if (others.length || isCutOff || (await mayBeGreeted(state, session))) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })
