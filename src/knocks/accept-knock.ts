@@ -29,8 +29,8 @@ import { knockedIdentity } from './inbox/knocked-identity'
 import { noteAcceptedReturn } from './inbox/return-request'
 
 export const OWN_SEAT_WAIT_MS = 15_000
-/** How long accepting a request waits for the founder's return, which needs the sender to be online. */
-const FOUNDER_RETURN_WAIT_MS = 5000
+/** How long accepting a request waits for the user's join. A founder's needs the sender to be online. */
+const RETURN_WAIT_MS = 5000
 
 /**
  * Accepts a pending knock and joins the chat that it offers, or lets the sender come back to it. Returns
@@ -128,8 +128,9 @@ export async function acceptDirectRequest(
       if (seat?.isActive === false) await offerChatAgain(context, input)
     })
     .catch(logError('[knocks] The accepted chat was not entered yet:'))
-  // If the founder had left, the history says so, and would close the chat that has just been opened.
-  if (isFounder) await waitWithin(entering, FOUNDER_RETURN_WAIT_MS, 'return').catch(() => {})
+  // If the user had left, the history says so, and would close the chat that has just been opened.
+  if (isFounder) await waitWithin(entering, RETURN_WAIT_MS, 'return').catch(() => {})
+  else await waitForJoin(context.db, chatId, identity.did, RETURN_WAIT_MS)
   return chatId
 }
 
@@ -216,15 +217,18 @@ export async function enterOfferedChat(
   { request, senderDid: inviterDid }: AcceptDirectRequestInput,
 ): Promise<void> {
   const { chatId, inviteToken } = request.invite
-  const opening = context.opening
-    .openChat(chatId, identity.id, identity.name, identity.did)
-    .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
+  const open = () =>
+    context.opening
+      .openChat(chatId, identity.id, identity.name, identity.did)
+      .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
   const force = await isSeatedFounder(context.db, chatId, identity.did)
   // To return, the founder needs the sender's key, which comes with the history.
+  const opening = force && open()
   if (force) await waitForJoin(context.db, chatId, inviterDid, OWN_SEAT_WAIT_MS)
-  // Opening waits for the history, which the creator sends only to somebody who has joined.
+  // The others join first. If they have been in the chat before, another device of theirs may send its history at
+  // once, and that tells only of their exit.
   await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken, force })
-  await opening
+  await (opening || open())
 }
 
 async function bindAvatar(db: ChatDatabase, chatId: string, avatarId: string): Promise<void> {
