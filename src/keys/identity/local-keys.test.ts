@@ -171,6 +171,18 @@ describe('changing the password', () => {
     await page.cold.changePassword(anna.id, 'tulip', DEFAULT_PASSWORD)
     await expectSignatures(openPage(db), zoe)
   })
+
+  it('seals new keys without the password that another tab has removed', async () => {
+    const db = makeDatabase()
+    const anna = await makeIdentity(db, 'anna', new KeyStore())
+    const [page, tab] = [openPage(db), openPage(db)]
+    await page.cold.changePassword(anna.id, DEFAULT_PASSWORD, 'secret')
+    await tab.cold.unlock(anna.id, 'secret')
+    await page.cold.changePassword(anna.id, 'secret', DEFAULT_PASSWORD)
+    const pool = await makeVaultPool()
+    const stored = await sealPoolKey(pool, db, tab.store)
+    expect(await openPoolKey(stored, openPage(db).store)).toBe(pool.vaultPrivateKey)
+  })
 })
 
 it("seals a new hot key with its own avatar's password", async () => {

@@ -76,6 +76,10 @@ export class KeyStore {
    * password.
    */
   async ensureKeyStoreOpen(anchor?: SealedKeyRecord): Promise<void> {
+    // Another tab may have removed the password. Nobody would be asked for it again, so a key that is
+    // sealed with it now could not be opened after a reload.
+    if (anchor?.byDefaultPassword && this.#current?.byDefaultPassword === false)
+      this.take(await deriveVerifiedSealKey(DEFAULT_PASSWORD, anchor))
     if (this.isKeyStoreOpen) return
     if (anchor && !anchor.byDefaultPassword) throw new VaultLockedError(STORE)
     await this.unlockKeyStore(DEFAULT_PASSWORD, anchor)
