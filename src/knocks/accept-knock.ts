@@ -23,7 +23,7 @@ import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { waitForJoin } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
-import { asksToComeBack } from './inbox/answers-elsewhere'
+import { asksToComeBack, withoutBlockedChats } from './inbox/answers-elsewhere'
 import { answerPendingKnock } from './inbox/knock-rows'
 import { knockedIdentity } from './inbox/knocked-identity'
 import { noteAcceptedReturn } from './inbox/return-request'
@@ -44,7 +44,7 @@ export async function acceptKnock(context: ChatContext, id: string): Promise<str
 
 /**
  * Joins the direct chat that somebody has offered the current identity last, also if we declined it. Returns
- * its id, or undefined if there is no such offer.
+ * its id, or undefined if there is no such offer, or the user has blocked that chat.
  */
 export async function acceptLastOfferOf(
   context: ChatContext,
@@ -56,7 +56,7 @@ export async function acceptLastOfferOf(
       (status === 'pending' || status === 'declined') && isDirectRequestKnock(content),
   )
   // If another identity answered, the person would learn that it belongs to the same user.
-  for (const offer of offers.toReversed())
+  for (const offer of (await withoutBlockedChats(context.db, offers)).toReversed())
     if ((await addresseeOf(context, offer)).id === context.ports.identity.current()?.id)
       return acceptOffer(context, offer)
   return undefined

@@ -1,4 +1,6 @@
 import { expect, it, vi } from 'vitest'
+import { AccountDevice } from '@test/support/chat/account-device'
+import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { CHATS_COLLECTION, chatRecordKey } from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
@@ -11,6 +13,7 @@ import type { KnockMessage } from '@/protocol/contact/knocks'
 import { opaqueId } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
 import type { AvatarRow, ChatRow, LocalUserRow, SeatRow } from '@/storage/schema'
+import { acceptLastOfferOf } from './accept-knock'
 import { createKnockFeed } from './feed'
 import { storeKnock } from './inbox/knock-rows'
 
@@ -99,4 +102,34 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   } as SeatRow)
   await until(() => expect(feed.peek()).toEqual([]))
   stop()
+})
+
+it('leaves out a request to come back to a chat for as long as the user blocks that chat', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { db, service } = phone.client
+  const chat = 'dev:anna:7UEm22SvzQ58'
+  const keys = {
+    metaKey: 'm',
+    contentKey: 'c',
+    inviteToken: 't',
+    encryptionMode: 'enhanced',
+  } as const
+  const content = buildDirectRequest({ invite: { chatId: chat, chatName: 'Anna', ...keys } })
+  await storeKnock(db, {
+    id: 'knock',
+    mailboxChatId: 'mailbox',
+    senderDid: 'anna',
+    senderHotPublicKey: 'hot',
+    kind: content.kind,
+    content,
+    receivedAt: new Date(),
+  })
+  const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send: vi.fn() })
+  const shown = () => feed.refresh().then(() => feed.peek().length)
+  expect(await shown()).toBe(1)
+  expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
+  expect(await shown()).toBe(0)
+  expect(await acceptLastOfferOf(service, 'anna')).toBeUndefined()
+  expect(await phone.command('block.remove', { chat })).toMatchObject({ ok: true })
+  expect(await shown()).toBe(1)
 })

@@ -9,7 +9,7 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
-import { answersElsewhere } from './inbox/answers-elsewhere'
+import { answersElsewhere, withoutBlockedChats } from './inbox/answers-elsewhere'
 import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
 
 /** A pending knock as the chat list shows it. */
@@ -51,7 +51,7 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
   let stop: (() => void) | undefined
 
   const read = async () => {
-    const pending = await pendingKnocks(db)
+    const pending = await withoutBlockedChats(db, await pendingKnocks(db))
     const answers = await answersElsewhere(db, pending)
     const open = pending.filter(({ id }) => !answers.has(id))
     const refusing = await refusingPeers(db, open)

@@ -1,4 +1,5 @@
 import { knownSyncChat } from '@/account/sync-chat'
+import { BLOCKED, blockKey } from '@/chat/devices/blocks'
 import {
   CHATS_COLLECTION,
   chatRecordKey,
@@ -41,6 +42,22 @@ export async function answersElsewhere(
   return answers
 }
 
+/**
+ * Leaves out the knocks that offer a chat that the user has blocked. They are kept, and count again once the
+ * chat is unblocked.
+ */
+export async function withoutBlockedChats(
+  db: ChatDatabase,
+  knocks: readonly KnockRecord[],
+): Promise<readonly KnockRecord[]> {
+  const offered = new Set(knocks.flatMap((knock) => offeredChat(knock) ?? []))
+  if (!offered.size) return knocks
+  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  const blocks = await accountRecords(db, offered, dids, { name: BLOCKED, keysOf: [blockKey] })
+  const blocked = new Set(blocks.map(({ chatId }) => chatId))
+  return knocks.filter((knock) => !blocked.has(offeredChat(knock) ?? ''))
+}
+
 /** Whether the knock offers a direct chat that its sender is no longer in, while we are. */
 export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
   const chatId = offeredChat(knock)
@@ -77,19 +94,27 @@ async function declinedChats(
   chatIds: ReadonlySet<string>,
   dids: readonly string[],
 ): Promise<ReadonlyMap<string, number>> {
-  const storageChat = await knownSyncChat(db)
-  if (!storageChat) return new Map()
-  const idsOf = (chatId: string) =>
-    dids.flatMap((did) =>
-      [chatRecordKey, declinedReturnKey].map((key) =>
-        valueId(storageChat, did, CHATS_COLLECTION, key(chatId)),
-      ),
-    )
+  const place = { name: CHATS_COLLECTION, keysOf: [chatRecordKey, declinedReturnKey] }
   const declined = new Map<string, number>()
-  for (const value of await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))) {
-    if (!value?.pointer || !isDeclinedChatRecord(value.state)) continue
-    const { i: chatId } = value.pointer
-    declined.set(chatId, Math.max(value.ts / 1000, declined.get(chatId) ?? 0))
-  }
+  for (const { chatId, state, ts } of await accountRecords(db, chatIds, dids, place))
+    if (isDeclinedChatRecord(state))
+      declined.set(chatId, Math.max(ts / 1000, declined.get(chatId) ?? 0))
   return declined
+}
+
+/** Returns the records about the chats that the identities have in one of the account's collections. */
+async function accountRecords(
+  db: ChatDatabase,
+  chatIds: ReadonlySet<string>,
+  dids: readonly string[],
+  { name, keysOf }: { name: string; keysOf: readonly ((chatId: string) => string)[] },
+): Promise<{ chatId: string; state: unknown; ts: number }[]> {
+  const storageChat = await knownSyncChat(db)
+  if (!storageChat) return []
+  const idsOf = (chatId: string) =>
+    dids.flatMap((did) => keysOf.map((key) => valueId(storageChat, did, name, key(chatId))))
+  const values = await db.collectionValues.bulkGet([...chatIds].flatMap(idsOf))
+  return values.flatMap((value) =>
+    value?.pointer ? { chatId: value.pointer.i, state: value.state, ts: value.ts } : [],
+  )
 }
