@@ -163,6 +163,27 @@ test('does not count a call whose caller went over to another one', async () => 
   expect(await count()).toBe(2)
 })
 
+test('counts every call if two members call each other again and again', async () => {
+  await read(1)
+  const media = 'audio' as const
+  const calls = [10, 14, 18].flatMap((second) => {
+    const cid = `call ${second}`
+    const times = { startedAt: START + (second + 1) * 1000, durationSec: 0 }
+    const participants = [ANNA, 'did:boris']
+    const entry = { type: 'call_participation' } as const
+    return [
+      call(`offer ${cid}`, second, cid),
+      call(`entry ${cid}`, second, cid, entry),
+      call(`answer ${cid}`, second + 1, cid, { ...entry, senderAvatarId: 'did:boris' }),
+      call(`end ${cid}`, second + 1.4, cid, {
+        call: { cid, chatId: CHAT, initiator: '', media, participants, ...times },
+      }),
+    ]
+  })
+  for (const event of calls.toReversed()) await save(event)
+  expect(await count()).toBe(3)
+})
+
 test('re-reads only rows that another tab changed, and everything after a failure', async () => {
   await save(...Array.from({ length: 50 }, (_, second) => message(`m${second}`, second)))
   await read(1)

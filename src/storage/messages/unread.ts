@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { CALL_ABANDONED_AFTER_MS, callEndedBy, RING_EXPIRY_MS } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, callEndedBy } from '@/protocol/events/calls'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
@@ -317,20 +317,24 @@ class Unread {
   }
 
   /**
-   * Whether this is the unread end of a call whose caller went over to another one, such as that of somebody
-   * who had called at the same moment. The timeline then shows only that one.
+   * Whether this is the unread end of a call that somebody left for another one before anybody had talked, such
+   * as that of a member who had called at the same moment. The timeline then shows only that one. Whoever calls
+   * again after hanging up enters the next call after this end.
    */
   private isGivenUp(row: MessageView): boolean {
-    const { call: end, senderAvatarId: caller } = row
-    if (end?.durationSec !== 0 || end.participants.length < 2 || rowOrderKey(row) <= this.mark)
-      return false
+    const { call: end, ts } = row
+    const endedAt = rowOrderKey(row)
+    if (end?.durationSec !== 0 || end.participants.length < 2 || endedAt <= this.mark) return false
+    // Both times are by the sender's clock.
+    const beganAt = endedAt - (ts - end.startedAt * 1000)
     return [...this.calls.values()].some(
       (other) =>
         other.type === 'call_participation' &&
-        other.senderAvatarId === caller &&
+        end.participants.includes(other.senderAvatarId) &&
         other.call?.cid !== end.cid &&
         !other.call?.leftSpots &&
-        Math.abs(rowOrderKey(row) - rowOrderKey(other)) < RING_EXPIRY_MS * 1000,
+        beganAt <= rowOrderKey(other) &&
+        rowOrderKey(other) <= endedAt,
     )
   }
 
