@@ -214,8 +214,10 @@ it('keeps a rejected edit as a draft if the user has begun a reply meanwhile', a
   contract.delay('message.edit', 100)
   composer.listEvents('tea')['request-edit']('m1', 'Tea')
   await field.fill('Tea and cake')
+  // Replying after `keyboard` has resolved would sometimes be too late.
+  const reply = () => composer.listEvents('tea').reply(message('m2', 'boris', 'Yes'))
+  field.element().addEventListener('keydown', () => setTimeout(reply), { once: true })
   await userEvent.keyboard('{Enter}')
-  composer.listEvents('tea').reply(message('m2', 'boris', 'Yes'))
   await expect.element(field).toHaveValue('Tea and cake')
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('Yes')
 })
