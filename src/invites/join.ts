@@ -64,14 +64,25 @@ export async function joinChatWithInvite(
     sendJoinMessage(chatId)
     context.ports.account?.scheduleVaultUpdate()
   }
-  // Mark everything up to now as read, not just up to the invite: a link may be months old, and
-  // the messages sent since then should not count as unread. In a direct chat, all of them are for the user.
-  const invitedAtKey = invite.chatType === 'direct' ? 1 : 0
-  if (!imported) await context.state.readCursors.markJoinRead(chatId, { invitedAtKey })
+  if (!imported)
+    await context.state.readCursors.markJoinRead(chatId, { invitedAtKey: readUpTo(invite) })
   unblockJoinedChat(context, chatId)
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => announceChatMembership(context, chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
+}
+
+/** For how long a request for a direct chat is repeated. Its sender may write there meanwhile. */
+const REQUEST_REPEATED_MS = 86_400_000
+
+/**
+ * Returns the order key up to which a newly joined chat counts as read, or 0 for the present: a link to a group may
+ * be months old, and the messages sent since then should not count as unread. In a direct chat they do, but not the
+ * history from before the request, which somebody who has lost the chat has read.
+ */
+function readUpTo({ chatType, inviteToken }: InviteData): number {
+  const askedAt = chatType === 'direct' && inviteToken && parseInviteToken(inviteToken)?.ts
+  return askedAt ? (askedAt - REQUEST_REPEATED_MS) * 1000 : 0
 }
 
 /**

@@ -420,7 +420,8 @@ it('stops knocking once the user has left the chat', async () => {
   await ended
 })
 
-// The last test, because the dates of events never go back within a process.
+// The last tests, because the dates of events never go back within a process.
+
 it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {
   const { anna, boris, common, chat } = await directChat()
   await boris.service.leaveChat(chat)
@@ -439,4 +440,20 @@ it('lets a person back into a direct chat whose content was erased a week after 
   await boris.say(chat, 'Back')
   await anna.say(chat, 'Welcome')
   await untilAllRead(chat, [anna, boris], ['Back', 'Welcome'])
+})
+
+it('does not count old history as unread for a person who has lost the chat', async () => {
+  const relay = await testRelay()
+  const { anna, boris, chat, params } = await directChat(relay)
+  await anna.say(chat, 'Read long ago')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * LEAVING_GRACE_MS })
+  onTestFinished(() => void vi.useRealTimers())
+  const restored = await (await boris.device('boris', relay)).openMailbox(relay)
+  boris.fuse.blow()
+  await anna.say(chat, 'Are you there?')
+  await knockForDirect(anna.service, params)
+  await acceptNext(restored, chat)
+  await untilAllRead(chat, [anna, restored], ['Read long ago', 'Are you there?'])
+  const row = () => restored.db.chats.get(chat)
+  await until(async () => expect(await row()).toMatchObject({ unreadCount: 1 }))
 })
