@@ -210,6 +210,30 @@ describe('unread messages', () => {
     expect(foreign(305, 900)).toEqual(expect.arrayContaining(chat.seen()))
   })
 
+  it('opens at the unread divider also if the device takes long to load the many events of a call', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    const initiator = 'did:kiv:boris-0'
+    const call = {
+      cid: 'c',
+      chatId: CHAT,
+      initiator,
+      media: 'audio',
+      startedAt: Date.now(),
+    } as const
+    await chat.arrive(10)
+    await chat.arrive(150, { type: 'call', call: { ...call, participants: [initiator] } })
+    await chat.arrive(10)
+    await until(() => expect(chat.unread()).toBeGreaterThan(10))
+    const read = chat.db.getMessagesBefore.bind(chat.db)
+    vi.spyOn(chat.db, 'getMessagesBefore').mockImplementation(async (...range) => {
+      await sleep(1200)
+      return read(...range)
+    })
+    await chat.open()
+    await until(() => expect(chat.inView()[0]).toBe(100))
+    await expect.element(divider).toBeVisible()
+  })
+
   it('get no read receipt while their sender is blocked, because they are blurred', async () => {
     const chat = await openTimelinePage({ messages: 100, read: 94, blocked: ['did:kiv:boris-0'] })
     await chat.open()
