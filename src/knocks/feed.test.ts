@@ -32,7 +32,7 @@ it('lists requests and the refusals of people we wrote to, and follows the table
     })
   const invite = { chatId: 'tea', chatName: 'Tea', metaKey: 'm', contentKey: 'c', inviteToken: 't' }
   const request = buildDirectRequest({ invite: { ...invite, encryptionMode: 'enhanced' } })
-  await db.chats.put({ id: 'us', type: 'direct', targetDid: 'boris' } as ChatRow)
+  await db.chats.put({ id: 'us', type: 'direct', targetDid: 'boris', name: 'Boris' } as ChatRow)
   await arrives('anna', { ...request, note: 'x'.repeat(300) } as KnockMessage)
   await arrives('boris', buildDirectRefused('blocked'))
   await arrives('eve', buildDirectRefused('blocked'))
@@ -50,7 +50,11 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   )
   expect(feed.peek().find(({ id }) => id === 'anna')?.text).toHaveLength(280)
   await db.knocks.update('anna', { status: 'declined' }) // in another tab
-  await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris', refusal: 'blocked' }]))
+  await until(() =>
+    expect(feed.peek()).toMatchObject([
+      { id: 'boris', from: { name: 'Boris' }, refusal: 'blocked' },
+    ]),
+  )
 
   await arrives('dora', {
     ...request,

@@ -6,6 +6,7 @@ import {
   isDirectRequestKnock,
 } from '@/protocol/contact/knock-messages'
 import type { PeerCard } from '@/protocol/contact/cards'
+import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
@@ -106,8 +107,13 @@ async function refusingPeers(
       ({ avatarDid, chatId, introducedAt }) =>
         avatarDid === did && introducedAt > receivedAt && chats.some(({ id }) => id === chatId),
     )
-  const nameOf = (did: string) => joined.find(({ avatarDid }) => avatarDid === did)?.avatarName
-  return new Map(refusing.filter(isRefusing).map(({ senderDid: did }) => [did, nameOf(did) ?? '']))
+  const nameOf = (did: string) => {
+    const seat = joined.find(({ avatarDid }) => avatarDid === did)
+    // We may have met the person only by their contact card. The direct chat bears the name from there.
+    const avatarName = seat?.avatarName ?? chats.find(({ targetDid }) => targetDid === did)?.name
+    return nameInSeat({ avatarDid: did, ...(avatarName && { avatarName }) })
+  }
+  return new Map(refusing.filter(isRefusing).map(({ senderDid: did }) => [did, nameOf(did)]))
 }
 
 /** Returns undefined for a knock that is neither a request nor a refusal by somebody we wrote to. */
