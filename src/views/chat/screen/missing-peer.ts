@@ -20,18 +20,19 @@ export function missingPeer(chat: ChatRow | undefined): 'awaited' | 'left' | und
 
 /**
  * Returns what a direct chat waits for, if the other person is not in it. With 'again', the user has to
- * ask once more.
+ * ask once more. With 'refused', nothing follows unless the user asks again.
  */
 export function awaitedStep(
   chat: ChatRow | undefined,
   mayPost: boolean,
-): 'peer' | 'link' | 'again' | 'return' | undefined {
+): 'peer' | 'link' | 'again' | 'return' | 'refused' | undefined {
   // Once the user has left the chat, nobody is asked into it any more.
   const reason = mayPost && missingPeer(chat)
   if (!chat || !reason) return undefined
   // What the user writes meanwhile is sent when the other person is back.
   if (reason === 'left') return 'return'
-  if (chat.awaitsMessages || isRequestRefused(chat.id)) return undefined
+  if (chat.awaitsMessages) return undefined
+  if (isRequestRefused(chat.id)) return 'refused'
   if (isRequestUnanswered(chat.id)) return 'again'
   return isInvitedByLink(chat.id) ? 'link' : 'peer'
 }
