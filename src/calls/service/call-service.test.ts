@@ -1429,6 +1429,17 @@ describe('several tabs and devices', () => {
     expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
   })
 
+  it('soon stops ringing for everybody else if both hang up a short call at the same moment', async () => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(3000)
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(100)
+    expect(clara.phase).toBe('ringing_in')
+    await room.pass(4000)
+    expect(clara.phase).toBe('idle')
+  })
+
   it('ends the call in a tab without a connection if another tab hears that the others hang up', async () => {
     await call()
     room.device('boris', 'boris-phone')

@@ -9,7 +9,7 @@ import {
 } from '@/protocol/events/builders'
 import { didOfSpot } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
-import { RECONNECT_WINDOW_MS } from './call-timing'
+import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { followCompany, mayBeGreeted, peopleHeardInCall } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession, Talk } from './session'
@@ -146,7 +146,8 @@ async function announceExit(
   if (others.length || isCutOff || (await mayBeGreeted(state, session))) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
-    state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, emptySince: now })
+    const overAt = others.length ? now : now + EMPTY_CALL_MS
+    state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, overAt })
     if (reason === 'deserted') await logExit()
     return
   }

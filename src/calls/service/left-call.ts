@@ -1,6 +1,6 @@
 import { logError } from '@/base/errors'
 import { type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
-import { EMPTY_CALL_MS, PEER_RECOVERY_MS } from './call-timing'
+import { EMPTY_CALL_MS, GREETING_MS, PEER_RECOVERY_MS } from './call-timing'
 import { secondsBetween } from './interrupted'
 import type { LeftCall } from './session'
 import type { CallState } from './state'
@@ -17,7 +17,10 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   if (event.kind === 'end') state.leftCalls.delete(event.cid)
   else if (event.kind === 'heartbeat') leftCall.others.set(spot, Date.now())
   else if (event.kind === 'leave' || event.kind === 'exit') {
-    if (leftCall.others.delete(spot)) leftCall.emptySince = Date.now()
+    // The last one out logs the end at once, unless others hang up at the same moment. An exit may come late with the
+    // history, and its sender may be back since.
+    const wait = event.kind === 'leave' ? GREETING_MS : EMPTY_CALL_MS
+    if (leftCall.others.delete(spot)) leftCall.overAt = Math.max(leftCall.overAt, Date.now() + wait)
   }
 }
 
@@ -29,13 +32,14 @@ export function summarizeLeftCalls(state: CallState, now: number): void {
 function summarizeIfOver(state: CallState, leftCall: LeftCall, now: number): void {
   const { deps } = state
   // Without a relay we hear nobody, so the call need not be empty.
-  if (!deps.canHear(leftCall.chatId)) leftCall.emptySince = now
+  if (!deps.canHear(leftCall.chatId)) leftCall.overAt = now + EMPTY_CALL_MS
   const { others } = leftCall
   for (const [spot, lastSeen] of others)
     // An app that crashed never says that it left. After a pause of this page, the others need a moment
     // to be heard again.
-    if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot)) leftCall.emptySince = now
-  if (others.size || now - leftCall.emptySince < EMPTY_CALL_MS) return
+    if (now - lastSeen > PEER_RECOVERY_MS && others.delete(spot))
+      leftCall.overAt = now + EMPTY_CALL_MS
+  if (others.size || now < leftCall.overAt) return
   const { chatId, cid } = leftCall
   state.leftCalls.delete(cid)
   // Our own event does not come back to us, and we may have heard the others after we left.

@@ -60,7 +60,8 @@ export interface LeftCall {
   readonly others: Map<string, number>
   /** When somebody was last heard in the call, since we left it. */
   lastHeard?: number
-  emptySince: number
+  /** From when on (epoch ms) the call counts as over, if nobody is heard in it until then. */
+  overAt: number
 }
 
 /** A call that the user has declined or left, or was in elsewhere. The chat's `CallCompany` tells whether others are in it. */

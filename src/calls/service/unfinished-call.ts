@@ -4,7 +4,7 @@ import { isRecord } from '@/protocol/encoding'
 import { addressCallEvent, buildCallEndEnvelope } from '@/protocol/events/builders'
 import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
-import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from './call-timing'
+import { EMPTY_CALL_MS, PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import { secondsBetween } from './interrupted'
 import { close } from './leaving'
 import type { CallSession } from './session'
@@ -51,7 +51,7 @@ export async function endUnfinishedCall(state: CallState, hasHistory = false): P
       cid,
       summary,
       others: new Map(),
-      emptySince: Date.now(),
+      overAt: Date.now() + EMPTY_CALL_MS,
     })
   }
 }
