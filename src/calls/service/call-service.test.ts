@@ -1440,6 +1440,18 @@ describe('several tabs and devices', () => {
     expect(clara.phase).toBe('idle')
   })
 
+  it('gives up a call that both others had left when the user answered', async () => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(3000)
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(1000)
+    await clara.service.acceptCall('chat')
+    expect(clara.phase).toBe('active')
+    await room.pass(10_000)
+    expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
+  })
+
   it('ends the call in a tab without a connection if another tab hears that the others hang up', async () => {
     await call()
     room.device('boris', 'boris-phone')

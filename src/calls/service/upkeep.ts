@@ -74,6 +74,8 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const isOver =
     stage === 'waiting' && session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
   if (isOver && replaceEndedCall(state)) return
+  // The caller will not come back, and anybody else would have been heard by now.
+  if (isOver && session.answer?.call.hasCallerLeft) return leaveAs('deserted')
   // The user's devices do not go on by themselves with open microphones.
   const isCompanyGone = gone.some(({ isSelf }) => !isSelf || !session.others.length)
   if (isCompanyGone && session.others.every(({ isSelf }) => isSelf)) {
