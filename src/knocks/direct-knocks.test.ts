@@ -212,6 +212,7 @@ it('lets the founder back into a direct chat that they have left and deleted', a
 })
 
 it('lets such a founder back also if their page closes before they have joined again', async () => {
+  useVirtualTime()
   const relay = await testRelay()
   const { anna, boris, chat } = await directChat(relay)
   await anna.service.leaveChat(chat)
