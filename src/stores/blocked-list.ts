@@ -7,6 +7,8 @@ import { watchView } from './chat/watch-view'
 /** The times of blocking, by DID and by chat id. */
 const people = shallowRef<ReadonlyMap<string, number>>(new Map())
 const chats = shallowRef<ReadonlyMap<string, number>>(new Map())
+/** The names that the blocked chats had, by chat id. */
+const chatNames = shallowRef<ReadonlyMap<string, string>>(new Map())
 let watched: ContractClient | undefined
 
 /** False for everybody until `useBlockedList` has been called and the list has arrived. */
@@ -24,6 +26,7 @@ export function useBlockedList() {
   return {
     people: computed(() => people.value),
     chats: computed(() => chats.value),
+    chatNames: computed(() => chatNames.value),
     /** The number of blocked people. */
     count: computed(() => people.value.size),
     isPersonBlocked,
@@ -38,6 +41,9 @@ export function useBlockedList() {
 
 function replaceList(entries: readonly BlockedEntry[]): void {
   people.value = new Map(entries.flatMap(({ did, ts }) => (did ? [[did, ts]] : [])))
+  chatNames.value = new Map(
+    entries.flatMap(({ chat, name }) => (chat && name ? [[chat, name]] : [])),
+  )
   chats.value = new Map(entries.flatMap(({ did, chat, ts }) => (chat && !did ? [[chat, ts]] : [])))
 }
 

@@ -1,5 +1,5 @@
 import { stripKeyPrefix, type PersonalRecordStore } from '@/collections/personal/record-store'
-import { isRecord } from '@/protocol/encoding'
+import { hasNonEmptyStrings, isRecord } from '@/protocol/encoding'
 
 /** The name of the account collection that lists blocked chats and users. */
 export const BLOCKED = 'blocked'
@@ -13,12 +13,16 @@ export const personBlockKey = (did: string): string => PERSON + did
 export const chatOfBlockKey = (key: string): string | undefined => stripKeyPrefix(CHAT, key)
 export const personOfBlockKey = (key: string): string | undefined => stripKeyPrefix(PERSON, key)
 
-/** Blocks or unblocks a chat. */
+/** Blocks or unblocks a chat. Since blocking erases the chat, its name is kept in the list. */
 export const setBlocked = (
   access: PersonalRecordStore,
   chatId: string,
   on: boolean,
-): Promise<void> => setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on)
+  name?: string,
+): Promise<void> => {
+  const state = on && { t: access.nowMicros(), ...(name && { n: name }) }
+  return setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, state)
+}
 
 export async function setPersonBlocked(
   access: PersonalRecordStore,
@@ -26,19 +30,20 @@ export async function setPersonBlocked(
   on: boolean,
 ): Promise<void> {
   if (!did) throw new Error('блок человека: не назван DID')
-  await setBlock(access, personBlockKey(did), { y: 'account', i: did }, on)
+  const state = on && { t: access.nowMicros() }
+  await setBlock(access, personBlockKey(did), { y: 'account', i: did }, state)
 }
 
 async function setBlock(
   access: PersonalRecordStore,
   key: string,
   subject: { y: string; i: string },
-  on: boolean,
+  state: object | false,
 ): Promise<void> {
   const { chat, owner } = await access.where()
-  if (Boolean(await access.value(chat, owner, key)) === on) return
+  if (Boolean(await access.value(chat, owner, key)) === Boolean(state)) return
   // An empty body removes the value.
-  const body = on ? { t: subject, s: { t: access.nowMicros() } } : {}
+  const body = state ? { t: subject, s: state } : {}
   await access.write(chat, { owner, name: BLOCKED, key, body })
 }
 
@@ -66,6 +71,12 @@ export interface BlockValue {
 /** Maps each blocked chat's id to the time it was blocked. */
 export const blockedByChat = (values: readonly BlockValue[]): Map<string, number> =>
   blockTimes(values, chatOfBlockKey)
+
+/** Returns the name that a blocked chat had, if the entry tells it. */
+export const nameInBlock = (values: readonly BlockValue[], chatId: string): string | undefined => {
+  const state = values.find(({ key }) => key === blockKey(chatId))?.state
+  return hasNonEmptyStrings(state, ['n']) ? state.n : undefined
+}
 
 /** Maps each blocked user's DID to the time they were blocked. */
 export const blockedByPerson = (values: readonly BlockValue[]): Map<string, number> =>

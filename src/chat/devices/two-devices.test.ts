@@ -20,6 +20,7 @@ import {
 } from '@/collections/personal/shared-folders'
 import { joinChatWithInvite } from '@/invites/join'
 import { chatIsLeft } from '@/storage/log/events'
+import type { ChatRow, SeatRow } from '@/storage/schema'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import { isShared } from '../signals/is-shared'
@@ -369,6 +370,19 @@ it('blocks a chat even if the page closes while it is being erased', async () =>
   const again = await phone.restart()
   expect(await again.values('blocked')).toMatchObject([{ key: `chat:${chat}` }])
   await until(async () => expect(await again.client.db.chats.get(chat)).toBeUndefined())
+})
+
+it('lists a blocked direct chat under the name of the other person, not of the user', async () => {
+  const phone = await AccountDevice.named('phone', await testRelay())
+  const { db, did } = phone.client
+  const chat = 'dev:phone:7UEm22SvzQ58'
+  const founders = { creatorDid: 'did:frieda', targetDid: did }
+  const row = { id: chat, type: 'direct', name: 'phone', participation: { state: 'departed' } }
+  await db.chats.put({ ...row, ...founders } as ChatRow)
+  const seat = { id: 'seat', chatId: chat, avatarDid: 'did:frieda', avatarName: 'Frieda' }
+  await db.chatIntroductions.put({ ...seat, isActive: true } as SeatRow)
+  expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
+  expect(await phone.values('blocked')).toMatchObject([{ state: { n: 'Frieda' } }])
 })
 
 it('blocks a chat for the identity that takes part in it, whichever one is current', async () => {

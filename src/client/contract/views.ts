@@ -524,6 +524,8 @@ export interface BlockedEntry {
   ts: number
   chat?: string
   did?: string
+  /** The name that the chat had. */
+  name?: string
 }
 
 export interface DownloadEntry extends ChatFileRef {

@@ -4,6 +4,7 @@ import type { ChatService } from '@/chat/chat-service'
 import type { AccountStorage } from '@/chat/devices/account-storage'
 import { BLOCKED, setBlocked, setPersonBlocked } from '@/chat/devices/blocks'
 import { createPersonalRecordStore, type Identity } from '@/chat/devices/chat-list-sync'
+import { resolveDirectChatTitles } from '@/chat/send/direct-chat-titles'
 import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
 import type { CommandParams, KeyRotationReport } from '../../contract/types'
 import type { BlockedSource } from '../deps'
@@ -46,6 +47,13 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
       .dropChatMembership(chatId)
       .catch((error: unknown) => console.warn('[ChatStore] The chat is still listed:', error))
 
+  /** A direct chat is named after the other person. Its own name may be the user's. */
+  async function nameOf(chatId: string, ownDid: string | undefined): Promise<string | undefined> {
+    const chat = await chats.db.chats.get(chatId)
+    if (chat?.type !== 'direct') return chat?.name
+    return (await resolveDirectChatTitles(chats, [chat], ownDid, new Map())).get(chatId)
+  }
+
   async function blockChat(chatId: string): Promise<void> {
     await refuseStorageChat(chats.db, chatId)
     // Each identity adopts the chats on its own list, and looks for blocks on its own list only.
@@ -54,11 +62,12 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
     // Erasing cannot be undone, and without the block the chat would come back.
     if (!(await account.canWrite(await blocks.where())))
       throw new Error('хранилище учётки не готово')
+    const name = await nameOf(chatId, owner?.did)
     if (await chats.db.chats.get(chatId)) await chats.leaveChat(chatId)
     // The chat's row tells whose list it is on, so take it off before erasing it.
     await dropFromAccount(chatId)
     // If the page closes while it erases a long history, the next one finds the block and goes on.
-    await setBlocked(blocks, chatId, true)
+    await setBlocked(blocks, chatId, true, name)
     await chats.purgeChat(chatId)
   }
 

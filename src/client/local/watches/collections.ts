@@ -1,5 +1,11 @@
-import { BLOCKED, blockedByChat, blockedByPerson, type BlockValue } from '@/chat/devices/blocks'
-import { compareStrings } from '@/base/values'
+import {
+  BLOCKED,
+  blockedByChat,
+  blockedByPerson,
+  type BlockValue,
+  nameInBlock,
+} from '@/chat/devices/blocks'
+import { compareStrings, omitNullish } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
 import type { StopWatch } from '../../contract/types'
 import type { BlockedEntry, CollectionEntry, CollectionRecord } from '../../contract/types'
@@ -134,7 +140,11 @@ export const watchBlocked: ViewWatcher<'blocked'> = ({ blocked }, _, deliver) =>
 
 const blockedViewOf = (values: readonly BlockValue[]): BlockedEntry[] =>
   [
-    ...Array.from(blockedByChat(values), ([chat, ts]) => ({ ts, chat })),
+    ...Array.from(blockedByChat(values), ([chat, ts]) => ({
+      ts,
+      chat,
+      ...omitNullish({ name: nameInBlock(values, chat) }),
+    })),
     ...Array.from(blockedByPerson(values), ([did, ts]) => ({ ts, did })),
   ].sort((a, b) => b.ts - a.ts)
 
