@@ -38,7 +38,8 @@ function adoptContact(localUserId: string, record: ContactRecord): Contact {
     {
       localUserId,
       avatarDid: did,
-      lastKnownName: name || did,
+      // A nickname must not pass for the person's own name, which is sent to others.
+      lastKnownName: (hasNoNickname && name) || did,
       addedAt: new Date(addedAtMicros / 1000),
       ...(name && !hasNoNickname && { nickname: name }),
       ...(note && { note }),
@@ -51,14 +52,16 @@ function adoptContact(localUserId: string, record: ContactRecord): Contact {
 
 /** Returns the fields in which the record differs from the contact. */
 function mergeContact(contact: Contact, record: ContactRecord): ContactFields {
-  const { name, hasNoNickname, note = '', group, coldPublicKey } = record
+  const { did, name, hasNoNickname, note = '', group, coldPublicKey } = record
   // Records of older versions do not say that their name is the last known one. That must not become
   // a nickname here, because it would outlive the next change of the name.
   const isNickname = name && (contact.nickname || name !== contact.lastKnownName)
   const nickname = !hasNoNickname && isNickname ? name : undefined
   const isChanged = hasNoNickname ? contact.nickname : nickname && nickname !== contact.nickname
+  const isNamed = hasNoNickname && name && name !== did && contact.lastKnownName === did
   return {
     ...(isChanged && { nickname }),
+    ...(isNamed && { lastKnownName: name }),
     ...(note !== (contact.note ?? '') && { note }),
     ...(group && group !== contact.group && { group }),
     ...(coldPublicKey && coldPublicKey !== contact.coldPublicKey && { coldPublicKey }),

@@ -7,7 +7,7 @@ import type { AccountRecords } from '@/collections/personal/account-records'
 import { type ContactsWriter, sharedContacts } from '@/collections/personal/shared-contacts'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
-import type { Contact, ContactRecord } from './contact'
+import { type Contact, type ContactRecord, publicNameOf } from './contact'
 import { type ContactParticipant, ContactsService } from './contacts-service'
 
 const USER = 'avatar-anna'
@@ -276,6 +276,15 @@ describe("the account's records", () => {
     await contacts.addToContacts(USER, boris)
     await contacts.applyRemote(USER, [record()])
     expect(await nickname()).toBeUndefined()
+  })
+
+  it('do not turn a nickname into the name that others are told', async () => {
+    const publicName = async () => publicNameOf((await contacts.getContact(USER, BORIS))!)
+    await contacts.applyRemote(USER, [record({ name: 'Grumpy' })])
+    expect(await publicName()).toBe('')
+    await contacts.applyRemote(USER, [record({ hasNoNickname: true })])
+    expect(await nickname()).toBeUndefined()
+    expect(await publicName()).toBe('Boris')
   })
 
   it('write nothing when they bring nothing new', async () => {
