@@ -470,6 +470,22 @@ it('creates a direct chat with a contact under their own name, not their nicknam
   await expect.poll(() => orders().map(({ params }) => params)).toMatchObject([{ name: 'Boris' }])
 })
 
+it('asks to be let into a direct chat again without telling the nickname of the other person', async () => {
+  setKeySharingPolicy(() => false)
+  const left = { type: 'direct', peer: 'did:boris', leftAt: new Date() } as const
+  const { contract } = stores
+  contract.push('chats', [row(TEA, 'Grumpy', left)])
+  contract.answer('knock.send', () => ({ chat: TEA }))
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete(TEA))
+  const seat = { hotPublicKey: 'key', joinedAt: new Date() }
+  membershipCache.showMembers(TEA, [{ ...seat, did: 'did:boris', name: 'Boris' }])
+  await open(`/?chatId=${TEA}`, 1280)
+  await seen('left-chat-return-knock').click()
+  const knocks = () => contract.asked.filter(({ name }) => name === 'knock.send')
+  await expect.poll(() => knocks().map(({ params }) => params)).toMatchObject([{ name: 'Boris' }])
+})
+
 it('offers a call in a channel only if somebody else writes there', async () => {
   stores.contract.push('chats', [row(TEA, 'Tea', { type: 'channel', encryptionMode: 'basic' })])
   const { did, name } = currentIdentity()!
