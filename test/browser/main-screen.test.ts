@@ -235,6 +235,20 @@ it('says that a search of the playlists has found nothing, not that there are no
   await seen('filter-all').click()
 })
 
+it("hides the name of a playlist's owner whom the user has blocked", async () => {
+  const list = { chat: TEA, owner: { id: 'did:boris', name: 'Boris' }, name: 'x.pl.saturday' }
+  const shown = { chatTitle: 'Tea', title: 'Saturday', tracks: 0, updatedAt: 1, mayWrite: false }
+  stores.contract.push('playlists', { playlists: [{ ...list, ...shown }] })
+  await open('/', 1200)
+  await seen('filter-playlists').click()
+  const facts = expect.element(seen('playlist-meta-x.pl.saturday'))
+  await facts.toHaveTextContent('Tea · 0 tracks · Boris')
+  stores.contract.push('blocked', { blocked: [{ did: 'did:boris', ts: 1 }] })
+  await facts.toHaveTextContent('Tea · 0 tracks · Blocked-:boris')
+  stores.contract.push('blocked', { blocked: [] })
+  await seen('filter-all').click()
+})
+
 it.each([true, false])(
   'offers to rename an own playlist if the chat allows it: %s',
   async (mayWrite) => {
