@@ -414,6 +414,18 @@ it('fetches and shows a replied-to message that is not in the loaded list, until
   await expect.element(message('yes')).toHaveTextContent('Deleted message')
 })
 
+it('calls a replied-to message deleted once all its files are', async () => {
+  await db.fileMetadata.put(fileRow({ id: 'photo.jpg', chatId: 'tea', senderDid: 'boris' }))
+  onTestFinished(() => db.fileMetadata.delete('photo.jpg'))
+  const photo = row('photo', '', { fileRefs: ['photo.jpg'] })
+  await show(photo, row('nice', 'Nice!', { replyToId: 'photo' }))
+  await expect.element(message('nice')).toHaveTextContent('File')
+  await expect.element(page.getByTestId('reply-quote-jump')).toBeVisible()
+  await db.fileMetadata.update('photo.jpg', { isDeleted: true })
+  await expect.element(message('nice')).toHaveTextContent('Deleted message')
+  expect(page.getByTestId('reply-quote-jump').query()).toBeNull()
+})
+
 it('follows a replied-to message that lies in a local node', async () => {
   const link = { onReopen: () => () => {}, close() {}, checkLink: async () => 'alive' as const }
   setCurrentNode({ ...contract.client, ...link }, null)
