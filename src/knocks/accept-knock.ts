@@ -29,8 +29,8 @@ import { knockedIdentity } from './inbox/knocked-identity'
 import { noteAcceptedReturn } from './inbox/return-request'
 
 export const OWN_SEAT_WAIT_MS = 15_000
-/** How long accepting a request waits for the user's join. A founder's needs the sender to be online. */
-const RETURN_WAIT_MS = 5000
+/** How long accepting a request waits for the user's join. That of a founder needs the sender to be online. */
+const JOIN_WAIT_MS = 5000
 
 /**
  * Accepts a pending knock and joins the chat that it offers, or lets the sender come back to it. Returns
@@ -121,7 +121,8 @@ export async function acceptDirectRequest(
   if (isFounder) await noteAcceptedReturn(context.db, chatId, input.senderDid)
   const entering = enterOfferedChat(context, identity, input)
   entering
-    .then(async () => {
+    .then(async ({ opened }) => {
+      await opened
       await inviteKeepersAfterJoin(context, chatId, identity.did)
       // If both had left, the sender is still outside, and the chat's key has been replaced.
       const seat = await context.db.getIntroductionByDid(chatId, input.senderDid)
@@ -129,8 +130,7 @@ export async function acceptDirectRequest(
     })
     .catch(logError('[knocks] The accepted chat was not entered yet:'))
   // If the user had left, the history says so, and would close the chat that has just been opened.
-  if (isFounder) await waitWithin(entering, RETURN_WAIT_MS, 'return').catch(() => {})
-  else await waitForJoin(context.db, chatId, identity.did, RETURN_WAIT_MS)
+  await waitWithin(entering, JOIN_WAIT_MS, 'own join').catch(() => {})
   return chatId
 }
 
@@ -210,12 +210,15 @@ async function requireOwnDirectChat(
     throw new Error('The request does not offer a direct chat with its sender')
 }
 
-/** Connects to the chat of a direct request, and announces our seat to its creator. */
+/**
+ * Announces our seat in the chat of a direct request to its creator, and connects to the chat, which goes on in
+ * `opened`.
+ */
 export async function enterOfferedChat(
   context: ChatContext,
   identity: AvatarRow,
   { request, senderDid: inviterDid }: AcceptDirectRequestInput,
-): Promise<void> {
+): Promise<{ opened: Promise<void> }> {
   const { chatId, inviteToken } = request.invite
   const open = () =>
     context.opening
@@ -228,7 +231,7 @@ export async function enterOfferedChat(
   // The others join first. If they have been in the chat before, another device of theirs may send its history at
   // once, and that tells only of their exit.
   await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken, force })
-  await (opening || open())
+  return { opened: opening || open() }
 }
 
 async function bindAvatar(db: ChatDatabase, chatId: string, avatarId: string): Promise<void> {

@@ -74,7 +74,8 @@ export async function handleBuddyIntroduction(
   }
   const early = await findFlaw()
   if (early) return refuse(early)
-  await enterOfferedChat(context, identity, offer)
+  const { opened } = await enterOfferedChat(context, identity, offer)
+  await opened
   if (!(await waitForJoin(db, chatId, avatar.did, KEEPER_INTRO_SEAT_WAIT_MS))) {
     console.error('[BuddyBot] No seat of our own in the management chat')
     return NOT_HANDLED
