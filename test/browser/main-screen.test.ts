@@ -484,6 +484,32 @@ it('creates a direct chat with a contact under their own name, not their nicknam
   await expect.poll(() => orders().map(({ params }) => params)).toMatchObject([{ name: 'Boris' }])
 })
 
+it('opens the chat of an accepted request, unless the user has begun to write elsewhere', async () => {
+  const { contract } = stores
+  const from = { id: 'did:boris', name: 'Boris' }
+  contract.push('knocks', { knocks: [{ id: 'knock', from, text: '', ts: 1 }] })
+  onTestFinished(() => contract.push('knocks', { knocks: [] }))
+  let accept = (): void => {}
+  const command = contract.client.command.bind(contract.client)
+  vi.spyOn(contract.client, 'command').mockImplementation(async (name, ...rest) => {
+    if (name === 'knock.accept') await new Promise<void>((resolve) => (accept = resolve))
+    return command(name, ...rest)
+  })
+  contract.answer('knock.accept', () => ({ chat: 'dev:work:7W1tdVYjrHZc' }))
+  await open(`/?chatId=${TEA}`, 1280)
+  const shown = () => title.element().textContent
+  for (const [text, expected] of [
+    ['I am just', 'Tea'],
+    ['', 'Work'],
+  ]) {
+    await seen('knock-accept-knock').click()
+    if (text) await seen('message-input').fill(text)
+    accept()
+    await sleep(500)
+    expect(shown()).toContain(expected)
+  }
+})
+
 it('asks to be let into a direct chat again without telling the nickname of the other person', async () => {
   setKeySharingPolicy(() => false)
   const left = { type: 'direct', peer: 'did:boris', leftAt: new Date() } as const
