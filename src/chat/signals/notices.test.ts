@@ -1,21 +1,14 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { groupOf } from '@test/support/chat/group'
 import { bootstrapGuest, createChat, deliver, join } from '@test/support/chat/guest'
 import { Writer } from '@test/support/chat/writer'
+import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import { messageNotificationKey, showNotificationForMessage } from './notices'
 
-it('takes back the notification of a deleted message, and shows none that comes later', async () => {
-  const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
-  const chat = await createChat(anna)
-  const token = await bootstrapGuest(anna, boris, chat)
-  await boris.service.materializeBacklog(chat)
-  await join(boris, chat, token)
-  await boris.service.materializeBacklog(chat)
-  const { state, db, identities } = boris.service
-  state.readCursors.init(db, identities)
-
-  // A phone's browser leaves notifications to the push worker, and keeps them.
+/** Returns the texts of the notifications on a phone, whose browser leaves them to the push worker, and keeps them. */
+function phoneNotifications(): Map<string, object> {
   class Refused {
     static permission = 'granted'
     constructor() {
@@ -33,6 +26,20 @@ it('takes back the notification of a deleted message, and shows none that comes 
   vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } })
   vi.stubGlobal('document', { visibilityState: 'hidden', hasFocus: () => false })
   onTestFinished(() => void vi.unstubAllGlobals())
+  return onScreen
+}
+
+it('takes back the notification of a deleted message, and shows none that comes later', async () => {
+  const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
+  const chat = await createChat(anna)
+  const token = await bootstrapGuest(anna, boris, chat)
+  await boris.service.materializeBacklog(chat)
+  await join(boris, chat, token)
+  await boris.service.materializeBacklog(chat)
+  const { state, db, identities } = boris.service
+  state.readCursors.init(db, identities)
+
+  const onScreen = phoneNotifications()
 
   await anna.service.sendMessage('Tea?', chat)
   const id = await anna.service.sendMessage('Oops', chat)
@@ -46,6 +53,18 @@ it('takes back the notification of a deleted message, and shows none that comes 
   await showNotificationForMessage(boris.service, message, 'live')
   await sleep(0)
   expect([...onScreen.keys()]).toEqual(['Tea?'])
+})
+
+it('takes back the notification of a photo that is deleted', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  await boris.service.whenFileService()
+  const onScreen = phoneNotifications()
+  const photo = new File(['sunset'], 'sunset.txt')
+  const id = await anna.service.sendFile(photo, { chatId: chat })
+  await until(() => expect([...onScreen.keys()]).toEqual([expect.stringContaining('sunset')]))
+  await anna.service.fileService!.sendFileDeleted(id, chat)
+  await until(() => expect(onScreen.size).toBe(0))
 })
 
 it('replaces the notification of a call, but not that of a message whose id a call bears', () => {

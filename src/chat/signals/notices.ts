@@ -13,6 +13,7 @@ import {
 } from '@/platform/notifications'
 import { chatIsLeft } from '@/storage/log/events'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
+import { hasOnlyDeletedFiles } from '@/storage/messages/chat-preview'
 import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
@@ -74,13 +75,16 @@ export async function showNotificationForMessage(
       ports.screens.text(key, values),
     ),
   }
-  const isDeleted = async () => (await db.getMessageView(message.id))?.isDeleted
-  if (await isDeleted()) return
+  const isGone = async () => {
+    const stored = (await db.getMessageView(message.id)) ?? message
+    return stored.isDeleted || hasOnlyDeletedFiles(db, stored)
+  }
+  if (await isGone()) return
   if (!isAway) return ports.showNotice?.(notice)
   const { otherTabs } = ports
   if (await otherTabs?.offerNotice(notice, OWN_MESSAGE_TYPES.has(message.type))) return
   // The other tabs have a second to answer.
-  if (await isDeleted()) return
+  if (await isGone()) return
   const withSound = noticeSoundAllowed(settings)
   await showMessageNotification({ ...notice, messageId: notice.key, withSound })
 }
@@ -89,6 +93,17 @@ export async function showNotificationForMessage(
 export function closeNoticesOfDeleted(messages: readonly MessageView[]): void {
   const deleted = messages.filter(({ isDeleted }) => isDeleted)
   if (deleted.length) void closeMessageNotifications(deleted.map(messageNotificationKey))
+}
+
+/** Removes the notifications of messages that consisted only of this file and others that are deleted. */
+export async function closeNoticesOfDeletedFile(
+  { db }: Pick<ChatContext, 'db'>,
+  fileId: string,
+): Promise<void> {
+  const messages = await db.messagesView.where({ fileRefs: fileId }).toArray()
+  for (const message of messages)
+    if (!message.isDeleted && (await hasOnlyDeletedFiles(db, message)))
+      void closeMessageNotifications([messageNotificationKey(message)])
 }
 
 /** Whether to show an in-app toast for the message while the app has focus. */

@@ -1,7 +1,9 @@
 import type { SplitEvent } from '@/protocol/events/envelope'
+import { readFileDeleted } from '@/protocol/events/file-events'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatContext } from '../../chat-context'
 import { ACCEPTED } from '../../membership/membership-context'
+import { closeNoticesOfDeletedFile } from '../../signals/notices'
 import { type ApplyOutcome, settleEvent } from './apply-message'
 
 /** Applies the announcement, edit or deletion of a file. The caller holds the chat's lock. */
@@ -22,6 +24,8 @@ export async function applyFileEvent(
   } else {
     const handle = metadata.T === 'FI' ? files.handleFileInfo : files.handleFileDeleted
     if ((await handle(metadata, chatId, stamp)) === 'waiting') return 'waiting'
+    const deleted = metadata.T === 'FD' && readFileDeleted(metadata)
+    if (deleted) await closeNoticesOfDeletedFile(context, deleted.fileId)
   }
   return settleEvent(context, eventId, ACCEPTED)
 }
