@@ -32,7 +32,7 @@ it("titles a message by its words, but not a blocked person's", async () => {
   expect(title()).toBe('Tea?')
 })
 
-it('titles a message without text by its file', async () => {
+it('titles a message without text by its file, until that is deleted', async () => {
   const { contract } = fakeStores()
   const file = { id: 'f1', chatId: 'tea', senderDid: 'did:boris', mime: 'application/pdf' }
   await db.fileMetadata.put(fileRow({ ...file, name: 'menu.pdf' }))
@@ -57,4 +57,6 @@ it('titles a message without text by its file', async () => {
   onTestFinished(() => scope.stop())
   const titles = scope.run(() => useItemTitles('tea', () => [item satisfies CollectionItem]))!
   await until(() => expect(titles.value.get(item.key)).toContain('menu.pdf'))
+  await db.fileMetadata.update('f1', { isDeleted: true })
+  await until(() => expect(titles.value.get(item.key)).toBe('This message was deleted'))
 })

@@ -7,7 +7,7 @@ import { isPersonBlocked } from '@/stores/blocked-list'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { getMessagePreview } from '@/text/previews'
 import { shownFileName } from '@/text/shown-file-name'
-import { ifAttachedTo } from '../messages/files/attached-files'
+import { ifAttachedTo, isDeletedIn } from '../messages/files/attached-files'
 import { useMessages } from '../messages/parts/use-messages'
 
 const MAX_MESSAGE_CHARS = 80
@@ -44,7 +44,13 @@ export function useItemTitles(
       if (isPersonBlocked(message?.senderAvatarId)) return translate('blocked.message_hidden')
       const words = message?.content.trim().slice(0, MAX_MESSAGE_CHARS)
       const file = firstFileOf(pointer.i)
-      if (!words && file && !files.isLoaded(file)) return undefined
+      if (!words && file) {
+        if (!files.isLoaded(file)) return undefined
+        // The timeline does not show a message that has lost its only file.
+        const isOnlyFile = message?.fileRefs?.length === 1
+        if (isOnlyFile && isDeletedIn(chat, files.get(file)))
+          return translate('message_item.deleted')
+      }
       return words || (message && previewOf(message)) || translate('collections.message')
     }
     if (!files.isLoaded(pointer.i)) return undefined
