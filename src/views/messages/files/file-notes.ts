@@ -1,5 +1,6 @@
 // Chooses the text keys that explain why a file is not being downloaded.
 
+import { hasOtherDevices } from '@/collections/personal/other-devices'
 import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
 import type { FileRecord } from '@/stores/files/file-record'
 
@@ -29,12 +30,17 @@ export function downloadStallKey(
   isOnline?: (did: string) => boolean,
 ): string | undefined {
   if (!reason) return undefined
+  const isOwn = senderDid !== undefined && senderDid === ownDid
+  // The user may have erased their own file with its chat, and come back to that since.
+  if (reason === 'waiting-sender' && isOwn && !hasOtherDevices.value)
+    return stallReasonKey('waiting-holder')
   if (reason.startsWith('waiting-') || reason === 'no-seat') return stallReasonKey(reason)
   if (!holders.length) {
     // The sender has the file, and may only be too busy to answer in time. Presence does not tell whether
     // the user's other devices are online. Of the user's own files, only theirs have an `eventId`.
-    const maySenderAnswer =
-      senderDid && (senderDid === ownDid ? Boolean(eventId) : isOnline?.(senderDid))
+    const maySenderAnswer = isOwn
+      ? Boolean(eventId) && hasOtherDevices.value
+      : senderDid && isOnline?.(senderDid)
     return stallReasonKey(reason === 'no-answer' && maySenderAnswer ? 'waiting-sender' : reason)
   }
   const isOnlyOwn = holders.every(({ id }) => id === ownDid)

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
+import { hasOtherDevices } from '@/collections/personal/other-devices'
 import { fileRefsOf, ifAttachedTo } from './attached-files'
 import { fileNoteKey } from './file-notes'
 import { mediaBoxOf } from './media-box'
@@ -94,7 +95,18 @@ test.each([
 })
 
 test("a file that the user's other device has sent may only wait for that device's answer", () => {
+  hasOtherDevices.value = true
+  onTestFinished(() => void (hasOtherDevices.value = false))
   const file = { downloadStatus: 'none', downloadStalled: 'no-answer', senderDid: 'me' } as const
   const note = fileNoteKey({ ...file, eventId: 'announcement' }, 'me', () => true)
   expect(note).toBe('file_message.stalled_waiting_sender')
 })
+
+test.each(['waiting-sender', 'no-answer'] as const)(
+  'a file that the user has sent and erased waits for somebody else: %s',
+  (downloadStalled) => {
+    const file = { downloadStatus: 'none', downloadStalled, senderDid: 'me' } as const
+    const note = fileNoteKey({ ...file, eventId: 'announcement' }, 'me', () => true)
+    expect(note).not.toBe('file_message.stalled_waiting_sender')
+  },
+)
