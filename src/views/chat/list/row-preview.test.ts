@@ -14,6 +14,12 @@ const said = { lastMessage: { kind: 'text', text: 'Tea?' }, lastMessageSenderNam
 it.each<[string, Facts, busy: Busy, shown: string]>([
   ['a chat without messages', {}, [], 'No messages'],
   ['a restored chat without messages', { isRestoring: true }, [], 'Chat is not assembled yet'],
+  [
+    'an accepted chat whose other person is offline',
+    { awaitsMessages: true },
+    [],
+    i18n.global.t('chat.assembly.messages'),
+  ],
   ['a group', { ...said, type: 'group' }, [], 'Anna: Tea?'],
   [
     'a call, which its last event may name wrongly',

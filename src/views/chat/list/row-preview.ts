@@ -22,6 +22,7 @@ type RowFacts = Pick<
   | 'id'
   | 'assemblyMissing'
   | 'isRestoring'
+  | 'awaitsMessages'
   | 'lastMessage'
   | 'lastMessagePreview'
   | 'lastMessageSenderName'
@@ -68,15 +69,17 @@ export function rowPreview(
 
   const { lastMessage, lastMessagePreview } = chat
   const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview
-  if (!text) {
-    const state = chat.isRestoring ? 'chat.sidebar.assembling' : 'chat.sidebar.no_messages'
-    return { text: t(state), isState: true }
-  }
+  if (!text) return { text: t(emptyState(chat)), isState: true }
   // "Anna left the chat" names her itself, and a call's last event need not be the caller's.
   const isNameless = lastMessage?.system === 'leave' || lastMessage?.kind === 'call'
   const sender = chat.type === 'group' && !isNameless ? chat.lastMessageSenderName : undefined
   const isForwarded = text.startsWith(FORWARDED)
   return { sender, text: isForwarded ? text.slice(FORWARDED.length) : text, isForwarded }
+}
+
+function emptyState({ isRestoring, awaitsMessages }: RowFacts): string {
+  if (isRestoring) return 'chat.sidebar.assembling'
+  return awaitsMessages ? 'chat.assembly.messages' : 'chat.sidebar.no_messages'
 }
 
 function busyText(busy: readonly Busy[], t: Translate): string {
