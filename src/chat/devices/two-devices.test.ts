@@ -372,7 +372,7 @@ it('blocks a chat even if the page closes while it is being erased', async () =>
   await until(async () => expect(await again.client.db.chats.get(chat)).toBeUndefined())
 })
 
-it('lists a blocked direct chat under the name of the other person, not of the user', async () => {
+it('lists a blocked direct chat under the name that the chat list has shown', async () => {
   const phone = await AccountDevice.named('phone', await testRelay())
   const { db, did } = phone.client
   const chat = 'dev:phone:7UEm22SvzQ58'
@@ -383,6 +383,19 @@ it('lists a blocked direct chat under the name of the other person, not of the u
   await db.chatIntroductions.put({ ...seat, isActive: true } as SeatRow)
   expect(await phone.command('block.add', { chat })).toMatchObject({ ok: true })
   expect(await phone.values('blocked')).toMatchObject([{ state: { n: 'Frieda' } }])
+
+  // The user has given this person a nickname, and the next one has never joined.
+  const known = { avatarDid: 'did:gleb', currentName: 'Gleb' }
+  await phone.contacts.addToContacts(phone.client.avatar.id, known, { nickname: 'Grumpy' })
+  const own = { ...row, creatorDid: did }
+  await db.chats.bulkPut([
+    { ...own, id: 'dev:gleb:7UEm22SvzQ58', targetDid: 'did:gleb', name: 'Gleb' },
+    { ...own, id: 'dev:vera:7UEm22SvzQ58', targetDid: 'did:vera', name: 'Vera B.' },
+  ] as ChatRow[])
+  for (const each of ['dev:gleb:7UEm22SvzQ58', 'dev:vera:7UEm22SvzQ58'])
+    expect(await phone.command('block.add', { chat: each })).toMatchObject({ ok: true })
+  const names = (await phone.values('blocked')).map(({ state }) => (state as { n?: string }).n)
+  expect(new Set(names)).toEqual(new Set(['Frieda', 'Grumpy', 'Vera B.']))
 })
 
 it('blocks a chat for the identity that takes part in it, whichever one is current', async () => {

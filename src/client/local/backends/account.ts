@@ -9,6 +9,8 @@ import { PINNED_COLLECTION, setChatPinned } from '@/collections/personal/pins'
 import type { CommandParams, KeyRotationReport } from '../../contract/types'
 import type { BlockedSource } from '../deps'
 import { CommandError } from '../refusals'
+import { titleOf } from '../watches/chat-rows'
+import { readNicknames } from '../watches/chats'
 
 function personalCollection(
   chats: ChatService,
@@ -47,11 +49,16 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
       .dropChatMembership(chatId)
       .catch((error: unknown) => console.warn('[ChatStore] The chat is still listed:', error))
 
-  /** A direct chat is named after the other person. Its own name may be the user's. */
-  async function nameOf(chatId: string, ownDid: string | undefined): Promise<string | undefined> {
+  /** Returns the name under which the chat list shows the chat to the identity. */
+  async function nameOf(chatId: string, owner?: Identity): Promise<string | undefined> {
     const chat = await chats.db.chats.get(chatId)
     if (chat?.type !== 'direct') return chat?.name
-    return (await resolveDirectChatTitles(chats, [chat], ownDid, new Map())).get(chatId)
+    const nicknames = await readNicknames({ db: chats.db, localUserId: () => owner?.id })
+    const titles = await resolveDirectChatTitles(chats, [chat], owner?.did, nicknames)
+    return titleOf(chat, {
+      ownDidOf: () => owner?.did,
+      directTitleOf: ({ id }) => titles.get(id),
+    })
   }
 
   async function blockChat(chatId: string): Promise<void> {
@@ -62,7 +69,7 @@ export function accountCommands(chats: ChatService, account: AccountStorage) {
     // Erasing cannot be undone, and without the block the chat would come back.
     if (!(await account.canWrite(await blocks.where())))
       throw new Error('хранилище учётки не готово')
-    const name = await nameOf(chatId, owner?.did)
+    const name = await nameOf(chatId, owner)
     if (await chats.db.chats.get(chatId)) await chats.leaveChat(chatId)
     // The chat's row tells whose list it is on, so take it off before erasing it.
     await dropFromAccount(chatId)

@@ -137,7 +137,11 @@ const lacksHistory = (record: ChatRecord): boolean =>
   !retentionCutoff(record.retention, Date.now()) &&
   !chatIsLeft(record)
 
-function titleOf(record: ChatRecord, { directTitleOf, ownDidOf }: ChatFacts): string {
+/** Returns the name under which the user sees the chat. */
+export function titleOf(
+  record: ChatRecord,
+  { directTitleOf, ownDidOf }: Pick<ChatFacts, 'directTitleOf' | 'ownDidOf'>,
+): string {
   if (record.type !== 'direct') return record.name
   const peer = peerDidOf(record, ownDidOf(record))
   // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.

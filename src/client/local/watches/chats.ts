@@ -228,7 +228,9 @@ class ChatList {
 
 const seatKey = (chatId: string, did = ''): string => `${chatId} ${did}`
 
-async function readNicknames(source: ChatsSource): Promise<Map<string, string>> {
+export async function readNicknames(
+  source: Pick<ChatsSource, 'db' | 'localUserId'>,
+): Promise<Map<string, string>> {
   const localUserId = source.localUserId()
   const contacts = localUserId ? await source.db.contacts.where({ localUserId }).toArray() : []
   return new Map(
