@@ -20,6 +20,10 @@ beforeEach(() => {
   // A hostile member of another chat has invited them under a false name.
   membershipCache.getOrCreate('hostile').addMember({ ...invited, name: 'Clara' })
   const boris = { did: OTHER, name: 'Boris', hotPublicKey: 'key', joinedAt: new Date() }
+  // He has left this chat under his former name.
+  membershipCache.getOrCreate('left').addMember({ ...boris, name: 'Bob' })
+  const leftAt = new Date(boris.joinedAt.getTime() + 1)
+  membershipCache.getOrCreate('left').deactivate(OTHER, { leftAt, reason: 'left' })
   membershipCache.getOrCreate('chat').addMember(boris)
   membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
 })

@@ -31,7 +31,10 @@ export function nameFromAnyChat(did: string, fallback?: string): string {
     // Without a key, the person has not joined yet, and any member may have invited them under any name.
     return hotPublicKey && nameInSeat({ avatarDid: did, avatarName: name })
   }
-  return displayName(did, membershipCache.keys().find(isNamedIn), fallback)
+  const chats = membershipCache.keys().filter(isNamedIn)
+  // People announce a new name only in the chats that they are in.
+  const isPresentIn = (chat: string) => !membershipCache.isFormerMember(chat, did)
+  return displayName(did, chats.find(isPresentIn) ?? chats[0], fallback)
 }
 
 export const useDisplayName = () => ({ displayName })
