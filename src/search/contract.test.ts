@@ -43,6 +43,8 @@ test("converts match ranges between UTF-16 offsets and the wire format's code po
     clippedEnd: true,
   })
   expect(fromWireHit(wire)).toEqual(hit)
+  const named = { ...wire, author: { id: 'anna', name: 'Anna' } }
+  expect(fromWireHit(named)).toEqual({ ...hit, senderName: 'Anna' })
 
   const half = { ...hit.snippet, ranges: [{ start: 1, end: 8 }] }
   expect(toWireHit({ ...hit, senderAvatarId: '', snippet: half })).toMatchObject({ hits: [[0, 6]] })

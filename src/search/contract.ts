@@ -18,7 +18,8 @@ export interface SearchCommand {
 export interface WireHit {
   chat: string
   message: string
-  author?: { id: string }
+  /** Only a local node tells the name. */
+  author?: { id: string; name?: string }
   /** The message's timestamp in microseconds. */
   ts: number
   snippet: string
@@ -127,6 +128,7 @@ export function fromWireHit(hit: WireHit): SearchHit {
     ts: hit.ts,
     createdAt: new Date(Math.round(hit.ts / 1000)),
     senderAvatarId: hit.author?.id ?? '',
+    ...(hit.author?.name && { senderName: hit.author.name }),
     snippet: {
       text: hit.snippet,
       ranges: hit.hits.map(([start, length]) => ({

@@ -44,6 +44,8 @@ export interface SearchHit {
   ts: number
   createdAt: Date
   senderAvatarId: string
+  /** The sender's name, for a chat whose members the page does not know. */
+  senderName?: string
   type?: string
   snippet: Snippet
   /** Relevance score; 0 unless sorted by relevance. */

@@ -8,7 +8,8 @@ export function useHitLabels() {
   const store = useChatStore()
   const { personName } = usePersonName()
   return {
-    senderName: ({ chatId, senderAvatarId }: SearchHit) => personName(chatId, senderAvatarId),
+    senderName: ({ chatId, senderAvatarId, senderName }: SearchHit) =>
+      personName(chatId, senderAvatarId, senderName),
     chatTitle: (chatId: string) => store.rowOf(chatId)?.title || translate('search.unknown_chat'),
   }
 }
