@@ -7,6 +7,7 @@ import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { resumeWithKey } from '@/chat/rotation/key-requests'
 import { noteOpenedLink } from '@/chat/send/seat/introduction'
+import { whenKeysOpen } from '@/chat/send/when-keys-open'
 import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import { digestInviteKeys, parseInviteToken, verifyInviteToken } from '@/protocol/contact/invites'
 import { computePoolId } from '@/protocol/crypto/pool-proofs'
@@ -66,7 +67,9 @@ export async function joinChatWithInvite(
   }
   if (!imported)
     await context.state.readCursors.markJoinRead(chatId, { invitedAtKey: readUpTo(invite) })
-  unblockJoinedChat(context, chatId)
+  // Nothing can be written to the account's records while the keys are locked.
+  whenKeysOpen(context, chatId)
+    .then(() => unblockJoinedChat(context, chatId))
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => announceChatMembership(context, chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))

@@ -14,6 +14,7 @@ import { isPublicChannel } from '../membership/is-public-channel'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
 import { leaveAgain, leaveChat } from '../send/leaving'
+import { whenKeysOpen } from '../send/when-keys-open'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
 
@@ -154,8 +155,10 @@ async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
     if (signal.aborted) return
     await adopt(value)
   }
-  if (account.isCaughtUp())
-    await publishMissingChatMemberships(watch, new Set(known.map(({ key }) => key)))
+  if (!account.isCaughtUp()) return
+  // With locked keys, no record can be signed.
+  await whenKeysOpen(context, place.chat)
+  if (!signal.aborted) await publishMissingChatMemberships(watch)
 }
 
 /** The departure itself, or the user's return, may arrive this long after the change of the list. */
@@ -197,10 +200,14 @@ async function withoutAdopted(
 }
 
 /** Publishes a record for each of the identity's chats that the account does not list yet. */
-async function publishMissingChatMemberships(
-  { context, account, identity, place, signal }: CollectionWatch,
-  known: ReadonlySet<string>,
-): Promise<void> {
+async function publishMissingChatMemberships({
+  context,
+  account,
+  identity,
+  place,
+  signal,
+}: CollectionWatch): Promise<void> {
+  const known = new Set((await account.values(place)).map(({ key }) => key))
   let announced = 0
   let removed: Map<string, number> | undefined
   for (const chat of await context.db.chats.toArray()) {

@@ -55,7 +55,8 @@ async function writeRecord(
   if (!account || node?.()) return
   const chat = await context.db.chats.get(chatId)
   // The storage chat is announced while it is being made, and must not wait for itself.
-  const place = chat && !chat.isSystem && (await findChatList(context, chat))
+  const isListed = chat && !chat.isSystem && !chatIsLeft(chat)
+  const place = isListed && (await findChatList(context, chat))
   if (!chat || !place) return
   const body = chatMembershipRecordBody(await buildMembershipRecord(context, chat))
   await account.write(place, chatRecordKey(chatId), body)

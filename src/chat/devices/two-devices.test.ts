@@ -4,6 +4,7 @@ import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { invite } from '@test/support/chat/joining'
 import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
@@ -19,6 +20,7 @@ import {
   sharedFolders,
 } from '@/collections/personal/shared-folders'
 import { joinChatWithInvite } from '@/invites/join'
+import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
@@ -788,6 +790,32 @@ it('stays in a chat that the phone left and came back to, although the laptop mu
   for (const client of [boris, phone.client, laptop.client])
     expect(await client.members(chat)).toHaveLength(2)
 })
+
+it.each(['at once', 'after a reload'])(
+  'tells the laptop of a chat that was joined while the keys were locked, which are unlocked %s',
+  async (when) => {
+    const { relay, laptop, both, ...devices } = await twoDevices()
+    let { phone } = devices
+    const boris = await ChatClient.named('boris', relay)
+    const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    const { keys, inviteToken } = await invite(boris.service, boris.avatar, chat)
+    const { avatar, service } = phone.client
+    const { coldKeys: cold, hotKeys: hot } = service.keys
+    await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
+    await hot.adoptVaultSalt(avatar.id, 'tulip')
+    await cold.lock!()
+
+    const { metaKey, contentKey: chatKey } = keys!
+    const link = { chatId: chat, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
+    await joinChatWithInvite(service, { ...link, metaKey, chatKey, inviteToken }, avatar)
+    await sleep(1000)
+    if (when === 'after a reload') phone = await phone.restart()
+    await sleep(5000)
+    expect(await laptop.client.db.chats.get(chat)).toBeUndefined()
+    await phone.client.service.keys.coldKeys.unlock!(avatar.id, 'tulip')
+    await both(async () => expect(await laptop.client.db.chats.get(chat)).toBeDefined())
+  },
+)
 
 // The late message arrives before the other device's read mark is shared, or after.
 it.each([1000, 8000])(
