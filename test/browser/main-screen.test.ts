@@ -30,6 +30,7 @@ import NavHost from '@/app/NavHost.vue'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { createAppRouter } from '@/app/router'
 import { visibleChats } from '@/stores/panes'
+import { answerRequest } from '@/views/knocks/answer-request'
 import { fakeStores } from '../support/fakes/stores'
 
 const row = (id: string, title: string, fields: Partial<ChatRow> = {}) =>
@@ -485,28 +486,24 @@ it('creates a direct chat with a contact under their own name, not their nicknam
 })
 
 it('opens the chat of an accepted request, unless the user has begun to write elsewhere', async () => {
-  const { contract } = stores
-  const from = { id: 'did:boris', name: 'Boris' }
-  contract.push('knocks', { knocks: [{ id: 'knock', from, text: '', ts: 1 }] })
-  onTestFinished(() => contract.push('knocks', { knocks: [] }))
+  const { client, answer } = stores.contract
   let accept = (): void => {}
-  const command = contract.client.command.bind(contract.client)
-  vi.spyOn(contract.client, 'command').mockImplementation(async (name, ...rest) => {
+  const command = client.command.bind(client)
+  vi.spyOn(client, 'command').mockImplementation(async (name, ...rest) => {
     if (name === 'knock.accept') await new Promise<void>((resolve) => (accept = resolve))
     return command(name, ...rest)
   })
-  contract.answer('knock.accept', () => ({ chat: 'dev:work:7W1tdVYjrHZc' }))
+  answer('knock.accept', () => ({ chat: 'dev:work:7W1tdVYjrHZc' }))
   await open(`/?chatId=${TEA}`, 1280)
-  const shown = () => title.element().textContent
   for (const [text, expected] of [
     ['I am just', 'Tea'],
     ['', 'Work'],
-  ]) {
-    await seen('knock-accept-knock').click()
+  ] as const) {
+    const answered = answerRequest({ id: 'knock', senderDid: 'did:boris' }, 'accept')
     if (text) await seen('message-input').fill(text)
     accept()
-    await sleep(500)
-    expect(shown()).toContain(expected)
+    await answered
+    await expect.element(title).toHaveTextContent(expected)
   }
 })
 
