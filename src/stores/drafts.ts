@@ -62,7 +62,7 @@ export function createComposerDrafts() {
     if (!shown || (targetsText(shown) ?? null) !== oldValue) return
     const targets = readTargets(readLocalStorageJson(key))
     const { replyTo, editing } = targets
-    // It may have begun to edit the same message, without what has been typed here.
+    // The other tab may have begun to edit the same message, without what has been typed here.
     const isOther = editing
       ? editing.messageId !== shown.editing?.messageId || editing.text === editing.original
       : shown.editing && replyTo

@@ -7,5 +7,7 @@ import { mediaPorts } from '../ports'
  */
 export function whenMicrophoneOpens(callback: () => void): void {
   const { isCallBusy, isRecording } = mediaPorts.get()
-  whenever(() => isCallBusy?.() || isRecording?.(), callback)
+  whenever(() => isCallBusy?.(), callback)
+  // This can also begin in a call.
+  whenever(() => isRecording?.(), callback)
 }

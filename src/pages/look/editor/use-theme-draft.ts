@@ -43,9 +43,12 @@ export function useThemeDraft(themeKey: () => string | undefined, onMissing: () 
       onMissing()
       return
     }
+    // Something was changed here while the theme was read again.
+    if (loadedKey.value === key && JSON.stringify(theme.value) !== savedState) return
     isNew.value = !stored.name
     draft.value = draftOf(stored)
     savedState = JSON.stringify(theme.value)
+    savedHash = undefined
     saving.value = 'saved'
     loadedKey.value = key
   }

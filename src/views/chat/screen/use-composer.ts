@@ -168,7 +168,7 @@ export function useComposer(
     },
     { immediate: true },
   )
-  // Or edit it there. Unless the user has typed something here, the edit goes on from the new text.
+  // They may also edit the message. Unless the user has typed something here, the edit goes on from the new text.
   watch(
     () => editedMessage()?.content,
     (content) => {

@@ -216,6 +216,17 @@ test('leaves out a call that others had answered before all of them went to anot
   expect(idsOf(foldCallRows([offer(), ...ofOther]).rows)).toEqual(['offer', 'end'])
 })
 
+test('shows a missed call whose caller called again before its end was logged', () => {
+  const missed = end('anna', 0, ['anna'])
+  missed.call!.endedTs = START + 3_600_000
+  const again = [offer(), enter('anna#laptop', 600), enter('boris#phone', 605)].map((each) => ({
+    ...each,
+    id: `${each.id} again`,
+    call: { ...each.call!, cid: 'b', startedAt: START + 600_000 },
+  }))
+  expect(idsOf(foldCallRows([offer(), ...again, missed]).rows)).toContain('end')
+})
+
 test.each<[string, MessageRow[], string[]]>([
   ['the one with the smaller id', [], ['counter']],
   ['the one in which people talk', [enter('anna#phone', 2), enter('clara#phone', 3)], ['offer']],

@@ -100,10 +100,11 @@ export function foldCallRows(
     candidates.map((record) => [record.cid, withRelayTimes(record, groups.get(record.cid)!)]),
   )
   const others = [...timed.values()]
+  const entries = events.filter(isEntry)
   for (const record of candidates) {
     const { cid } = record
     const group = groups.get(cid)!
-    if (isGivenUp(timed.get(cid)!, others) || hasMovedOn(timed.get(cid)!, events)) continue
+    if (isGivenUp(timed.get(cid)!, others) || hasMovedOn(timed.get(cid)!, entries)) continue
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
     const next: MessageRow = { ...row, type: 'call', call: record }
     const cutOff = others.find((other) => wasCutOff(other, timed.get(cid)!))
@@ -248,10 +249,11 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
  */
 function hasMovedOn(
   { cid, participants, startedAt, durationSec, endedTs = 0 }: CallRecord,
-  rows: readonly CallRow[],
+  entryRows: readonly CallRow[],
 ): boolean {
-  if (durationSec !== 0) return false
-  const entries = rows.filter(isEntry).map((row) => ({ row, at: sentAtOf(row).getTime() }))
+  // An unanswered call stays a missed one, whatever the caller did before its end was logged.
+  if (durationSec !== 0 || participants.length < 2) return false
+  const entries = entryRows.map((row) => ({ row, at: sentAtOf(row).getTime() }))
   // Others may have entered before they heard of the end, and talk in it.
   if (entries.some(({ row, at }) => row.call.cid === cid && at > endedTs)) return false
   return entries.some(
