@@ -9,7 +9,7 @@ import {
   announcePendingProfile,
   announcePendingProfiles,
 } from '../send/seat/announce-pending-profile'
-import { returnAfterRemoval } from '../send/seat/return-after-removal'
+import { returnByNewerLink } from '../send/seat/return-by-newer-link'
 import { settleKeyRotationLater } from './connecting'
 
 /** Follows membership changes and the unlocking of our keys. Returns an unsubscribe function. */
@@ -55,7 +55,7 @@ async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<voi
   import('../send/seat/repeat-refused-join')
     .then(({ repeatRefusedJoin }) => repeatRefusedJoin(context, chat))
     .catch(logError('[ChatService] The join was not repeated:'))
-  returnAfterRemoval(context, chat).catch(logError('[ChatService] Not joined again:'))
+  returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
   announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
