@@ -69,7 +69,8 @@ export async function joinChatWithInvite(
     await context.state.readCursors.markJoinRead(chatId, { invitedAtKey: readUpTo(invite) })
   // Nothing can be written to the account's records while the keys are locked.
   whenKeysOpen(context, chatId)
-    .then(() => unblockJoinedChat(context, chatId))
+    // The user may have blocked the chat since, which erases it.
+    .then(async () => (await context.db.chats.get(chatId)) && unblockJoinedChat(context, chatId))
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => announceChatMembership(context, chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))

@@ -228,8 +228,8 @@ export async function enterOfferedChat(
   // To return, the founder needs the sender's key, which comes with the history.
   const opening = force && open()
   if (force) await waitForJoin(context.db, chatId, inviterDid, OWN_SEAT_WAIT_MS)
-  // The others join first. If they have been in the chat before, another device of theirs may send its history at
-  // once, and that tells only of their exit.
+  // Anybody but a returning founder joins before opening the chat. If they have been in it before, another device of
+  // theirs may send its history at once, and that tells only of their exit.
   await ensureIntroduced(context, identity, chatId, { inviterDid, inviteToken, force })
   return { opened: opening || open() }
 }

@@ -72,8 +72,8 @@ export async function evaluateParticipation(
     catchUpAfterReturn(context, chatId, before).catch((error: unknown) => {
       console.error(`[ChatService] Синхронизация после возврата не удалась для ${chatId}:`, error)
     })
-  // If the user has returned or left again since the chat's row was read, the evaluation after that has still
-  // seen the old state, and would leave the chat in this one.
+  // The user may have returned or left again while this ran. The evaluation for that event has still read the old
+  // state, so evaluate once more.
   const isSeated = did && action !== 'none' && (await anySeatOf(context, chatId, did))?.isActive
   if ((action === 'mark' && isSeated) || (action === 'clear' && !isSeated))
     return evaluateParticipation(context, chatId)

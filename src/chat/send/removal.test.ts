@@ -265,14 +265,11 @@ it('counts a removed member who is invited again as a member only once he has jo
   await anna.service.removeParticipant(chat, boris.did)
   await until(async () => expect(await boris.members(chat)).toHaveLength(1))
 
-  // His device would join by itself as soon as it learns of the invite.
-  const waiting = vi.spyOn(boris.service.identities, 'seatIdentityOf').mockResolvedValue(undefined)
   const invitation = await invite(anna.service, anna.avatar, chat, boris.did)
   expect(await hasJoined(anna)).toEqual([false, false])
   await openInvitation(boris.service, boris.avatar, invitation)
   await until(async () => expect(await boris.members(chat)).toHaveLength(2))
   expect(await hasJoined(boris)).toEqual([false, false])
-  waiting.mockRestore()
   await boris.service.ensureIntroduced(boris.avatar, chat)
   for (const client of [anna, boris])
     await until(async () => expect(await hasJoined(client)).toEqual([true, true]))

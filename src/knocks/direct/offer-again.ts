@@ -100,8 +100,8 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   // Somebody who has left a chat asks for another one only if they have deleted it. Without them there, what the
   // user has written since would never reach them.
   const left = seats.filter(({ leftReason }) => leftReason === 'left')
-  const joined = [...seats.filter(hasJoined), ...left]
-  const shared = await db.chats.bulkGet(joined.map(({ chatId }) => chatId))
+  const known = [...seats.filter(hasJoined), ...left]
+  const shared = await db.chats.bulkGet(known.map(({ chatId }) => chatId))
   for (const chat of shared) {
     if (chat?.type !== 'direct' || directPeerOf(chat, own?.did) !== to) continue
     const offer = await offerOf(context, chat.id, to, own)

@@ -23,7 +23,7 @@ export async function answersElsewhere(
   const answers = new Map<string, KnockAnswer>()
   const offered = new Set(knocks.flatMap((knock) => offeredChat(knock) ?? []))
   if (!offered.size) return answers
-  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  const dids = await ownDids(db)
   const entered = await enteredChats(db, offered, dids)
   const declined = await declinedChats(db, offered, dids)
   for (const knock of knocks) {
@@ -52,7 +52,7 @@ export async function withoutBlockedChats(
 ): Promise<readonly KnockRecord[]> {
   const offered = new Set(knocks.flatMap((knock) => offeredChat(knock) ?? []))
   if (!offered.size) return knocks
-  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  const dids = await ownDids(db)
   const blocks = await accountRecords(db, offered, dids, { name: BLOCKED, keysOf: [blockKey] })
   const blocked = new Set(blocks.map(({ chatId }) => chatId))
   return knocks.filter((knock) => !blocked.has(offeredChat(knock) ?? ''))
@@ -62,9 +62,12 @@ export async function withoutBlockedChats(
 export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Promise<boolean> {
   const chatId = offeredChat(knock)
   if (!chatId || !(await exitOfSender(db, knock))) return false
-  const dids = (await db.avatars.toArray()).map(({ did }) => did)
+  const dids = await ownDids(db)
   return (await enteredChats(db, new Set([chatId]), dids)).has(chatId)
 }
+
+const ownDids = async (db: ChatDatabase): Promise<string[]> =>
+  (await db.avatars.toArray()).map(({ did }) => did)
 
 /** Returns when the sender left the direct chat that the knock offers, or undefined if they have not. */
 async function exitOfSender(db: ChatDatabase, knock: KnockRecord): Promise<Date | undefined> {

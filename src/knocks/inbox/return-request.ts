@@ -16,7 +16,10 @@ export async function noteReturnRequest(
   if (leftAt) await db.chats.update(chatId, { returnRequest: { to, leftAt } })
 }
 
-/** Notes who has asked an identity back into a direct chat, if it does not know yet when it left. */
+/**
+ * Notes to whom an identity has promised to come back. Its exit may not be known yet, so any exit until now
+ * counts.
+ */
 export const noteAcceptedReturn = (db: ChatDatabase, chatId: string, to: string) =>
   db.chats.update(chatId, { returnRequest: { to, leftAt: orderKeyNow(chatId) / 1000 } })
 
