@@ -23,3 +23,12 @@ export const shortId = (id: string): string => id.slice(-12)
 
 /** Compares by UTF-16 code units, so that the order is the same on every device. */
 export const compareStrings = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
+
+/** Returns the fields of `edited` whose values are not the same as in `before`. */
+export const changedFields = <Fields extends object>(
+  before: Fields,
+  edited: Fields,
+): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(edited).filter(([field, value]) => value !== Reflect.get(before, field)),
+  ) as Partial<Fields>

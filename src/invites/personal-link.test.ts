@@ -11,6 +11,18 @@ import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { InviteService } from './invite-service'
 import { readLink, serializeInviteKey } from './link'
 
+/** Anna knows Boris's keys from another chat. */
+async function acquaintances() {
+  const relay = await testRelay()
+  const [anna, boris] = [
+    await ChatClient.named('anna', relay),
+    await ChatClient.named('boris', relay),
+  ]
+  await anna.admit(boris, await anna.create())
+  await until(() => resolveColdPublicKey(anna.db, boris.did))
+  return { relay, anna, boris }
+}
+
 it('a personal link admits its recipient, and nobody else who sees it', async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   const { relay, chat, anna, boris } = await chatWithHostile()
@@ -46,13 +58,7 @@ it('a personal link admits its recipient, and nobody else who sees it', async ()
 it('the link to a direct chat, which is named after its recipient, shows them the inviter', async () => {
   vi.stubGlobal('location', new URL('https://kiv.example'))
   useVirtualTime()
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  await anna.admit(boris, await anna.create())
-  await until(() => resolveColdPublicKey(anna.db, boris.did))
+  const { anna, boris } = await acquaintances()
   const chat = await anna.create({
     chatType: 'direct',
     chatName: 'Boris from work',
@@ -152,16 +158,9 @@ it.each([
   async (_, encryptionMode, isAway) => {
     vi.stubGlobal('location', new URL('https://kiv.example'))
     useVirtualTime()
-    const relay = await testRelay()
-    const [anna, boris] = [
-      await ChatClient.named('anna', relay),
-      await ChatClient.named('boris', relay),
-    ]
+    const { relay, anna, boris } = await acquaintances()
     const wasOpen = encryptionMode === 'basic'
     const chat = await anna.create({ encryptionMode, inviteMode: wasOpen ? 'open' : 'closed' })
-    // Anna knows Boris's keys from another chat.
-    await anna.admit(boris, await anna.create())
-    await until(() => resolveColdPublicKey(anna.db, boris.did))
     const invites = new InviteService(anna.service)
     const issue = () => invites.issuePersonalInvite(chat, boris.did)
     const open = async ({ url }: { url: string }) => {

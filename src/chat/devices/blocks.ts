@@ -19,10 +19,7 @@ export const setBlocked = (
   chatId: string,
   on: boolean,
   name?: string,
-): Promise<void> => {
-  const state = on && { t: access.nowMicros(), ...(name && { n: name }) }
-  return setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, state)
-}
+): Promise<void> => setBlock(access, blockKey(chatId), { y: 'chat', i: chatId }, on, name)
 
 export async function setPersonBlocked(
   access: PersonalRecordStore,
@@ -30,20 +27,20 @@ export async function setPersonBlocked(
   on: boolean,
 ): Promise<void> {
   if (!did) throw new Error('блок человека: не назван DID')
-  const state = on && { t: access.nowMicros() }
-  await setBlock(access, personBlockKey(did), { y: 'account', i: did }, state)
+  await setBlock(access, personBlockKey(did), { y: 'account', i: did }, on)
 }
 
 async function setBlock(
   access: PersonalRecordStore,
   key: string,
   subject: { y: string; i: string },
-  state: object | false,
+  on: boolean,
+  name?: string,
 ): Promise<void> {
   const { chat, owner } = await access.where()
-  if (Boolean(await access.value(chat, owner, key)) === Boolean(state)) return
+  if (Boolean(await access.value(chat, owner, key)) === on) return
   // An empty body removes the value.
-  const body = state ? { t: subject, s: state } : {}
+  const body = on ? { t: subject, s: { t: access.nowMicros(), ...(name && { n: name }) } } : {}
   await access.write(chat, { owner, name: BLOCKED, key, body })
 }
 

@@ -22,33 +22,22 @@ export const windowReadPause = (source: WindowSource, chat: string) => ({
   gapMs: (): number => (source.isWritingMuch?.(chat) ? WRITING_GAP_MS : 0),
 })
 
-/**
- * Returns the rows around the window's anchor, or the newest rows if there is no anchor or nothing
- * is found there.
- */
-export async function rowsInWindow(db: ChatDatabase, window: SizedWindow): Promise<WindowRows> {
-  const anchored = await rowsAtAnchor(db, window)
-  if (anchored) return anchored
-  const { chat, limit } = window
-  const rows = await db.getMessagesBefore(chat, Infinity, limit + 1)
-  return { messages: rows.slice(-limit), hasOlder: rows.length > limit, hasNewer: false }
-}
-
 /** If more rows than this are missing, it is faster to read the whole window than each of them. */
 const SINGLE_READS_MAX = 10
 
 /**
- * Returns a function like `rowsInWindow` for a live query, and one that ends its use. It keeps the newest
- * rows between the reads, so that a new message does not make the page read all the others again.
+ * Returns a function for a live query, and one that ends its use. The first reads the rows around the window's anchor,
+ * or the newest rows if there is no anchor or nothing is found there. It keeps the newest rows between the reads, so
+ * that a new message does not make the page read all the others again.
  */
 export function windowReader(db: ChatDatabase, window: SizedWindow) {
-  const { chat, limit, around, aroundTs } = window
+  const { chat, limit } = window
   const table = db.messagesView
   const changes = new ChangedRowTracker()
   let kept = new Map<string, MessageView>()
 
   async function readNewest(): Promise<WindowRows> {
-    const ids = (await idsInWindow(db, { chat, limit: limit + 1 })).reverse()
+    const ids = (await newestIds(db, chat, limit + 1)).reverse()
     dependOnRows(table, ids)
     // The tracker hears of a commit slightly later than the live query, but before the ids have been read.
     const changed = new Set(changes.take() ?? ids)
@@ -67,23 +56,25 @@ export function windowReader(db: ChatDatabase, window: SizedWindow) {
   }
 
   return {
-    read: () => (around || aroundTs !== undefined ? rowsInWindow(db, window) : readNewest()),
+    read: async () => (await rowsAtAnchor(db, window)) ?? readNewest(),
     stop: watchTable(table.name, changes.note, db.name),
   }
 }
 
-/** Like `rowsInWindow`, but returns only the message ids. */
+/** Returns the ids of the rows that `windowReader` reads. */
 export async function idsInWindow(db: ChatDatabase, window: SizedWindow): Promise<string[]> {
   const anchored = await rowsAtAnchor(db, window)
-  if (anchored) return anchored.messages.map(({ id }) => id)
-  const { chat, limit } = window
-  return db.messagesView
+  return anchored?.messages.map(({ id }) => id) ?? newestIds(db, window.chat, window.limit)
+}
+
+/** Returns the ids of a chat's newest rows, the newest first. */
+const newestIds = (db: ChatDatabase, chat: string, limit: number): Promise<string[]> =>
+  db.messagesView
     .where('[chatId+pos]')
     .between([chat, Dexie.minKey], [chat, Dexie.maxKey])
     .reverse()
     .limit(limit)
     .primaryKeys()
-}
 
 /** Anybody can log any number of call events. */
 const CALLS_BEYOND_MAX = 500

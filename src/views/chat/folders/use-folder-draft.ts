@@ -1,4 +1,5 @@
 import { computed, shallowReactive, watch } from 'vue'
+import { changedFields } from '@/base/values'
 import type { FolderRow } from '@/storage/schema'
 import { useFolderStore } from '@/stores/folders'
 import { toggleFolderCondition } from '@/stores/folders/folder-rules'
@@ -16,13 +17,11 @@ export function useFolderDraft(folder?: FolderRow) {
     () => store.folders.find(({ id }) => id === folder?.id),
     (row) => {
       if (!row) return
-      const edits = Object.entries(draft).filter(
-        ([field, value]) => value !== Reflect.get(stored, field),
-      )
+      const edits = changedFields(stored, draft)
       const [before, edited] = [stored.includedChatIds, draft.includedChatIds]
       stored = fieldsOf(row)
       const { includedChatIds, excludedChatIds } = stored
-      Object.assign(draft, stored, Object.fromEntries(edits), { includedChatIds, excludedChatIds })
+      Object.assign(draft, stored, edits, { includedChatIds, excludedChatIds })
       // The other device may have changed the same list, so only what was toggled here is repeated.
       for (const id of new Set([...before, ...edited])) {
         const isIn = edited.includes(id)

@@ -44,19 +44,20 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       expectedUnread: store.ownerUnread(chatId),
       snapshotTaken: store.visitSnapshotReady(chatId),
     })
-    const verdict = (waited: number) => openingVerdict({ ...facts(), waited, limit: LIMIT_MS })
+    const verdict = () => openingVerdict({ ...facts(), waited: 0, limit: LIMIT_MS })
     const windowAsked = () => store.windowOf(chatId)?.timelineWindow.value
     let asked: ReturnType<typeof windowAsked>
     // A window that does not reach the first unread row is asked for again, larger, and each may take this long.
     // Unread calls have many rows each, so they can need several.
     do {
       asked = windowAsked()
-      await waitUntil(() => verdict(0) !== 'wait', LIMIT_MS)
+      await waitUntil(() => verdict() !== 'wait', LIMIT_MS)
     } while (asked !== windowAsked())
     await timeline.untilCurrent()
     const { messages, expectedUnread } = facts()
     const waited = Date.now() - startedAt
-    const rule = verdict(0) === 'wait' ? 'срок вышел' : verdict(0)
+    const decided = verdict()
+    const rule = decided === 'wait' ? 'срок вышел' : decided
     console.info(
       `[Lenta] правило открытия ${chatId}: ${rule}, строк ${messages}, разделитель ${dividerIndex.value}, непрочитанных ${expectedUnread ?? 'не названо'}, ждали ${waited} мс`,
     )
