@@ -1,4 +1,5 @@
-import { newOutgoingMessage, sendOwnMessage } from '@/chat/send/messages'
+import { sendOwnMessage } from '@/chat/send/messages'
+import { newOutgoingMessage } from '@/chat/send/new-outgoing-message'
 import { acceptKnock } from '@/knocks/accept-knock'
 import type { PeerCard } from '@/protocol/contact/cards'
 import { buildParticipantCard } from '@/protocol/contact/cards'

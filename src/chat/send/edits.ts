@@ -9,7 +9,7 @@ import { didOrAvatarId } from '../own-identities'
 import { markMessageSent } from '../receive/apply/mark-sent'
 import { UNFINISHED_BATCH_PREFIX } from './files'
 import { signedAfter } from './membership'
-import { newOutgoingMessage } from './messages'
+import { newOutgoingMessage } from './new-outgoing-message'
 import { publishOwnEvent } from './publish'
 import { withdrawEvent, withdrawFile } from './withdraw'
 

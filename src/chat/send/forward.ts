@@ -4,7 +4,8 @@ import { sentAtOf } from '@/storage/messages/order'
 import type { ForwardedFrom, MessageView } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { requireFileService } from './files'
-import { newOutgoingMessage, sendOwnMessage } from './messages'
+import { sendOwnMessage } from './messages'
+import { newOutgoingMessage } from './new-outgoing-message'
 import { requireChatEncryptionMode } from './encryption-mode'
 
 interface SourceChat {

@@ -4,7 +4,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext } from '../chat-context'
 import type { MembershipVerdict } from '../membership/membership-context'
 import { applyOwnMembershipEvent } from '../membership/join-validation'
-import { newOutgoingMessage } from './messages'
+import { newOutgoingMessage } from './new-outgoing-message'
 import { type EventIdContext, newEventId } from './new-event-id'
 import { publishOwnEvent } from './publish'
 

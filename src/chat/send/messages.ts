@@ -1,11 +1,13 @@
+import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
-import { nowMicroseconds } from '@/protocol/time'
 import type { MessageFormat, MessageView } from '@/protocol/types'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { requireChatEncryptionMode } from './encryption-mode'
-import { newEventId } from './new-event-id'
+import { newOutgoingMessage } from './new-outgoing-message'
 import { sendOrWaitForChat } from './blocked-chats'
+import { ensureIntroduced } from './seat/introduction'
 import { sendUnsent } from './try-send-message'
 
 /**
@@ -48,35 +50,23 @@ export async function sendMessageWithFiles(
   return message.id
 }
 
-/** Builds a pending message from the identity that speaks in the chat. */
-export function newOutgoingMessage(
-  context: ChatContext,
-  chatId: string,
-  said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
-): MessageView {
-  const { chatEncryptionMode } = context
-  const { ts = nowMicroseconds() } = said
-  const sender = said.senderAvatarId ?? context.identities.speakerIn(chatId)?.id ?? ''
-  return {
-    id: newEventId(context, { chatId, sender, ts }),
-    chatId,
-    senderAvatarId: sender,
-    createdAt: new Date(Math.floor(ts / 1000)),
-    ts,
-    status: 'pending',
-    ...omitNullish({
-      clockOffset: clockOffsets.offsetFor(ts, chatId),
-      encryptionLevel: chatEncryptionMode.get(chatId),
-    }),
-    ...said,
-  }
-}
-
 /** Shows our message immediately and sends it as soon as the chat is ready. */
 export async function sendOwnMessage(context: ChatContext, message: MessageView): Promise<void> {
   const { id, chatId } = message
   const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts, chatId)
   const { eventStore } = context.state
   eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...omitNullish({ clockOffset }) })
+  joinAgainIfAwaited(context, chatId).catch(logError('[ChatService] Not joined again:'))
   await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))
+}
+
+/**
+ * Joins again if we were removed and invited again while away. The invite lets us write at once, but the others
+ * count us as a member only once we have joined.
+ */
+async function joinAgainIfAwaited(context: ChatContext, chatId: string): Promise<void> {
+  const avatar = await context.identities.seatIdentityOf(chatId)
+  if (!avatar) return
+  const seat = await anySeatOf(context, chatId, avatar.did)
+  if (seat?.awaitedSince) await ensureIntroduced(context, avatar, chatId)
 }

@@ -253,30 +253,36 @@ it('counts a post as unsent whose acceptance is confirmed after the right to pos
   expect(boris.service.state.unsentChanges.has(post)).toBe(true)
 })
 
-it('counts a removed member who is invited again as a member only once he has joined again', async () => {
-  const creation = { encryptionMode: 'basic', inviteMode: 'closed' } as const
-  const { chat, people: all } = await people(['anna', 'boris'], creation)
-  const [anna, boris] = all as [ChatClient, ChatClient]
-  const hasJoined = async ({ db, service }: ChatClient) => {
-    const member = service.state.membershipCache.get(chat)?.get(boris.did)
-    const isSeated = Boolean(await db.getJoinedIntroduction(chat, '', boris.did))
-    return [isSeated, Boolean(member?.isActive && member.hotPublicKey)]
-  }
-  await anna.service.removeParticipant(chat, boris.did)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+it.each<[string, (boris: ChatClient, chat: string) => Promise<unknown>]>([
+  ['joined again', ({ service, avatar }, chat) => service.ensureIntroduced(avatar, chat)],
+  ['written something', (boris, chat) => boris.say(chat, 'Here I am')],
+])(
+  'counts a removed member who is invited again as a member only once he has %s',
+  async (_, comeBack) => {
+    const creation = { encryptionMode: 'basic', inviteMode: 'closed' } as const
+    const { chat, people: all } = await people(['anna', 'boris'], creation)
+    const [anna, boris] = all as [ChatClient, ChatClient]
+    const hasJoined = async ({ db, service }: ChatClient) => {
+      const member = service.state.membershipCache.get(chat)?.get(boris.did)
+      const isSeated = Boolean(await db.getJoinedIntroduction(chat, '', boris.did))
+      return [isSeated, Boolean(member?.isActive && member.hotPublicKey)]
+    }
+    await anna.service.removeParticipant(chat, boris.did)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
 
-  const invitation = await invite(anna.service, anna.avatar, chat, boris.did)
-  expect(await hasJoined(anna)).toEqual([false, false])
-  await openInvitation(boris.service, boris.avatar, invitation)
-  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
-  expect(await hasJoined(boris)).toEqual([false, false])
-  await boris.service.ensureIntroduced(boris.avatar, chat)
-  for (const client of [anna, boris])
-    await until(async () => expect(await hasJoined(client)).toEqual([true, true]))
-  // Anna's join, and both of Boris.
-  const joins = anna.db.messagesView.where({ chatId: chat, type: 'avatar_introduction' })
-  await until(async () => expect(await joins.count()).toBe(3))
-})
+    const invitation = await invite(anna.service, anna.avatar, chat, boris.did)
+    expect(await hasJoined(anna)).toEqual([false, false])
+    await openInvitation(boris.service, boris.avatar, invitation)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+    expect(await hasJoined(boris)).toEqual([false, false])
+    await comeBack(boris, chat)
+    for (const client of [anna, boris])
+      await until(async () => expect(await hasJoined(client)).toEqual([true, true]))
+    // Anna's join, and both of Boris.
+    const joins = anna.db.messagesView.where({ chatId: chat, type: 'avatar_introduction' })
+    await until(async () => expect(await joins.count()).toBe(3))
+  },
+)
 
 it('retries a failed key rotation after a removal, and skips rotation in an unencrypted chat', async () => {
   const [anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]

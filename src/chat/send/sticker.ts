@@ -2,7 +2,8 @@ import { StickerSendRefusal } from '@/stickers/errors'
 import type { ChatContext } from '../chat-context'
 import { requireChatEncryptionMode } from './encryption-mode'
 import { requireFileService } from './files'
-import { newOutgoingMessage, sendOwnMessage } from './messages'
+import { sendOwnMessage } from './messages'
+import { newOutgoingMessage } from './new-outgoing-message'
 
 /** Sends a sticker of an installed pack, and returns the message's id. */
 export async function sendStickerMessage(
