@@ -4,7 +4,9 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import type { KnockEntry } from '@/client/contract/types'
+import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { buildDirectRequest } from '@/protocol/contact/knock-messages'
 import { storeKnock } from './inbox/knock-rows'
 
@@ -52,6 +54,19 @@ it("declines a request on the account's other device too", async () => {
   const chatId = 'dev:anna:1'
   await declineOnPhone([phone, laptop], { chatId, senderDid: 'did:anna' })
   expect(await laptop.client.db.chats.get(chatId)).toBeUndefined()
+})
+
+it('declines a request on the other device once the keys are unlocked', async () => {
+  const { phone, laptop } = await twoDevices()
+  const { avatar, service } = phone.client
+  const { coldKeys: cold, hotKeys: hot } = service.keys
+  await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
+  await hot.adoptVaultSalt(avatar.id, 'tulip')
+  await cold.lock!()
+  const declined = declineOnPhone([phone, laptop], { chatId: 'dev:anna:1', senderDid: 'did:anna' })
+  await sleep(5000)
+  await cold.unlock!(avatar.id, 'tulip')
+  await declined
 })
 
 it("declines on both devices to let somebody back into a direct chat, and keeps the chat on the account's list", async () => {

@@ -14,6 +14,7 @@ import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../po
 import { ensureChatAssembled } from '../membership/assembly'
 import { isPublicChannel } from '../membership/is-public-channel'
 import { importKeysOfOwnDevice } from '../rotation/epochs'
+import { whenKeysOpen } from '../send/when-keys-open'
 import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
 import {
   type ChatMembershipRecord,
@@ -84,13 +85,15 @@ async function removeRecord(
  * somebody back into one that it has.
  */
 export async function announceDeclinedChat(
-  context: Pick<ChatContext, 'db' | 'ports'>,
+  context: Pick<ChatContext, 'db' | 'identities' | 'keys' | 'ports'>,
   chatId: string,
   avatarId: string,
 ): Promise<void> {
   const { account } = context.ports
   const place = await findChatList(context, { id: chatId, participantAvatarId: avatarId })
   if (!place) return
+  // With locked keys, no record can be signed.
+  await whenKeysOpen(context, place.chat)
   const key = (await context.db.chats.get(chatId)) ? declinedReturnKey : chatRecordKey
   await account?.write(place, key(chatId), declinedChatRecordBody(chatId))
 }
