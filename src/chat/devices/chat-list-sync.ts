@@ -5,6 +5,7 @@ import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { encryptionKeys } from '@/keys/epochs/chat-key-records'
 import type { PersonalRecordStore } from '@/collections/personal/record-store'
+import { HotKeyLockedError } from '@/keys/identity/key-access'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import { chatIsLeft } from '@/storage/log/events'
@@ -65,19 +66,29 @@ async function writeRecord(
 
 /** Removes the chat from the account's chat list. */
 export const dropChatMembership = (
-  context: Pick<ChatContext, 'db' | 'ports'>,
+  context: Pick<ChatContext, 'db' | 'identities' | 'keys' | 'ports'>,
   chatId: string,
 ): Promise<void> => recordChanges.run(chatId, () => removeRecord(context, chatId), context.db)
 
 async function removeRecord(
-  context: Pick<ChatContext, 'db' | 'ports'>,
+  context: Pick<ChatContext, 'db' | 'identities' | 'keys' | 'ports'>,
   chatId: string,
 ): Promise<void> {
   const { account, node } = context.ports
   if (!account || node?.()) return
   const chat = await context.db.chats.get(chatId)
   const place = await findChatList(context, chat ?? { id: chatId })
-  if (place) await account.write(place, chatRecordKey(chatId), {})
+  if (!place) return
+  const remove = () => account.write(place, chatRecordKey(chatId), {})
+  try {
+    await remove()
+  } catch (error) {
+    if (!(error instanceof HotKeyLockedError)) throw error
+    // A public channel can be left with locked keys, and leaving must not wait for the user's password.
+    recordChanges
+      .run(chatId, () => whenKeysOpen(context, place.chat).then(remove), context.db)
+      .catch(logError(`[ChatService] Chat ${shortId(chatId)} is still listed:`))
+  }
 }
 
 /**

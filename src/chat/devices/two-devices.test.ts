@@ -757,22 +757,37 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
-it('leaves a public channel on both devices, and comes back on both', async () => {
-  const { relay, phone, laptop, both } = await twoDevices()
-  const boris = await ChatClient.named('boris', relay)
-  const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
-  vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
-  await boris.admit(phone.client, channel)
-  await announceChatMembership(phone.client.service, channel)
-  const { db } = laptop.client
-  await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
-  await phone.command('chat.leave', { chat: channel })
-  await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(true))
+/** Sets a password and locks the keys. Returns a function that unlocks them. */
+async function lockKeys({ client: { avatar, service } }: AccountDevice) {
+  const { coldKeys: cold, hotKeys: hot } = service.keys
+  await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
+  await hot.adoptVaultSalt(avatar.id, 'tulip')
+  await cold.lock!()
+  return () => cold.unlock!(avatar.id, 'tulip')
+}
 
-  const invite = { chatId: channel, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
-  await joinChatWithInvite(phone.client.service, invite, phone.client.avatar)
-  await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(false))
-})
+it.each(['open', 'locked'])(
+  'leaves a public channel on both devices with %s keys, and comes back on both',
+  async (keys) => {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const boris = await ChatClient.named('boris', relay)
+    const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
+    vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
+    await boris.admit(phone.client, channel)
+    await announceChatMembership(phone.client.service, channel)
+    const { db } = laptop.client
+    await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
+    const unlock = keys === 'locked' ? await lockKeys(phone) : undefined
+    await phone.command('chat.leave', { chat: channel })
+    await sleep(1000)
+    await unlock?.()
+    await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(true))
+
+    const invite = { chatId: channel, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
+    await joinChatWithInvite(phone.client.service, invite, phone.client.avatar)
+    await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(false))
+  },
+)
 
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
@@ -800,10 +815,7 @@ it.each(['at once', 'after a reload'])(
     const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
     const { keys, inviteToken } = await invite(boris.service, boris.avatar, chat)
     const { avatar, service } = phone.client
-    const { coldKeys: cold, hotKeys: hot } = service.keys
-    await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
-    await hot.adoptVaultSalt(avatar.id, 'tulip')
-    await cold.lock!()
+    await lockKeys(phone)
 
     const { metaKey, contentKey: chatKey } = keys!
     const link = { chatId: chat, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
