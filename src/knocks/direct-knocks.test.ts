@@ -7,6 +7,7 @@ import { MemoryStorage } from '@test/support/memory-storage'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
+import { sleep } from '@/base/sleep'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { LEAVING_GRACE_MS } from '@/sync/participation'
@@ -20,7 +21,7 @@ import {
   sealKnockToPeer,
 } from './direct-knocks'
 import { knockDirectInWindow } from './direct/knock-direct-in-window'
-import { followSilentPeer } from './direct/offer-again'
+import { followSilentPeer, offerLostChat } from './direct/offer-again'
 import { createKnockFeed } from './feed'
 import { pendingKnocks } from './inbox/knock-rows'
 
@@ -383,17 +384,35 @@ it('offers the old direct chat at once to a person who has lost it and asks for 
   await untilAllRead(request.chatId, [anna, restored], ['Are you there?'])
 })
 
-it('offers the old direct chat also to a person who has deleted it and writes first', async () => {
-  const { anna, boris, common, chat } = await directChat()
+/** Two people of whom Anna has deleted their direct chat. */
+async function deletedChat() {
+  const people = await directChat()
+  const { anna, boris, chat } = people
   await anna.service.leaveChat(chat)
   const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
   await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
   await anna.service.purgeChat(chat)
+  return people
+}
+
+it('offers the old direct chat also to a person who has deleted it and writes first', async () => {
+  const { anna, boris, common, chat } = await deletedChat()
   await boris.say(chat, 'Come back')
 
   await knockForDirect(anna.service, await offer(anna, boris, common))
   await acceptNext(anna, chat)
   await untilAllRead(chat, [anna, boris], ['Come back'])
+})
+
+it('leaves a person alone who has deleted the old direct chat if no message waits for them there', async () => {
+  const { anna, boris, common, chat } = await deletedChat()
+  await knockForDirect(anna.service, await offer(anna, boris, common))
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await offerLostChat(boris.service, (await pendingKnocks(boris.db))[0]!)
+  vi.spyOn(boris.service.state.presence, 'onlineSince').mockReturnValue(Date.now() + 1000)
+  await followSilentPeer(boris.service, chat, 0)
+  await sleep(300)
+  expect(await pendingKnocks(anna.db)).toEqual([])
 })
 
 it('stops knocking once the peer has refused', async () => {

@@ -7,6 +7,8 @@ import type { OwnIdentity } from '@/chat/ports'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+import type { ChatDatabase } from '@/storage/database'
+import { pendingSends } from '@/storage/messages/message-queries'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
 import { cardOfMember } from '../direct-knocks'
@@ -97,8 +99,7 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   if (!requested || (await db.chats.get(requested))) return
   const own = await knockedIdentity(db, knock)
   const seats = await db.chatIntroductions.where({ avatarDid: to }).toArray()
-  // Somebody who has left a chat asks for another one only if they have deleted it. Without them there, what the
-  // user has written since would never reach them.
+  // Somebody who has left a chat asks for another one only if they have deleted it.
   const left = seats.filter(({ leftReason }) => leftReason === 'left')
   const known = [...seats.filter(hasJoined), ...left]
   const shared = await db.chats.bulkGet(known.map(({ chatId }) => chatId))
@@ -109,7 +110,19 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   }
 }
 
-/** Returns what to offer the person, or undefined if the user has left the chat or has blocked them. */
+/**
+ * Whether the person has left the chat or was removed from it, and nothing asks them back. Something does if they left
+ * by themselves and the user has written since: that would never reach them.
+ */
+async function isGone(db: ChatDatabase, chat: string, did: string): Promise<boolean> {
+  const seat = await db.getIntroductionByDid(chat, did)
+  if (!seat || seat.isActive) return false
+  return (
+    seat.leftReason !== 'left' || !(await pendingSends(db)).some((sent) => sent.chatId === chat)
+  )
+}
+
+/** Returns what to offer the person, or undefined if the user has blocked them or one of the two is gone. */
 async function offerOf(
   context: ChatContext,
   chat: string,
@@ -117,7 +130,8 @@ async function offerOf(
   own: OwnIdentity | undefined,
 ): Promise<Offer | undefined> {
   const isIn = own?.did && (await context.permissions.getActiveIntroduction(chat, own.did))
-  if (!isIn || (await isPersonBlocked(context, own, to))) return undefined
+  if (!isIn || (await isGone(context.db, chat, to))) return undefined
+  if (await isPersonBlocked(context, own, to)) return undefined
   // Somebody who was never in the chat has a card elsewhere. The device that invited them may be closed by now.
   const card =
     (await cardOfMember(context.db, chat, to)) ??
