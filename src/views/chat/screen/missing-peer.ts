@@ -1,4 +1,6 @@
 import type { ChatRow } from '@/client/contract/types'
+import { identityIn } from '@/stores/chat/identity-in'
+import { isMemberOf } from '@/stores/chat/open-chat-row'
 import {
   isInvitedByLink,
   isRequestRefused,
@@ -16,6 +18,29 @@ export function missingPeer(chat: ChatRow | undefined): 'awaited' | 'left' | und
   // An invite reserves a seat, which has no key until the person joins.
   if (!seat?.hotPublicKey) return 'awaited'
   return seat.isActive ? undefined : 'left'
+}
+
+/**
+ * Returns another direct chat that the user and the same person are both in. If one of them has deleted a chat and
+ * written again, there are two.
+ */
+export function otherChatWithPeer(
+  { id, peer }: ChatRow,
+  chats: readonly ChatRow[],
+): ChatRow | undefined {
+  const { membershipCache } = screenState()
+  const own = identityIn(id)?.did
+  return chats.find(
+    (chat) =>
+      chat.id !== id &&
+      peer &&
+      chat.peer === peer &&
+      isMemberOf(chat) &&
+      !missingPeer(chat) &&
+      membershipCache.isLoaded(chat.id) &&
+      // In the chat of another identity, the person would learn that both belong to the same user.
+      identityIn(chat.id)?.did === own,
+  )
 }
 
 /**
