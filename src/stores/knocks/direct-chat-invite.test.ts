@@ -93,6 +93,12 @@ it('accepts the request to come back to a chat that the user has left', async ()
   expect(await createOrFindDirectChat(order)).toEqual({ chatId: CHAT, existed: true })
 })
 
+it('joins the chat that the person offers instead of waiting for them in one that they have left', async () => {
+  fakeStores(contract, { ...fakeEngine(), acceptOfferOf: async () => 'theirs' })
+  showChat('none')
+  expect(await createOrFindDirectChat(order)).toMatchObject({ chatId: 'theirs', isTheirs: true })
+})
+
 it('leaves the link and the note if the knock is refused, and nothing if the user declines', async () => {
   contract.answer('send', () => ({ messageId: 'note' }))
   contract.refuse('knock.send', 'knock_disabled')

@@ -106,10 +106,12 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
 
 async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
   const found = await findDirectChat(order)
-  if (found && isMemberOf(found)) return { chatId: found.id, existed: true }
+  const isIn = found && isMemberOf(found)
+  if (isIn && (await peerIsActiveMember(found.id, order.targetDid)))
+    return { chatId: found.id, existed: true }
   const offered = await acceptOffer(order)
   if (offered) return { chatId: offered, existed: true, isTheirs: true }
-  if (found) return { chatId: found.id, existed: true, isOutside: true }
+  if (found) return { chatId: found.id, existed: true, ...(!isIn && { isOutside: true }) }
   if (!order.card) await requireRecipient(order.targetDid)
   return createDirectChat(order)
 }
