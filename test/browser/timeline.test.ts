@@ -234,6 +234,19 @@ describe('unread messages', () => {
     await expect.element(divider).toBeVisible()
   })
 
+  it('stay unread until the chat shows the first of them, however long the device takes to load it', async () => {
+    const chat = await openTimelinePage({ messages: 200, read: 100 })
+    const read = chat.db.getMessagesBefore.bind(chat.db)
+    vi.spyOn(chat.db, 'getMessagesBefore').mockImplementation(async (...range) => {
+      await sleep(6500)
+      return read(...range)
+    })
+    await chat.open()
+    await until(() => expect(chat.inView()[0]).toBe(101))
+    await sleep(1000)
+    expect(chat.position()).toBeLessThan(chat.keyOf(120))
+  })
+
   it('get no read receipt while their sender is blocked, because they are blurred', async () => {
     const chat = await openTimelinePage({ messages: 100, read: 94, blocked: ['did:kiv:boris-0'] })
     await chat.open()

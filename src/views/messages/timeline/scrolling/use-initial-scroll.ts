@@ -1,4 +1,4 @@
-import { nextTick, watch } from 'vue'
+import { nextTick, shallowRef, watch } from 'vue'
 import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
@@ -23,6 +23,8 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     timeline
   const { placementDone, personScrolled, waitUntil } = timeline
   const { readCursors } = screenState()
+  /** Whether the opening takes so long that the rows of an earlier visit are shown meanwhile. */
+  const isOverdue = shallowRef(false)
   /** The last `openAtMessageId` that was handled. */
   let handled: string | undefined
   /** Until this time, newly loaded rows may not push the "New messages" divider out of view. */
@@ -52,6 +54,9 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     do {
       asked = windowAsked()
       await waitUntil(() => verdict() !== 'wait', LIMIT_MS)
+      isOverdue.value = verdict() === 'wait'
+      // There is no limit for the rows. If the chat opened at its end without them, they would all count as read.
+      await waitUntil(() => facts().messages > 0)
     } while (asked !== windowAsked())
     await timeline.untilCurrent()
     const { messages, expectedUnread } = facts()
@@ -62,9 +67,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       `[Lenta] правило открытия ${chatId}: ${rule}, строк ${messages}, разделитель ${dividerIndex.value}, непрочитанных ${expectedUnread ?? 'не названо'}, ждали ${waited} мс`,
     )
     try {
-      // Rows that arrive after the timeout don't move the view.
-      if (messages) await place()
-      else await waitUntil(() => rows.value.length > 0)
+      await place()
     } catch (error) {
       console.error(`[Lenta] ${chatId} открыт там, где стоит:`, error)
     }
@@ -171,5 +174,5 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     if (target) void jumps.jumpTo(target)
   })
 
-  return { open, toDivider, mayOpenAtNewest }
+  return { open, toDivider, mayOpenAtNewest, isOverdue }
 }
