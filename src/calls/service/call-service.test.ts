@@ -1388,16 +1388,19 @@ describe('several tabs and devices', () => {
   it.each(['boris-phone', 'boris-tablet'])(
     'shows the page on %s who is still in the call that the user is in elsewhere',
     async (device) => {
-      const clara = room.device('clara')
+      const [clara, dora] = [room.device('clara'), room.device('dora')]
       const page = room.device('boris', device)
       await call()
-      await clara.service.acceptCall('chat')
+      for (const guest of [clara, dora]) await guest.service.acceptCall('chat')
       await room.pass(10_000)
-      const heard = () => page.service.viewFor('chat').heard?.toSorted()
-      expect([page.phase, heard()]).toEqual(['elsewhere', ['anna', 'boris', 'clara']])
+      const heard = computed(() => page.service.viewFor('chat').heard?.toSorted())
+      expect([page.phase, heard.value]).toEqual(['elsewhere', ['anna', 'boris', 'clara', 'dora']])
+      await dora.service.leaveCall()
+      await room.pass(100)
+      expect(heard.value).toEqual(['anna', 'boris', 'clara'])
       room.cut(clara)
       await room.pass(10_000)
-      expect(heard()).toEqual(['anna', 'boris'])
+      expect(heard.value).toEqual(['anna', 'boris'])
     },
   )
 

@@ -7,26 +7,30 @@ import type { ObservedCall } from './types'
 /** Follows which devices are in a chat's call. Call it for each event that arrives live. */
 export function followCompany(state: CallState, chatId: string, event: IncomingCallEvent): void {
   const running = runningCallOfOthers(state, chatId)
-  noteCompany(state, chatId, event)
-  if (runningCallOfOthers(state, chatId) !== running) state.notify()
+  const hasChanged = noteCompany(state, chatId, event)
+  if (hasChanged || runningCallOfOthers(state, chatId) !== running) state.notify()
 }
 
-function noteCompany({ company }: CallState, chatId: string, event: IncomingCallEvent): void {
-  if (!('cid' in event)) return
+/** Returns whether somebody has come, left or fallen silent. */
+function noteCompany({ company }: CallState, chatId: string, event: IncomingCallEvent): boolean {
+  if (!('cid' in event)) return false
   const { kind, cid, from, device } = event
   const spot = spotOf(from, device)
   const known = company.get(chatId)
   const heardAt = known?.cid === cid ? known.heardAt : new Map<string, number>()
-  if (kind === 'leave' || kind === 'exit') heardAt.delete(spot)
+  if (kind === 'leave' || kind === 'exit') return heardAt.delete(spot)
   // After its end, a call is known to be empty, so `since: 0` counts as having listened long enough.
   if (kind === 'end' && known?.cid === cid)
     company.set(chatId, { cid, since: 0, heardAt: new Map() })
-  if (kind !== 'enter' && kind !== 'heartbeat') return
+  if (kind !== 'enter' && kind !== 'heartbeat') return false
 
   const now = Date.now()
-  for (const [each, at] of heardAt) if (now - at > EMPTY_CALL_MS) heardAt.delete(each)
+  const silent = [...heardAt].filter(([, at]) => now - at > EMPTY_CALL_MS)
+  for (const [each] of silent) heardAt.delete(each)
+  const isNew = !heardAt.has(spot)
   const since = known?.cid === cid ? known.since : now
   company.set(chatId, { cid, since, heardAt: heardAt.set(spot, now) })
+  return isNew || silent.length > 0
 }
 
 /** Begins to listen anew if this page may have missed something. Call it with each tick. */
