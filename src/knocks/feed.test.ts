@@ -13,6 +13,7 @@ import type { KnockMessage } from '@/protocol/contact/knocks'
 import { opaqueId } from '@/protocol/encoding'
 import { ChatDatabase } from '@/storage/database'
 import type { AvatarRow, ChatRow, LocalUserRow, SeatRow } from '@/storage/schema'
+import { seatIdOf } from '@/storage/user/identities'
 import { acceptLastOfferOf } from './accept-knock'
 import { createKnockFeed } from './feed'
 import { storeKnock } from './inbox/knock-rows'
@@ -61,8 +62,17 @@ it('lists requests and the refusals of people we wrote to, and follows the table
     invite: { ...request.invite, chatId: 'cake' },
   } as KnockMessage)
   await until(() => expect(feed.peek()).toHaveLength(2))
-  // Another device of the account accepts the request.
+  // Another device of the account has accepted the request, and she has left the chat since.
   await db.avatars.put({ id: 'me', did: 'did:me' } as AvatarRow)
+  await db.chats.put({ id: 'cake', type: 'direct', targetDid: 'did:me', name: 'Cake' } as ChatRow)
+  await db.chatIntroductions.put({
+    id: seatIdOf('cake', 'dora', 0),
+    chatId: 'cake',
+    avatarDid: 'dora',
+    hotPublicKey: 'hot',
+    isActive: false,
+    leftAt: new Date(1),
+  } as SeatRow)
   await db.chatIntroductions.put({
     id: 'seat',
     chatId: 'cake',

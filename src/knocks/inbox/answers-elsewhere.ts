@@ -8,6 +8,7 @@ import {
 } from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
 import type { ChatDatabase } from '@/storage/database'
+import { relayTimeNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { goneSince, hasJoined } from '@/storage/user/identities'
 import { KNOCK_ANSWERED_TTL_MS } from './knock-rows'
@@ -69,12 +70,18 @@ export async function asksToComeBack(db: ChatDatabase, knock: KnockRecord): Prom
 const ownDids = async (db: ChatDatabase): Promise<string[]> =>
   (await db.avatars.toArray()).map(({ did }) => did)
 
-/** Returns when the sender left the direct chat that the knock offers, or undefined if they have not. */
+/**
+ * Returns when the sender left the direct chat that the knock offers, or undefined if they were in it when they
+ * knocked: such a request only asked us to join.
+ */
 async function exitOfSender(db: ChatDatabase, knock: KnockRecord): Promise<Date | undefined> {
   const chatId = offeredChat(knock)
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
   const leftAt = seat && goneSince(seat)
-  return leftAt && (await db.chats.get(chatId))?.type === 'direct' ? leftAt : undefined
+  if (!leftAt || (await db.chats.get(chatId))?.type !== 'direct') return undefined
+  // The exit is dated by the relay's clock, and the knock by ours.
+  const knockedAt = knock.receivedAt.getTime() + relayTimeNow() - Date.now()
+  return leftAt.getTime() <= knockedAt ? leftAt : undefined
 }
 
 /** Returns those of the chats that one of the identities has joined. */
