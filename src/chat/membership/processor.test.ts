@@ -12,6 +12,7 @@ import * as build from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
+import type { AvatarRow } from '@/keys/rows'
 import type { StoreEvent } from '../event-store'
 
 let anna: Author
@@ -96,6 +97,23 @@ describe('applying membership events', () => {
     expect(seatOf(dan)).toMatchObject({ isActive: true, introducedAt: dateAt(11) })
     expect(seatOf(dan)).not.toHaveProperty('leftAt')
     expect(seatOf(eve)).toMatchObject({ leftReason: 'removed', removedBy: boris.did })
+  })
+
+  it("lets the user's own join wait for a newer key, unless they were removed since", async () => {
+    const { chatId, device } = await annasChat()
+    await device.db.avatars.put({ id: 'clara', did: clara.did } as AvatarRow)
+    const inviteToken = await anna.token(chatId)
+    const first = await clara.join(chatId, 2, { inviteToken })
+    await device.takeAll([first, await anna.remove(chatId, 3, clara)])
+    const rotation = build.buildChatKeyRotationEnvelope(anna.did, dateAt(4).getTime(), 'unknown')
+    const newKey = await anna.write(chatId, 4, rotation)
+    await device.log(newKey)
+    await device.db.markEventsMaterialized([newKey.id])
+
+    expect(await device.take(first)).toMatchObject({ accepted: true })
+    const second = await clara.join(chatId, 5, { inviteToken })
+    expect(await device.take(second)).toMatchObject({ reason: 'seat_not_announced' })
+    expect(await device.seat(chatId, clara)).toMatchObject({ isActive: false, leftAt: dateAt(3) })
   })
 
   it('creates one seat when two tabs apply the same join at once', async () => {

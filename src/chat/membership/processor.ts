@@ -16,9 +16,9 @@ import { anySeatOf } from './any-seat-of'
 import type { MembershipCallbacks, MembershipResult } from './membership-context'
 import { MembershipEngine } from './membership-engine'
 import type { ClaimedKeys } from './facts'
-import type { JoinCandidate } from './joins'
+import { type JoinCandidate, wasSeatedAt } from './joins'
 import { type ChatPromises, chatPromisesOf } from './chat-promises'
-import type { Seat } from './seats'
+import { type Seat, seatTimeOf } from './seats'
 import type { MembershipSources } from './membership-sources'
 import { type EpochKeys, storedEventOf } from './membership-storage'
 
@@ -72,14 +72,18 @@ export class MembershipProcessor {
 
   /**
    * Whether one of our identities tries to join without the key that the members use by now. The chat may
-   * have been closed meanwhile, which only that key would tell us.
+   * have been closed meanwhile, which only that key would tell us. If our seat was closed after the join, they had
+   * let us in.
    */
-  async #isUndecidedJoin({ type, chatId, technicalData }: MessageView): Promise<boolean> {
+  async #isUndecidedJoin(message: MessageView): Promise<boolean> {
+    const { type, chatId, technicalData } = message
     const { db } = this.deps
     const did = type === 'avatar_introduction' ? technicalData?.avatarDid : undefined
     if (!did || ![...(await db.localAvatars()).values()].some((own) => own.did === did))
       return false
-    return !(await anySeatOf({ db }, chatId, did))?.isActive && this.lacksNewestKey(chatId)
+    const seat = await anySeatOf({ db }, chatId, did)
+    const wasLetIn = seat && wasSeatedAt(seat, seatTimeOf(message).getTime())
+    return !wasLetIn && this.lacksNewestKey(chatId)
   }
 
   /**
