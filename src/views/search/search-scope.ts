@@ -1,6 +1,7 @@
 import type { PoolEntry } from '@/client/contract/types'
 import type { FolderRow } from '@/storage/schema'
 import type { ChatFilter } from '@/stores/use-chat-filter'
+import { folderDisplayName } from '../chat/folders/folder-display-name'
 
 export interface SearchScopeLabel {
   kind: 'folder' | 'pool'
@@ -30,7 +31,7 @@ export function searchScopeLabel({
 }: {
   state: ChatFilter
   scoped: boolean
-  folders: readonly Pick<FolderRow, 'id' | 'name' | 'icon'>[]
+  folders: readonly Pick<FolderRow, 'id' | 'name' | 'icon' | 'systemType'>[]
   pools: readonly Pick<PoolEntry, 'slug' | 'name'>[]
 }): SearchScopeLabel | undefined {
   if (!scoped) return undefined
@@ -40,5 +41,6 @@ export function searchScopeLabel({
   }
   const folder = state.type === 'folder' && folders.find(({ id }) => id === state.folderId)
   if (!folder) return undefined
-  return { kind: 'folder', name: folder.icon ? `${folder.icon} ${folder.name}` : folder.name }
+  const name = folderDisplayName(folder)
+  return { kind: 'folder', name: folder.icon ? `${folder.icon} ${name}` : name }
 }

@@ -143,10 +143,12 @@ describe('useMessageSearch', () => {
 })
 
 const FOLDER = { type: 'folder', folderId: 'f' } as const
+const TRASH = { type: 'folder', folderId: 'system-trash' } as const
 const POOL = { type: 'pool', poolSlug: 'dev' } as const
 
 it.each([
   [FOLDER, ['a'], false, ['a'], '🍵 Tea'],
+  [TRASH, ['a'], false, ['a'], '🗑 Trash'],
   [POOL, ['a'], false, ['a'], 'dev'],
   [FOLDER, ['a'], true, undefined, undefined],
   [FOLDER, [], false, undefined, undefined],
@@ -155,7 +157,10 @@ it.each([
   'with the filter %j showing %j and searching across folders %s, the search covers %j',
   (state, visible, acrossFolders, expected, name) => {
     const chats = searchScopeChats({ state, visible, acrossFolders })
-    const folders = [{ id: 'f', name: 'Tea', icon: '🍵' }]
+    const folders = [
+      { id: 'f', name: 'Tea', icon: '🍵' },
+      { id: 'system-trash', name: 'Корзина', icon: '🗑', systemType: 'trash' } as const,
+    ]
     const pools = [{ slug: 'dev', name: ' ' }]
     expect(chats).toEqual(expected)
     expect(searchScopeLabel({ state, scoped: Boolean(chats), folders, pools })?.name).toBe(name)
