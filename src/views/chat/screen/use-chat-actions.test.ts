@@ -11,7 +11,7 @@ import { useChatActions } from './use-chat-actions'
 
 const LOST = '2.0 KB of its files may exist only on this device'
 
-test.each<[string, Promise<ChatSpaceUsage[]>, boolean]>([
+test.each<[string, Promise<ChatSpaceUsage[]>, boolean, Partial<ChatRow>?]>([
   [
     'names its files that only this device has',
     Promise.resolve([{ chat: 'tea', bytes: 2048, count: 1 }]),
@@ -23,8 +23,15 @@ test.each<[string, Promise<ChatSpaceUsage[]>, boolean]>([
     false,
   ],
   ['does not wait for a count that never ends', new Promise(() => {}), false],
-])('the question before leaving a chat %s', async (_, counts, isNamed) => {
-  fakeStores()
+  [
+    'names no files if the user was removed from it',
+    Promise.resolve([{ chat: 'tea', bytes: 2048, count: 1 }]),
+    false,
+    { isRemoved: true },
+  ],
+])('the question before leaving a chat %s', async (_, counts, isNamed, row = {}) => {
+  const { contract } = fakeStores()
+  contract.push('chats', [{ id: 'tea', ...row } as ChatRow])
   spaceStorePorts.fill({
     loadSource: async () => ({
       view: vi.fn(),

@@ -63,7 +63,10 @@ export function useChatActions() {
   async function leave(chatId: string): Promise<void> {
     const row = store.rowOf(chatId)
     const name = shortLabel(row?.title || chatId, NAME_MAX_CHARS)
-    const counts = await resolveWithin(COUNT_MS, space.onlyHereByChat())
+    // After a removal, nobody downloads anything from this device any more, whether the user leaves or not.
+    const counts = row?.isRemoved
+      ? undefined
+      : await resolveWithin(COUNT_MS, space.onlyHereByChat())
     const onlyHere = counts?.find(({ chat }) => chat === chatId)?.bytes
     const question = [
       t('chat_view.leave_message', { name: escapeHtml(name) }),
