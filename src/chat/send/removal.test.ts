@@ -483,6 +483,15 @@ it('asks for the new key when a removed member comes back, although nobody write
   expect(returns.has(chat)).toBe(true)
 })
 
+it('no longer waits to be let in once the history tells that the user was removed', async () => {
+  const { chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  const { keylessChats } = boris.service.state
+  keylessChats.set(chat, 1) // As if he had heard the members before the history came.
+  await anna.service.removeParticipant(chat, boris.did)
+  await until(() => expect(keylessChats.has(chat)).toBe(false))
+})
+
 it('counts the time that a guest waits for the new key from her join on', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], open)

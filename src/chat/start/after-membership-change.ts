@@ -1,6 +1,7 @@
 import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { ensureChatAssembled } from '../membership/assembly'
 import { evaluateParticipation } from '../participation/evaluate-participation'
 import { resendChanges } from '../send/blocked-chats'
@@ -36,6 +37,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
     logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
   )
   if (part === 'gone') return
+  await stopWaitingIfRemoved(context, chatId)
   // Another device has uninstalled a pack of the user's own, and with it left the pack's chat.
   if (part === 'leaving' && (await context.stickers?.hasPack(chatId)))
     await context.stickers?.uninstallPack(chatId)
@@ -46,6 +48,19 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   catchUpOwnSeat(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   await context.seatWaits.wake(chatId)
+}
+
+/**
+ * A device that hears the members before it has the chat's history takes the user for a guest, whom they have yet to
+ * give their key. Once it learns that they have removed the user, it waits for that no longer.
+ */
+async function stopWaitingIfRemoved(context: ChatContext, chatId: string): Promise<void> {
+  const { db, identities, membership, state } = context
+  if (!state.keylessChats.has(chatId)) return
+  const did = (await identities.participantOf(await db.chats.get(chatId)))?.did
+  const seat = did && (await anySeatOf(context, chatId, did))
+  if (!seat || seat.isActive || seat.leftReason !== 'removed') return
+  if (!(await membership.hasPendingJoinFrom(chatId, did))) state.keylessChats.delete(chatId)
 }
 
 /** Sends what our seat still lacks, if the change has made that possible. */
