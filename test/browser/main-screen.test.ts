@@ -656,12 +656,13 @@ it('holds nobody responsible for what is missing in a chat while no server can b
   await expect.element(banner).toHaveTextContent('ask for a new link')
 })
 
-it('says that history is loading only while a server can be reached', async () => {
+it('says that history is loading only while a server can be reached, and not after a removal', async () => {
   const { contract } = stores
   const { did, name } = currentIdentity()!
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete(TEA))
-  membershipCache.showMembers(TEA, [{ did, name, hotPublicKey: 'key', joinedAt: new Date() }])
+  const me = { did, name, hotPublicKey: 'key', joinedAt: new Date() }
+  membershipCache.showMembers(TEA, [me])
   contract.push('timeline', ({ chat, win }) => ({
     chatId: chat,
     ...(win && { win }),
@@ -674,6 +675,10 @@ it('says that history is loading only while a server can be reached', async () =
   const notice = page.getByText('history is available and loading')
   await expect.element(notice).toBeVisible()
   contract.push('connection', { online: false, relays: [] })
+  await expect.element(notice).not.toBeInTheDocument()
+  contract.push('connection', { online: true, relays: [] })
+  await expect.element(notice).toBeVisible()
+  membershipCache.showMembers(TEA, [{ ...me, isFormer: true, leftReason: 'removed' }])
   await expect.element(notice).not.toBeInTheDocument()
 })
 

@@ -48,7 +48,7 @@ export interface MessageListProps extends TimelineProps {
   assemblyMissing?: string | undefined
   /**
    * Set while the members may refuse to send history: until they have let the user in, or the user's new
-   * hot key has arrived on this device.
+   * hot key has arrived on this device, and after a removal.
    */
   mayBeRefused?: boolean
 }
