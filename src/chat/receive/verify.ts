@@ -290,7 +290,10 @@ async function stoppedBySeat(
   const isSeated = () =>
     context.state.membershipPeriods.seatedForEvent(chatId, sender, shownAt, context.db)
 
-  if (!needsSeat || (await isSeated())) {
+  // The user's own devices sync the chat also while the user is no member.
+  const isOwnSync =
+    isNewSyncEnvelope(metadata) && context.identities.all().some(({ did }) => did === sender)
+  if (!needsSeat || isOwnSync || (await isSeated())) {
     if (isInviteEnvelope(metadata)) await context.keys.envelopes.registerKeysFromInvite(metadata)
     return undefined
   }

@@ -5,6 +5,7 @@ import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
+import { connectRestoredChat } from '../devices/chat-list-sync'
 import { storedEventOf } from '../membership/membership-storage'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { reviewChatKeys } from '../rotation/review-chat-keys'
@@ -491,6 +492,28 @@ it('no longer waits to be let in once the history tells that the user was remove
   await anna.service.removeParticipant(chat, boris.did)
   await until(() => expect(keylessChats.has(chat)).toBe(false))
 })
+
+it.each(['open', 'closed'] as const)(
+  'gives another device of a removed person what they could read in the chat, if it is %s',
+  async (inviteMode) => {
+    const creation = { encryptionMode: 'basic', inviteMode } as const
+    const { relay, chat, people: all } = await people(['anna', 'boris'], creation)
+    const [anna, boris] = all as [ChatClient, ChatClient]
+    await anna.say(chat, 'Hello')
+    await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+    await anna.service.removeParticipant(chat, boris.did)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+    relay.set({ replayMs: 0 })
+    const laptop = await boris.device('laptop', relay)
+    for (const name of ['chats', 'chatKeys', 'chatIntroductions'] as const)
+      await laptop.db.table(name).bulkPut(await boris.db.table(name).toArray())
+    const membership = { streamType: 'membership' }
+    await laptop.db.rawEvents.bulkPut(await boris.db.rawEvents.where(membership).toArray())
+    connectRestoredChat(laptop.service, chat)
+    await laptop.service.sync?.requestSync(chat)
+    await until(async () => expect(await laptop.messages(chat)).toMatchObject([{ text: 'Hello' }]))
+  },
+)
 
 it('counts the time that a guest waits for the new key from her join on', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const

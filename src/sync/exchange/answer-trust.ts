@@ -22,7 +22,8 @@ export async function standingOfResponder(
   const { storage } = context
   if (!(await storage.getChatAccessState(chatId))) return 'trusted'
   const seat = await storage.getChatIntroduction(chatId, did)
-  if (seat && !seat.isActive && seat.leftReason !== 'left') return 'excluded'
+  const isOwn = did === (await context.frameHeader(chatId)).S
+  if (seat && !seat.isActive && seat.leftReason !== 'left' && !isOwn) return 'excluded'
   if (await isNewcomer(context, chatId)) return 'trusted'
   if (!seat?.hotPublicKey || !signed?.sig) return 'unproven'
   const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)

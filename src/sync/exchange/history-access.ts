@@ -34,8 +34,12 @@ export async function historyClaim(
   const seat = await storage.getChatIntroduction(chatId, did)
   if (!seat) return 'seat_unknown'
   if (!seat.hotPublicKey) return 'seat_without_key'
-  if (!seat.isActive && seat.leftReason === 'removed') return 'excluded'
-  if (!seat.isActive && seat.leftReason !== 'left') return 'exit_reason_unnamed'
+  // After a removal, the user's own devices still share what they have.
+  const isOwn = did === (await context.frameHeader(chatId)).S
+  if (!seat.isActive && !isOwn) {
+    if (seat.leftReason === 'removed') return 'excluded'
+    if (seat.leftReason !== 'left') return 'exit_reason_unnamed'
+  }
   try {
     const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
     return valid ? 'serve' : 'signature_unverified'
