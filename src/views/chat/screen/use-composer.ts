@@ -113,7 +113,9 @@ export function useComposer(
       )
     if (answer.ok || (answer.code === 'timeout' && isShown())) return { ok: true }
     if (isIdle(chat)) drafts.setReplyTo(chat, reply)
-    const failure = aboutChat(chat, sendFailedText(answer, t))
+    // Another device may have left the chat. Its input is gone then, until the user comes back.
+    const hasLeft = Boolean(screen.rowOf(chat)?.leftAt)
+    const failure = aboutChat(chat, hasLeft ? t('refusal.chat_left') : sendFailedText(answer, t))
     void showToast({ message: failure, duration: 4000, color: 'danger' })
     const { ok, code, message } = answer
     return { ok, code, message }
