@@ -78,6 +78,14 @@ const accessBy = (port: AccountPort, { did } = ANNA): PersonalRecordStore => ({
   nowMicros: () => 7,
 })
 
+it('lists a chat that came with an account file, which has no date of its own', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  await enter(phone, TEA, { createdAt: new Date(0) })
+  await announceChatMembership(phone.context, TEA)
+  await follow(laptop)
+  expect(await chatsOf(laptop)).toMatchObject([{ id: TEA }])
+})
+
 it('copies a chat and all its keys from one device to another', async () => {
   const [phone, laptop] = [await newDevice(), await newDevice()]
   const chatClass = { type: 'group', encryptionMode: 'basic', inviteMode: 'open' }

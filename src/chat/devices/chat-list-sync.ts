@@ -136,7 +136,9 @@ async function buildMembershipRecord(
   context: Pick<ChatContext, 'db' | 'keys'>,
   chat: ChatRow,
 ): Promise<ChatMembershipRecord> {
-  const { id: chatId, type: form, encryptionMode: encryption, inviteMode, createdAt } = chat
+  const { id: chatId, type: form, encryptionMode: encryption, inviteMode } = chat
+  // A chat from an account file has no date of its own, and a record with the time 0 means that the user has declined.
+  const joinedAt = Number(chat.createdAt) || Number(chat.foundedAt)
   const [epochs, genesis] = await Promise.all([
     chatKeyEpochs(context, chatId),
     context.db.firstEventOfType(chatId, 'G'),
@@ -144,7 +146,7 @@ async function buildMembershipRecord(
   return {
     chatId,
     pool: poolSlugOf(chatId),
-    joinedAtMicros: createdAt ? createdAt.getTime() * 1000 : nowMicroseconds(),
+    joinedAtMicros: joinedAt ? joinedAt * 1000 : nowMicroseconds(),
     epochs,
     ...(isChatForm(form) && { form }),
     ...(encryption && { encryption }),
