@@ -11,6 +11,13 @@ async function chooseInMenu(person: Visitor, entry: string): Promise<void> {
 const confirm = ({ page }: Visitor, role: 'confirm' | 'destructive') =>
   page.locator(`[data-testid^=confirm-dialog-button-${role}]`).click()
 
+async function removeBoris(anna: Visitor): Promise<void> {
+  await anna.see('chat-subtitle').click()
+  await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()
+  await anna.see('participant-remove').click()
+  await confirm(anna, 'destructive')
+}
+
 test('a member sees a rename, leaves, comes back, is removed and deletes the chat', async ({
   visitor,
 }) => {
@@ -35,11 +42,9 @@ test('a member sees a rename, leaves, comes back, is removed and deletes the cha
   await boris.see('left-chat-return').click()
   await waitForTexts(both, ['Missed'])
   await anna.message('Missed').getByTestId('read-receipt').waitFor()
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 
-  await anna.see('chat-subtitle').getByText('2 of 2').click()
-  await anna.page.locator('[data-testid^=participant-row-]').filter({ hasText: 'Boris' }).click()
-  await anna.see('participant-remove').click()
-  await confirm(anna, 'destructive')
+  await removeBoris(anna)
   await boris.see('left-chat-notice').getByText('You were removed from this chat').waitFor()
   expect(await boris.see('message-input').count()).toBe(0)
 
@@ -47,6 +52,20 @@ test('a member sees a rename, leaves, comes back, is removed and deletes the cha
   await confirm(boris, 'destructive')
   await boris.page.getByText('Chat deleted for good').waitFor()
   await boris.page.locator('[data-testid^=chat-row-]').waitFor({ state: 'detached' })
+})
+
+test('an invite brings somebody back who was removed while the app was closed', async ({
+  visitor,
+}) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  await boris.page.goto('about:blank')
+  await removeBoris(anna)
+  await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
+  await anna.page.keyboard.press('Escape')
+  await boris.openInvite(await anna.copyLink())
+  await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
+  await boris.say('Back')
+  await waitForTexts(both, ['Back'])
 })
 
 test('a blocked chat is listed in the settings, where it can be unblocked', async ({ visitor }) => {

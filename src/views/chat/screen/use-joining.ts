@@ -2,6 +2,8 @@ import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { getAvatarForChat } from '@/account/identity/chat-avatars'
+import { logError } from '@/base/errors'
+import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate } from '@/locales'
 import { caughtWords, reasonWords } from '@/locales/refusal-words'
 import { useDialog } from '@/shell/dialogs/use-dialog'
@@ -101,11 +103,37 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   async function openIfInside(chatId: string, did: string | undefined): Promise<boolean> {
     if (store.joinDecisionFor(chatId) !== 'open') return false
     const address = inviteAddress.value
+    const link = location.href
+    const { password } = flow.state.value
     const isOutside = await isStillOutside(chatId, did)
     // Another invite may have been opened meanwhile.
     if (inviteAddress.value !== address) return true
-    if (!isOutside) await router.replace(chatAddress(chatId))
-    return !isOutside
+    if (isOutside) return false
+    useAsMember(chatId, { link, ...(password && { password }) }).catch(
+      logError('[ChatView] The invite was not kept:'),
+    )
+    await router.replace(chatAddress(chatId))
+    return true
+  }
+
+  /**
+   * Hands the invite to the engine although the user seems to be in its chat. They may have left it or been removed
+   * while this device was off, and the invite brings them back once it learns of that.
+   */
+  async function useAsMember(
+    chatId: string,
+    invite: { link: string; password?: string },
+  ): Promise<void> {
+    const avatar = await getAvatarForChat(chatId)
+    if (!avatar || store.rowOf(chatId)?.encryptionMode === 'none') return
+    const read = valueOrThrow(await store.describeInvite({ ...invite, asAvatarDid: avatar.did }))
+    const members = await waitForMembersLoaded(store.facade, chatId)
+    // The address names the chat, but a stranger's link may hold another one, which nobody has agreed to join.
+    const isMembers = members?.active.some(({ did }) => did === read.inviterDid)
+    if (read.chatId !== chatId || !isMembers) return
+    valueOrThrow(await store.joinByInvite({ ...invite, avatarId: avatar.id }))
+    // The removal may have arrived meanwhile.
+    await store.ensureIntroduced(avatar, chatId)
   }
 
   /** Whether the chat is on this device, but the members have not let the identity in. */
