@@ -757,6 +757,38 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
+it.each(['was removed', 'left on the phone'])(
+  'is back on both devices after opening an invite on the laptop, which did not know yet that the user %s',
+  async (how) => {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const boris = await (await ChatClient.named('boris', relay)).openMailbox(relay)
+    const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    await boris.admit(phone.client, chat)
+    await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
+    const reconnect = await disconnect(relay, 'laptop', laptop)
+    if (how === 'was removed') await boris.service.removeParticipant(chat, phone.client.did)
+    else await phone.command('chat.leave', { chat })
+    await both(async () => expect(await boris.members(chat)).toHaveLength(1))
+    await sleep(5000)
+
+    const { keys, inviteToken } = await invite(boris.service, boris.avatar, chat)
+    const { metaKey, contentKey: chatKey } = keys!
+    const link = { chatId: chat, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
+    const { service, avatar } = laptop.client
+    await joinChatWithInvite(service, { ...link, metaKey, chatKey, inviteToken }, avatar)
+    reconnect()
+    await both(async () => {
+      for (const { db } of [phone.client, laptop.client])
+        expect(chatIsLeft(await db.chats.get(chat))).toBe(false)
+      for (const client of [boris, phone.client, laptop.client])
+        expect(await client.members(chat)).toHaveLength(2)
+    })
+    // By then, the laptop would have left the chat again.
+    await sleep(20_000)
+    expect(await boris.members(chat)).toHaveLength(2)
+  },
+)
+
 /** Sets a password and locks the keys. Returns a function that unlocks them. */
 async function lockKeys({ client: { avatar, service } }: AccountDevice) {
   const { coldKeys: cold, hotKeys: hot } = service.keys

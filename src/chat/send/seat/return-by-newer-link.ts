@@ -2,23 +2,30 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import { goneSince } from '@/storage/user/identities'
 import type { ChatContext } from '../../chat-context'
+import { announceChatMembership } from '../../devices/chat-list-sync'
 import { anySeatOf } from '../../membership/any-seat-of'
+import { evaluateParticipation } from '../../participation/evaluate-participation'
 import { ensureIntroduced } from './introduction'
 
 /**
- * Joins again if we have been removed, but opened a newer link before we learned of it. That link sent
- * no join, because we still counted as a member.
+ * Joins again if we have been removed or have left on another device, but opened a newer link before we learned
+ * of it. That link sent no join, because we still counted as a member.
  */
 export async function returnByNewerLink(context: ChatContext, chat: ChatRow): Promise<void> {
   const { id: chatId, linkOpenedAsMember: link } = chat
-  if (!link || chatIsLeft(chat)) return
+  if (!link) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))
-  const leftAt = seat && goneSince(seat)
-  if (!leftAt) return
+  const goneAt = seat && goneSince(seat)
+  if (!goneAt) return
   // A link serves one return. If the members refuse it, trying again would not help.
   await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
   const { inviteToken, inviterDid, at } = link
-  if (seat.leftReason !== 'left' && at > leftAt.getTime())
-    await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
+  // We may have left after opening the link, and learn only now that we had been removed before.
+  const leftAt = (chatIsLeft(chat) && chat.participation?.leftAt) || 0
+  if (at <= Math.max(goneAt.getTime(), leftAt)) return
+  await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
+  await evaluateParticipation(context, chatId)
+  // The device on which we left has taken the chat off the account's list.
+  await announceChatMembership(context, chatId)
 }
