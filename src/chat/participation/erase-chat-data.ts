@@ -8,6 +8,7 @@ export type ErasingContext = Pick<
   | 'db'
   | 'fileService'
   | 'keys'
+  | 'locks'
   | 'quarantine'
   | 'state'
   | 'sync'
@@ -27,12 +28,13 @@ export async function retireLocalChatData(context: ErasingContext, chatId: strin
 }
 
 export async function purgeChatData(context: ErasingContext, chatId: string): Promise<void> {
-  const { db, fileService, quarantine, state, wsAdapter } = context
+  const { db, fileService, locks, quarantine, state, wsAdapter } = context
   await refuseStorageChat(db, chatId)
   await fileService?.forgetChat(chatId)
   context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)
-  await db.deleteAllChatData(chatId, false)
+  // Events that are being applied at this moment would otherwise bring members back.
+  await locks.withLiveChatLock(chatId, () => db.deleteAllChatData(chatId, false))
   await removeFromTrash(db, chatId)
   // If the user is invited again, the old member list must not reappear.
   state.membershipCache.delete(chatId)

@@ -33,6 +33,15 @@ export const toReceivedEventRow = (
 export const isWrittenHere = ({ isOwn, syncedAt }: RawEventRow): boolean => isOwn ?? !syncedAt
 
 /**
+ * Whether the chat is still on this device. It may have been deleted while its events waited for its lock, and they
+ * must not bring its members back.
+ */
+export const isChatStored = async (
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+): Promise<boolean> => (await db.chats.where({ id: chatId }).count()) > 0
+
+/**
  * Logs a received event unless it is already logged. Returns "terminal" if it was applied before.
  */
 export async function logLiveEvent(

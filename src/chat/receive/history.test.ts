@@ -307,6 +307,11 @@ describe('messages that sync has just received', () => {
   let chatId: string
   let log: RawEventRow[]
   const texts = async () => (await readMessages(boris.service, chatId)).map(({ text }) => text)
+  const rowsLeft = () => {
+    const { chatIntroductions, rawEvents, messagesView, arrivals } = boris.db
+    const tables = [chatIntroductions, rawEvents, messagesView, arrivals]
+    return Promise.all(tables.map((table) => table.where({ chatId }).count()))
+  }
 
   beforeEach(async () => {
     chatId = await createChat(anna)
@@ -356,6 +361,25 @@ describe('messages that sync has just received', () => {
     await boris.service.handleSyncedEvents(chatId, rows)
     expect(await boris.db.rawEvents.where({ chatId }).count()).toBe(0)
     expect(await boris.db.messagesView.where({ chatId }).count()).toBe(0)
+  })
+
+  it('leave nothing behind if their chat is deleted for good before they arrive', async () => {
+    await boris.service.purgeChat(chatId)
+    await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(log))
+    expect(await rowsLeft()).toEqual([0, 0, 0, 0])
+  })
+
+  it('stay away also if they come live while the deletion waits for its turn', async () => {
+    const { service } = boris
+    const release = await service.locks.lockChat(chatId)
+    const locked = vi.spyOn(service.locks, 'withLiveChatLock')
+    const purged = service.purgeChat(chatId)
+    await until(() => expect(locked).toHaveBeenCalledTimes(1))
+    const delivered = deliver(boris, anna)
+    await until(() => expect(locked).toHaveBeenCalledTimes(2))
+    release()
+    await Promise.all([purged, delivered])
+    expect(await rowsLeft()).toEqual([0, 0, 0, 0])
   })
 
   it('give way to the real message if one of them is forged, whatever time it claims', async () => {

@@ -25,7 +25,7 @@ import {
   toReadReceipt,
   toTimelineMessage,
 } from './apply/verified-event'
-import { withStorageFullWarning } from './event-log'
+import { isChatStored, withStorageFullWarning } from './event-log'
 import {
   type LoggedEvent,
   decodeLoggedEvents,
@@ -210,6 +210,7 @@ async function applySlice(
   opened: readonly LoggedEvent[],
 ): Promise<void> {
   const { context, chatId, received } = batch
+  if (!(await isChatStored(context, chatId))) return dropArrived(context, chatId, ids)
   const added = await addArrived(context, opened)
   const left = ids.filter((id) => !added.has(id))
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
@@ -232,6 +233,16 @@ async function applySlice(
   for (const each of waiting) warnOnce(context, each)
   if (waiting.length) batch.leftUnapplied = true
   if (batch.foldTouched > before) notifyMembershipListeners(context, chatId)
+}
+
+/** Deletes events that arrived while their chat was being deleted. */
+async function dropArrived(
+  { db }: ChatContext,
+  chatId: string,
+  ids: readonly string[],
+): Promise<void> {
+  await db.arrivals.where({ chatId }).delete()
+  await db.deleteRawEventsTracked(ids)
 }
 
 /** Ids of waiting events already warned about. They are retried often, but logged only once. */

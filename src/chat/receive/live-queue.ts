@@ -5,7 +5,7 @@ import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import { applyLiveDeclarations, applyLiveLogged, applyLiveMessages } from './apply/apply'
 import { affectsMembership, isBatchable, type VerifiedEvent } from './apply/verified-event'
-import { logUnappliedEnvelope } from './event-log'
+import { isChatStored, logUnappliedEnvelope } from './event-log'
 
 /** The maximum number of live events that are written in one transaction. */
 export const LIVE_BATCH_SIZE = 100
@@ -39,7 +39,9 @@ export async function queueLiveEvent(context: ChatContext, event: VerifiedEvent)
   if (!isBatchable(event.metadata)) {
     // Later events must not overtake this one.
     open.delete(chatId)
-    return applyLive(context, chatId, () => applySingly(context, event))
+    return applyLive(context, chatId, async () => {
+      if (await isChatStored(context, chatId)) await applySingly(context, event)
+    })
   }
   const write = isMessageEnvelope(event.metadata) ? applyLiveMessages : applyLiveDeclarations
   const last = open.get(chatId)
@@ -59,7 +61,7 @@ function openBatch(
   const applied = applyLive(context, chatId, async () => {
     await gather(context, chatId, events)
     if (open.get(chatId)?.events === events) open.delete(chatId)
-    return applyBatch(context, events, write)
+    return (await isChatStored(context, chatId)) ? applyBatch(context, events, write) : new Map()
   })
   const batch = { write, events, applied }
   open.set(chatId, batch)
