@@ -117,7 +117,7 @@ export async function acceptDirectRequest(
 ): Promise<string> {
   const { chatId } = input.request.invite
   const identity = await joinOfferedChat(context, input)
-  const isFounder = await isSeatedFounder(context.db, chatId, identity.did)
+  const isFounder = await isReturningFounder(context.db, chatId, identity.did)
   if (isFounder) await noteAcceptedReturn(context.db, chatId, input.senderDid)
   const entering = enterOfferedChat(context, identity, input)
   entering
@@ -138,9 +138,11 @@ export async function acceptDirectRequest(
  * Whether the identity has founded the chat and seems to be in it. A request brings the founder's last join, but
  * not their exit since, so somebody who has deleted the chat must join again.
  */
-async function isSeatedFounder(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
+async function isReturningFounder(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
   const seat = await db.getIntroductionByDid(chatId, did)
-  return Boolean(seat?.isActive && seat.roles?.includes('creator'))
+  if (seat) return seat.isActive && Boolean(seat.roles?.includes('creator'))
+  // If they had come back before, that join gives them a seat only once the history tells who had let them in.
+  return (await db.chats.get(chatId))?.creatorDid === did
 }
 
 /** Sets up the chat of a direct request on this device. The other members learn nothing of it yet. */
@@ -224,7 +226,7 @@ export async function enterOfferedChat(
     context.opening
       .openChat(chatId, identity.id, identity.name, identity.did)
       .catch((error: unknown) => console.warn('[knocks] Accepted, but not connected yet:', error))
-  const force = await isSeatedFounder(context.db, chatId, identity.did)
+  const force = await isReturningFounder(context.db, chatId, identity.did)
   // To return, the founder needs the sender's key, which comes with the history.
   const opening = force && open()
   if (force) await waitForJoin(context.db, chatId, inviterDid, OWN_SEAT_WAIT_MS)

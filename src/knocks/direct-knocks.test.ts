@@ -197,19 +197,25 @@ it.each([false, true])(
   },
 )
 
-it('lets the founder back into a direct chat that they have left and deleted', async () => {
+it('lets the founder back into a direct chat each time that they have left and deleted it', async () => {
+  useVirtualTime()
   const { anna, boris, chat } = await directChat()
-  await anna.service.leaveChat(chat)
   const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
-  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
-  await anna.service.purgeChat(chat)
+  const texts: string[] = []
+  for (const time of ['first', 'second', 'third']) {
+    await anna.service.leaveChat(chat)
+    await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+    anna.service.opening.closeChat(chat)
+    await anna.service.purgeChat(chat)
 
-  await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
-  await acceptNext(anna, chat)
-  await until(async () => expect(await seat()).toMatchObject({ isActive: true }))
-  await boris.say(chat, 'Welcome')
-  await anna.say(chat, 'Back')
-  await untilAllRead(chat, [anna, boris], ['Welcome', 'Back'])
+    await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
+    await acceptNext(anna, chat)
+    await until(async () => expect(await seat()).toMatchObject({ isActive: true }))
+    texts.push(`Welcome, ${time}`, `Back, ${time}`)
+    await boris.say(chat, `Welcome, ${time}`)
+    await anna.say(chat, `Back, ${time}`)
+    await untilAllRead(chat, [anna, boris], texts)
+  }
 })
 
 it('lets such a founder back also if their page closes before they have joined again', async () => {
