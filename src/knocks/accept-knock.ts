@@ -3,6 +3,7 @@ import { omitNullish } from '@/base/values'
 import { waitWithin } from '@/base/wait-within'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
+import { untilMembership } from '@/chat/membership/membership-changed'
 import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
 import { ensureIntroduced } from '@/chat/send/seat/introduction'
 import { readBootstrap } from '@/invites/bootstrap'
@@ -19,6 +20,7 @@ import { isRecord } from '@/protocol/encoding'
 import { parseChatId } from '@/protocol/events/genesis'
 import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { waitForJoin } from './direct-knocks'
@@ -31,6 +33,8 @@ import { noteAcceptedReturn } from './inbox/return-request'
 export const OWN_SEAT_WAIT_MS = 15_000
 /** How long accepting a request waits for the user's join. That of a founder needs the sender to be online. */
 const JOIN_WAIT_MS = 5000
+/** How long the chat's history may take to tell that the sender of an accepted request has left. */
+const EXIT_WAIT_MS = 15_000
 
 /**
  * Accepts a pending knock and joins the chat that it offers, or lets the sender come back to it. Returns
@@ -119,19 +123,34 @@ export async function acceptDirectRequest(
   const identity = await joinOfferedChat(context, input)
   const isFounder = await isReturningFounder(context.db, chatId, identity.did)
   if (isFounder) await noteAcceptedReturn(context.db, chatId, input.senderDid)
+  const acceptedAt = orderKeyNow(chatId) / 1000
   const entering = enterOfferedChat(context, identity, input)
   entering
     .then(async ({ opened }) => {
       await opened
       await inviteKeepersAfterJoin(context, chatId, identity.did)
-      // If both had left, the sender is still outside, and the chat's key has been replaced.
-      const seat = await context.db.getIntroductionByDid(chatId, input.senderDid)
-      if (seat?.isActive === false) await offerChatAgain(context, input)
+      // If the sender had left before, they are still outside, and the chat's key may have been replaced.
+      if (await learnsOfExit(context.db, chatId, input.senderDid, acceptedAt))
+        await offerChatAgain(context, input)
     })
     .catch(logError('[knocks] The accepted chat was not entered yet:'))
   // If the user had left, the history says so, and would close the chat that has just been opened.
   await waitWithin(entering, JOIN_WAIT_MS, 'own join').catch(() => {})
   return chatId
+}
+
+/** Whether the history, which may still be arriving, tells that the person had left the chat before a time. */
+async function learnsOfExit(
+  db: ChatDatabase,
+  chatId: string,
+  did: string,
+  beforeMs: number,
+): Promise<boolean> {
+  const hadLeft = async () => {
+    const seat = await db.getIntroductionByDid(chatId, did)
+    return (seat?.isActive === false && Number(seat.leftAt) < beforeMs) || null
+  }
+  return (await untilMembership(hadLeft, EXIT_WAIT_MS, chatId)) ?? false
 }
 
 /**

@@ -9,6 +9,7 @@ import { useVirtualTime } from '@test/support/virtual-time'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { sleep } from '@/base/sleep'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
+import { chatIsLeft } from '@/storage/log/events'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { LEAVING_GRACE_MS } from '@/sync/participation'
 import { acceptKnock, acceptLastOfferOf } from './accept-knock'
@@ -164,6 +165,24 @@ it('brings both into the chat of a declined request, which its sender has left s
   await knockDirectInWindow(boris.service, { to: anna.did, chat, name: 'Anna', confirmed: true })
   await acceptKnock(anna.service, await nextKnock(anna))
   await untilAllRead(chat, [anna, boris], ['Hello'])
+})
+
+it('lets the sender of a request back in who left before it was accepted, and wrote again', async () => {
+  useVirtualTime()
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const { chatId: chat, ...params } = await offer(anna, boris, common)
+  await knockForDirect(anna.service, { chatId: chat, ...params })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await anna.service.leaveChat(chat)
+  await knockDirectInWindow(anna.service, { to: boris.did, chat, name: 'Boris', confirmed: true })
+  const { opening } = boris.service
+  const open = opening.openChat.bind(opening)
+  // The history, with Anna's exit, takes a while to arrive.
+  vi.spyOn(opening, 'openChat').mockImplementation(async (...params) => {
+    setTimeout(() => void open(...params), 3000)
+  })
+  await acceptNext(boris, chat)
+  await until(async () => expect(chatIsLeft(await anna.db.chats.get(chat))).toBe(false))
 })
 
 it('brings a removed peer back who asks for it, once the other person agrees', async () => {
