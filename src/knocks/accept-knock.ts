@@ -3,6 +3,7 @@ import { omitNullish } from '@/base/values'
 import { waitWithin } from '@/base/wait-within'
 import type { ChatContext } from '@/chat/chat-context'
 import type { OwnIdentity } from '@/chat/ports'
+import { relistChat } from '@/chat/devices/chat-list-sync'
 import { untilMembership } from '@/chat/membership/membership-changed'
 import { isForeignDirectChat } from '@/chat/send/direct-chat-titles'
 import { ensureIntroduced } from '@/chat/send/seat/introduction'
@@ -128,6 +129,10 @@ export async function acceptDirectRequest(
   entering
     .then(async ({ opened }) => {
       await opened
+      // The history may have told of the user's earlier exit just when the chat was to be listed.
+      relistChat(context, chatId).catch(
+        logError('[knocks] The other devices were not told of the accepted chat:'),
+      )
       await inviteKeepersAfterJoin(context, chatId, identity.did)
       // If the sender had left before, they are still outside, and the chat's key may have been replaced.
       if (await learnsOfExit(context.db, chatId, input.senderDid, acceptedAt))

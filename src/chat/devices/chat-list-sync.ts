@@ -13,6 +13,7 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
+import { untilMembership } from '../membership/membership-changed'
 import { isPublicChannel } from '../membership/is-public-channel'
 import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { whenKeysOpen } from '../send/when-keys-open'
@@ -62,6 +63,25 @@ async function writeRecord(
   if (!chat || !place) return
   const body = chatMembershipRecordBody(await buildMembershipRecord(context, chat))
   await account.write(place, chatRecordKey(chatId), body)
+}
+
+/** How long a chat that the user comes back to may count as left. */
+const RETURN_WAIT_MS = 15_000
+
+/** Lists a chat again once the user has come back to it, unless another device has done so. */
+export async function relistChat(
+  context: Pick<ChatContext, 'db' | 'keys' | 'ports'>,
+  chatId: string,
+): Promise<void> {
+  const { db, ports } = context
+  const isBack = async () => !chatIsLeft(await db.chats.get(chatId)) || null
+  if (!(await untilMembership(isBack, RETURN_WAIT_MS, chatId))) return
+  const relist = async () => {
+    const place = await findChatList(context, (await db.chats.get(chatId)) ?? { id: chatId })
+    if (place && !(await ports.account?.value(place, chatRecordKey(chatId))))
+      await writeRecord(context, chatId)
+  }
+  await recordChanges.run(chatId, relist, db)
 }
 
 /** Removes the chat from the account's chat list. */
