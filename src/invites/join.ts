@@ -179,7 +179,7 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
 }
 
 /**
- * Keeps a member's link for `returnByNewerLink`, in case we have been removed and do not know it yet.
+ * Keeps a member's link for `returnByNewerLink`, in case we are out of the chat and do not know it yet.
  * A stranger's link changes nothing about a joined chat.
  */
 async function rememberLink(

@@ -159,7 +159,7 @@ async function learnsOfExit(
 }
 
 /**
- * Whether the identity has founded the chat and seems to be in it. A request brings the founder's last join, but
+ * Whether the identity has founded the chat and is not known here to have left it. A request brings the founder's last join, but
  * not their exit since, so somebody who has deleted the chat must join again.
  */
 async function isReturningFounder(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {

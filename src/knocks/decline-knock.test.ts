@@ -6,7 +6,6 @@ import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import type { KnockEntry } from '@/client/contract/types'
-import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { buildDirectRequest } from '@/protocol/contact/knock-messages'
 import { storeKnock } from './inbox/knock-rows'
 
@@ -58,14 +57,10 @@ it("declines a request on the account's other device too", async () => {
 
 it('declines a request on the other device once the keys are unlocked', async () => {
   const { phone, laptop } = await twoDevices()
-  const { avatar, service } = phone.client
-  const { coldKeys: cold, hotKeys: hot } = service.keys
-  await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
-  await hot.adoptVaultSalt(avatar.id, 'tulip')
-  await cold.lock!()
+  const unlock = await phone.client.lockKeys()
   const declined = declineOnPhone([phone, laptop], { chatId: 'dev:anna:1', senderDid: 'did:anna' })
   await sleep(5000)
-  await cold.unlock!(avatar.id, 'tulip')
+  await unlock()
   await declined
 })
 

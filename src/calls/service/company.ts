@@ -25,12 +25,11 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
   if (kind !== 'enter' && kind !== 'heartbeat') return false
 
   const now = Date.now()
-  const silent = [...heardAt].filter(([, at]) => now - at > EMPTY_CALL_MS)
-  for (const [each] of silent) heardAt.delete(each)
-  const isNew = !heardAt.has(spot)
+  let hasChanged = !heardAt.has(spot)
+  for (const [each, at] of heardAt) if (now - at > EMPTY_CALL_MS) hasChanged = heardAt.delete(each)
   const since = known?.cid === cid ? known.since : now
   company.set(chatId, { cid, since, heardAt: heardAt.set(spot, now) })
-  return isNew || silent.length > 0
+  return hasChanged
 }
 
 /** Begins to listen anew if this page may have missed something. Call it with each tick. */

@@ -7,7 +7,12 @@ import { seatsInAllChats } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
 import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
-import { chatRecordKey, CHATS_COLLECTION, parseChatMembershipRecord } from './chat-record'
+import {
+  chatRecordKey,
+  CHATS_COLLECTION,
+  isDeclinedChatRecord,
+  parseChatMembershipRecord,
+} from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { isPublicChannel } from '../membership/is-public-channel'
@@ -207,7 +212,10 @@ async function publishMissingChatMemberships({
   place,
   signal,
 }: CollectionWatch): Promise<void> {
-  const known = new Set((await account.values(place)).map(({ key }) => key))
+  const records = await account.values(place)
+  const known = new Set(
+    records.flatMap(({ key, state }) => (isDeclinedChatRecord(state) ? [] : key)),
+  )
   let announced = 0
   let removed: Map<string, number> | undefined
   for (const chat of await context.db.chats.toArray()) {

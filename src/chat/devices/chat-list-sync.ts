@@ -25,6 +25,7 @@ import {
   CHATS_COLLECTION,
   declinedChatRecordBody,
   declinedReturnKey,
+  isDeclinedChatRecord,
   parseChatMembershipRecord,
   poolSlugOf,
   type RecordedEpoch,
@@ -78,8 +79,8 @@ export async function relistChat(
   if (!(await untilMembership(isBack, RETURN_WAIT_MS, chatId))) return
   const relist = async () => {
     const place = await findChatList(context, (await db.chats.get(chatId)) ?? { id: chatId })
-    if (place && !(await ports.account?.value(place, chatRecordKey(chatId))))
-      await writeRecord(context, chatId)
+    const record = place && (await ports.account?.value(place, chatRecordKey(chatId)))
+    if (!record || isDeclinedChatRecord(record.state)) await writeRecord(context, chatId)
   }
   await recordChanges.run(chatId, relist, db)
 }
@@ -104,9 +105,13 @@ async function removeRecord(
     await remove()
   } catch (error) {
     if (!(error instanceof HotKeyLockedError)) throw error
-    // A public channel can be left with locked keys, and leaving must not wait for the user's password.
-    recordChanges
-      .run(chatId, () => whenKeysOpen(context, place.chat).then(remove), context.db)
+    // A public channel can be left with locked keys, and nothing else must wait for the user's password.
+    const removeIfLeft = async () => {
+      const current = await context.db.chats.get(chatId)
+      if (!current || chatIsLeft(current)) await remove()
+    }
+    whenKeysOpen(context, place.chat)
+      .then(() => recordChanges.run(chatId, removeIfLeft, context.db))
       .catch(logError(`[ChatService] Chat ${shortId(chatId)} is still listed:`))
   }
 }

@@ -20,7 +20,6 @@ import {
   sharedFolders,
 } from '@/collections/personal/shared-folders'
 import { joinChatWithInvite } from '@/invites/join'
-import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
@@ -789,15 +788,6 @@ it.each(['was removed', 'left on the phone'])(
   },
 )
 
-/** Sets a password and locks the keys. Returns a function that unlocks them. */
-async function lockKeys({ client: { avatar, service } }: AccountDevice) {
-  const { coldKeys: cold, hotKeys: hot } = service.keys
-  await cold.changePassword!(avatar.id, DEFAULT_PASSWORD, 'tulip')
-  await hot.adoptVaultSalt(avatar.id, 'tulip')
-  await cold.lock!()
-  return () => cold.unlock!(avatar.id, 'tulip')
-}
-
 it.each(['open', 'locked'])(
   'leaves a public channel on both devices with %s keys, and comes back on both',
   async (keys) => {
@@ -809,7 +799,7 @@ it.each(['open', 'locked'])(
     await announceChatMembership(phone.client.service, channel)
     const { db } = laptop.client
     await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
-    const unlock = keys === 'locked' ? await lockKeys(phone) : undefined
+    const unlock = keys === 'locked' ? await phone.client.lockKeys() : undefined
     await phone.command('chat.leave', { chat: channel })
     await sleep(1000)
     await unlock?.()
@@ -847,7 +837,7 @@ it.each(['at once', 'after a reload'])(
     const chat = await boris.create({ encryptionMode: 'basic', inviteMode: 'open' })
     const { keys, inviteToken } = await invite(boris.service, boris.avatar, chat)
     const { avatar, service } = phone.client
-    await lockKeys(phone)
+    await phone.client.lockKeys()
 
     const { metaKey, contentKey: chatKey } = keys!
     const link = { chatId: chat, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }

@@ -364,9 +364,14 @@ describe('messages that sync has just received', () => {
   })
 
   it('leave nothing behind if their chat is deleted for good before they arrive', async () => {
+    const other = await createChat(boris)
+    const message = await boris.service.sendMessage('Mine', other)
     await boris.service.purgeChat(chatId)
-    await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(log))
+    // The sender also names a message of another chat.
+    const rows = [...log, { ...log.at(-1)!, id: message }]
+    await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(rows))
     expect(await rowsLeft()).toEqual([0, 0, 0, 0])
+    expect(await boris.db.rawEvents.get(message)).toMatchObject({ chatId: other })
   })
 
   it('stay away also if they come live while the deletion waits for its turn', async () => {

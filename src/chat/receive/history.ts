@@ -237,12 +237,15 @@ async function applySlice(
 
 /** Deletes events that arrived while their chat was being deleted. */
 async function dropArrived(
-  { db }: ChatContext,
+  context: ChatContext,
   chatId: string,
   ids: readonly string[],
 ): Promise<void> {
+  const { db } = context
   await db.arrivals.where({ chatId }).delete()
-  await db.deleteRawEventsTracked(ids)
+  // The sender may have named events of another chat.
+  const rows = await pendingAmong(context, chatId, ids)
+  await db.deleteRawEventsTracked(rows.map(({ id }) => id))
 }
 
 /** Ids of waiting events already warned about. They are retried often, but logged only once. */

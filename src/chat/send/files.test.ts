@@ -22,7 +22,6 @@ import {
   partLinksOf,
   withFullFileInfoRef,
 } from '@/protocol/events/file-info'
-import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { localStorageKeys } from '@/platform/local-storage'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { DiskFullError, isDiskFullMessage } from '@/storage/chunk-store'
@@ -54,14 +53,11 @@ const messageWithFiles = (client: ChatClient, chat: string) =>
 
 test('files wait while the keys are locked, and leave once they are unlocked', async () => {
   const { anna, boris, chat } = await twoMembers()
-  const { coldKeys: cold, hotKeys: hot } = anna.service.keys
-  await cold.changePassword!(anna.avatar.id, DEFAULT_PASSWORD, 'tulip')
-  await hot.adoptVaultSalt(anna.avatar.id, 'tulip')
-  await cold.lock!()
+  const unlock = await anna.lockKeys()
   const ids = await send(anna, { chat, attachments: [attachment(randomFile(10))] })
   await sleep(1000)
   expect(anna.service.sendingRows.rows(chat)).toMatchObject([{ id: ids[0], phase: 'queued' }])
-  await cold.unlock!(anna.avatar.id, 'tulip')
+  await unlock()
   expect(await messageWithFiles(boris, chat)).toMatchObject({ fileRefs: ids })
 })
 

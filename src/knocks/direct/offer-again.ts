@@ -8,7 +8,6 @@ import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import type { ChatDatabase } from '@/storage/database'
-import { pendingSends } from '@/storage/messages/message-queries'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
 import { cardOfMember } from '../direct-knocks'
@@ -118,7 +117,7 @@ async function isGone(db: ChatDatabase, chat: string, did: string): Promise<bool
   const seat = await db.getIntroductionByDid(chat, did)
   if (!seat || seat.isActive) return false
   return (
-    seat.leftReason !== 'left' || !(await pendingSends(db)).some((sent) => sent.chatId === chat)
+    seat.leftReason !== 'left' || !(await db.pendingSends()).some((sent) => sent.chatId === chat)
   )
 }
 

@@ -9,6 +9,7 @@ import { rotateOwnHotKey } from '@/keys/identity/hot-key-rotation'
 import type { HotKeyEntry } from '@/keys/ports'
 import { KeyStore } from '@/keys/sealed/key-store'
 import type { AvatarRow } from '@/keys/rows'
+import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { WebSocketAdapter } from '@/relay/adapter'
 import { ChatDatabase } from '@/storage/database'
 import { createDefaultLocalUser } from '@/storage/user/local-user'
@@ -84,6 +85,16 @@ export class ChatClient {
     await addVaultPool(service, avatar, addressFor(relay, avatar.name))
     await service.startKnockInbox(avatar.id)
     return this
+  }
+
+  /** Sets a password and locks the keys. Returns a function that unlocks them. */
+  async lockKeys(): Promise<() => Promise<unknown>> {
+    const { coldKeys: cold, hotKeys: hot } = this.service.keys
+    const { id } = this.avatar
+    await cold.changePassword!(id, DEFAULT_PASSWORD, 'tulip')
+    await hot.adoptVaultSalt(id, 'tulip')
+    await cold.lock!()
+    return () => cold.unlock!(id, 'tulip')
   }
 
   /** Closes the page on demand or at a chosen write. Calls on a closed client never settle. */

@@ -13,7 +13,6 @@ import {
   type ProfileChanges,
   updateAvatar,
 } from '@/account/identity/profile-changes'
-import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { twoMembers } from '@test/support/files/file-members'
@@ -129,13 +128,10 @@ it('reports a chat that was not told, and tells it the language later', async ()
 
 it('announces a name that was changed while the keys were locked once they are unlocked', async () => {
   const { anna, boris, chat } = await twoMembers()
-  const { coldKeys: cold, hotKeys: hot } = anna.service.keys
-  await cold.changePassword!(anna.avatar.id, DEFAULT_PASSWORD, 'tulip')
-  await hot.adoptVaultSalt(anna.avatar.id, 'tulip')
-  await cold.lock!()
+  const unlock = await anna.lockKeys()
   const outcome = await updateAvatar(depsOf(anna), anna.avatar.id, { name: 'Annie' })
   expect(outcome).toEqual({ unannounced: [chat] })
-  await cold.unlock!(anna.avatar.id, 'tulip')
+  await unlock()
   await until(() => expect(memberAt(boris, chat, anna)?.name).toBe('Annie'))
 })
 

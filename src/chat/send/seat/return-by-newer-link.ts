@@ -5,14 +5,22 @@ import type { ChatContext } from '../../chat-context'
 import { announceChatMembership } from '../../devices/chat-list-sync'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { evaluateParticipation } from '../../participation/evaluate-participation'
+import { whenKeysOpen } from '../when-keys-open'
 import { ensureIntroduced } from './introduction'
 
 /**
  * Joins again if we have been removed or have left on another device, but opened a newer link before we learned
  * of it. That link sent no join, because we still counted as a member.
  */
-export async function returnByNewerLink(context: ChatContext, chat: ChatRow): Promise<void> {
-  const { id: chatId, linkOpenedAsMember: link } = chat
+export async function returnByNewerLink(
+  context: ChatContext,
+  { id: chatId, linkOpenedAsMember }: ChatRow,
+): Promise<void> {
+  if (!linkOpenedAsMember) return
+  // With locked keys, the join could not be signed, and the link would be lost.
+  await whenKeysOpen(context, chatId)
+  const chat = await context.db.chats.get(chatId)
+  const link = chat?.linkOpenedAsMember
   if (!link) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))

@@ -5,7 +5,6 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
 import { readOwnStanding } from '@/chat/membership/read-own-standing'
-import { DEFAULT_PASSWORD } from '@/platform/deployment'
 import { LocalClient } from '../local-client'
 
 test('confirms what was read while the keys were locked once they are unlocked', async () => {
@@ -14,15 +13,12 @@ test('confirms what was read while the keys were locked once they are unlocked',
   const message = await anna.say(chat, 'Are you there?')
   await untilAllRead(chat, [boris], ['Are you there?'])
 
-  const { coldKeys: cold, hotKeys: hot } = boris.service.keys
-  await cold.changePassword!(boris.avatar.id, DEFAULT_PASSWORD, 'tulip')
-  await hot.adoptVaultSalt(boris.avatar.id, 'tulip')
-  await cold.lock!()
+  const unlock = await boris.lockKeys()
   const contract = new LocalClient(contractDeps(boris.service, () => boris.avatar))
   void contract.command('receipt.send', { chat, messages: [message] })
   await sleep(500)
   expect(await boris.db.eventsOfTypes(chat, ['RR'])).toEqual([])
-  await cold.unlock!(boris.avatar.id, 'tulip')
+  await unlock()
   await until(async () => expect(await anna.db.eventsOfTypes(chat, ['RR'])).toHaveLength(1))
 })
 

@@ -8,6 +8,7 @@ import { translate } from '@/locales'
 import { caughtWords, reasonWords } from '@/locales/refusal-words'
 import { useDialog } from '@/shell/dialogs/use-dialog'
 import { showToast } from '@/shell/dialogs/toast'
+import { whenUnlocked } from '@/shell/unlock-prompt'
 import { useFirstIdentity } from '../../joining/use-first-identity'
 import { InviteContext, setInviteFlowHooks } from '../../joining/invite-flow'
 import { joinCardState } from '../../joining/join-card-state'
@@ -126,11 +127,18 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
   ): Promise<void> {
     const avatar = await getAvatarForChat(chatId)
     if (!avatar || store.rowOf(chatId)?.encryptionMode === 'none') return
-    const read = valueOrThrow(await store.describeInvite({ ...invite, asAvatarDid: avatar.did }))
+    const describe = () => store.describeInvite({ ...invite, asAvatarDid: avatar.did })
+    let answer = await describe()
+    // A personal invite is encrypted with the user's keys.
+    if (!answer.ok && answer.code === 'keys-locked') {
+      await whenUnlocked()
+      answer = await describe()
+    }
+    const read = valueOrThrow(answer)
     const members = await waitForMembersLoaded(store.facade, chatId)
     // The address names the chat, but a stranger's link may hold another one, which nobody has agreed to join.
-    const isMembers = members?.active.some(({ did }) => did === read.inviterDid)
-    if (read.chatId !== chatId || !isMembers) return
+    const isFromMember = members?.active.some(({ did }) => did === read.inviterDid)
+    if (read.chatId !== chatId || !isFromMember) return
     valueOrThrow(await store.joinByInvite({ ...invite, avatarId: avatar.id }))
     // The removal may have arrived meanwhile.
     await store.ensureIntroduced(avatar, chatId)
