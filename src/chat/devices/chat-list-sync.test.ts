@@ -122,6 +122,22 @@ it('copies a chat and all its keys from one device to another', async () => {
   expect(await chatsOf(laptop)).toHaveLength(1)
 })
 
+it('says which chats carry a sticker pack, so that no list shows them before their genesis arrives', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  const packs = {
+    'dev:installed:1': { metadata: { isStickerPack: true } },
+    'dev:made:1': { name: 'SP: Cats' },
+  }
+  const chats = { ...packs, 'dev:peer:1': { name: 'SP: Mallory', type: 'direct' } }
+  for (const [id, row] of Object.entries(chats)) await enter(phone, id, row)
+  await follow(phone)
+  await follow(laptop)
+  const hidden = (await chatsOf(laptop)).filter(({ metadata }) => metadata)
+  expect(hidden).toMatchObject(
+    Object.keys(packs).map((id) => ({ id, metadata: { isStickerPack: true } })),
+  )
+})
+
 it('announces only the chats that the identity is a member of, each once', async () => {
   const phone = await newDevice()
   await enter(phone, TEA)

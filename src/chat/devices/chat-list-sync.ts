@@ -15,6 +15,7 @@ import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../po
 import { ensureChatAssembled } from '../membership/assembly'
 import { untilMembership } from '../membership/membership-changed'
 import { isPublicChannel } from '../membership/is-public-channel'
+import { isMarkedAsPack } from '../membership/pack-chat'
 import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { whenKeysOpen } from '../send/when-keys-open'
 import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
@@ -177,6 +178,7 @@ async function buildMembershipRecord(
     ...(encryption && { encryption }),
     ...(inviteMode && { inviteMode }),
     ...(genesis && { genesisId: genesis.id }),
+    ...(isMarkedAsPack(chat) && { isPack: true }),
   }
 }
 
@@ -259,7 +261,7 @@ export function connectRestoredChat(context: ChatContext, chatId: string): void 
 const addChatRow = (
   { db }: ChatContext,
   { id: participantAvatarId }: Identity,
-  { chatId, joinedAtMicros, form, encryption, inviteMode: invite }: ChatMembershipRecord,
+  { chatId, joinedAtMicros, form, encryption, inviteMode: invite, isPack }: ChatMembershipRecord,
 ): Promise<boolean> =>
   db.transaction('rw', db.chats, db.chatFolders, async () => {
     const known = await db.chats.get(chatId)
@@ -268,10 +270,15 @@ const addChatRow = (
     if (known) return isBack
     const joinedAt = microsToDate(joinedAtMicros)
     const classHint = form && encryption && invite && { form, encryption, invite }
-    const chat = { id: chatId, createdAt: joinedAt, lastActivity: joinedAt }
-    await db.chats.add(
-      restoredChatRow({ ...chat, ...(classHint && { classHint }) }, participantAvatarId),
-    )
+    const chat = {
+      id: chatId,
+      createdAt: joinedAt,
+      lastActivity: joinedAt,
+      ...(classHint && { classHint }),
+      // Until the genesis brings the title, nothing else would keep a pack out of the chat list.
+      ...(isPack && { metadata: { isStickerPack: true } }),
+    }
+    await db.chats.add(restoredChatRow(chat, participantAvatarId))
     return true
   })
 

@@ -28,6 +28,8 @@ export interface ChatMembershipRecord {
   inviteMode?: InviteMode
   epochs: RecordedEpoch[]
   genesisId?: string
+  /** Whether the chat carries a sticker pack. */
+  isPack?: boolean
   joinedAtMicros: number
 }
 
@@ -36,7 +38,8 @@ export const poolSlugOf = (chatId: string): string =>
   chatId.slice(0, Math.max(chatId.indexOf(':'), 0))
 
 export const chatMembershipRecordBody = (record: ChatMembershipRecord): object => {
-  const { chatId, pool, joinedAtMicros, form, encryption, inviteMode, epochs, genesisId } = record
+  const { chatId, pool, joinedAtMicros, form, encryption, inviteMode, epochs, genesisId, isPack } =
+    record
   return {
     t: { y: 'chat', i: chatId },
     s: {
@@ -44,6 +47,7 @@ export const chatMembershipRecordBody = (record: ChatMembershipRecord): object =
       jt: joinedAtMicros,
       ...omitNullish({ f: form, e: encryption, i: inviteMode, g: genesisId }),
       ...(epochs.length > 0 && { ks: epochs }),
+      ...(isPack && { sp: true }),
     },
   }
 }
@@ -66,7 +70,7 @@ export function parseChatMembershipRecord(
   state: unknown,
 ): ChatMembershipRecord | undefined {
   if (!key.startsWith(CHAT) || key.length === CHAT.length || !isRecord(state)) return undefined
-  const { p: pool, jt: joinedAtMicros, f, e, i, g, ks } = state
+  const { p: pool, jt: joinedAtMicros, f, e, i, g, ks, sp } = state
   if (!isNonEmptyString(pool) || typeof joinedAtMicros !== 'number' || !joinedAtMicros)
     return undefined
   return {
@@ -78,6 +82,7 @@ export function parseChatMembershipRecord(
     ...(isEncryptionMode(e) && { encryption: e }),
     ...(isInviteMode(i) && { inviteMode: i }),
     ...(isNonEmptyString(g) && { genesisId: g }),
+    ...(sp === true && { isPack: true }),
   }
 }
 

@@ -3,7 +3,7 @@ import { isRecord } from '@/protocol/encoding'
 import type { ProtocolEvent } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
-import { isPackChatTitle } from '@/stickers/pack-chats'
+import { isPackChatTitle, isTitledAsPack } from '@/stickers/pack-chats'
 import type { PackChatFacts } from '@/stickers/service/deps'
 import type { ChatContext } from '../chat-context'
 import type { GenesisFacts } from './processor'
@@ -28,8 +28,8 @@ export async function readPackChat(
   return { kind: isPackClass(facts) ? 'pack' : 'other', creatorDid: facts.creatorDid, isLeft }
 }
 
-const isMarkedAsPack = ({ metadata, name }: ChatRow): boolean =>
-  (isRecord(metadata) && metadata.isStickerPack === true) || isPackChatTitle(name)
+export const isMarkedAsPack = ({ metadata, name, type }: ChatRow): boolean =>
+  (isRecord(metadata) && metadata.isStickerPack === true) || isTitledAsPack(name, type)
 
 /** Packs live in channels that anybody with the key may read. */
 const isPackClass = ({ chatForm, encryptionMode, inviteMode }: GenesisFacts): boolean =>
