@@ -15,6 +15,8 @@ export interface MembershipEvent {
   /** Genesis, join, leave or removal. */
   type: 'G' | 'J' | 'L' | 'R'
   ts: number
+  /** Set for a join that a closed chat had refused at first: when it was sent. */
+  refusedAt?: number
   /** The sender's DID. All users in this file are identified by DID. */
   sender: string
   /** The DID of the removed member or, in the genesis of a direct chat, of the other person. */
@@ -30,6 +32,8 @@ export interface MembershipPeriod {
   did: string
   name: string
   from: number
+  /** Set if a closed chat had refused the member at first: when they first tried to join. */
+  waitedSince?: number
   /** Undefined while the member is still in the chat. */
   to?: number
   inviterDid?: string
@@ -66,6 +70,8 @@ export function membershipEventFromMessage(message: MessageView): MembershipEven
     type,
     ts: orderKeyOf({ ts, createdAt, clockOffset, orderKey }),
     sender,
+    ...(type === 'J' &&
+      orderKey !== undefined && { refusedAt: orderKeyOf({ ts, createdAt, clockOffset }) }),
     ...(type === 'R' && participantDid && { subject: participantDid }),
     ...(type === 'G' && targetDid && { subject: targetDid }),
     ...(inviterDid && { inviterDid }),
@@ -91,7 +97,8 @@ export function foldMembershipPeriods(events: readonly MembershipEvent[]): Membe
   let creatorDid: string | undefined
   let guestDid: string | undefined
 
-  const join = ({ sender: did, name, ts: from, inviterDid, bound }: MembershipEvent) => {
+  const join = (event: MembershipEvent) => {
+    const { sender: did, name, ts: from, refusedAt, inviterDid, bound } = event
     let period = open.get(did)
     if (!period) {
       if (boundExits.has(did) && !bound) return
@@ -101,6 +108,7 @@ export function foldMembershipPeriods(events: readonly MembershipEvent[]): Membe
       open.set(did, period)
     }
     if (name) period.name = name
+    if (refusedAt !== undefined) period.waitedSince ??= refusedAt
     if (bound) boundPeriods.add(period)
   }
 
@@ -330,7 +338,12 @@ export class MembershipPeriodsCache {
     // invited again waits for her return.
     if (isActive && (hotPublicKey || ms >= Number(joinedAt))) return true
     if (ms > Number(leftAt)) return false
-    return wasMemberAt(await this.getPeriods(chatId, database), did, ts)
+    // When she was let in, the members accepted what she had written while she waited. So must those who
+    // receive it only after she has gone.
+    const periods = await this.getPeriods(chatId, database)
+    return periods.some(
+      (stay) => stay.did === did && covers({ ...stay, from: stay.waitedSince ?? stay.from }, ts),
+    )
   }
 
   invalidate(chatId: string): void {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -8,7 +8,8 @@ import { useVirtualTime } from '@test/support/virtual-time'
 
 beforeEach(useVirtualTime)
 
-it('lets a guest whom the closed chat had refused join when invited, on every device', async () => {
+/** Vera has asked to join Anna's and Boris' group while it was closed. Dora has not heard of it yet. */
+async function refusedGuest() {
   const relay = await testRelay()
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
@@ -21,6 +22,11 @@ it('lets a guest whom the closed chat had refused join when invited, on every de
   await anna.service.setChatInviteMode(chat, 'closed')
   await join(vera.service, vera.avatar, link)
   await untilQuiet(relay)
+  return { relay, chat, all, anna, vera, dora }
+}
+
+it('lets a guest whom the closed chat had refused join when invited, on every device', async () => {
+  const { chat, all, anna, vera, dora } = await refusedGuest()
   await anna.service.announceInvitee(chat, { inviteeDid: vera.did })
   const invited = await anna.db.firstEventOfType(chat, 'I')
   await untilJoined(chat, [...all, vera])
@@ -108,4 +114,18 @@ it('shows newcomers a guest’s join where the chat let him in, although he was 
   const lines = async ({ db }: ChatClient) =>
     (await db.getChatMessages(chat)).map(({ type, id }) => `${type} ${id}`)
   expect(await lines(dora)).toEqual(await lines(anna))
+})
+
+it('shows newcomers what a guest wrote while the closed chat refused her, although she was removed since', async () => {
+  const { relay, chat, all, anna, vera, dora } = await refusedGuest()
+  await vera.say(chat, 'Hello?')
+  await untilQuiet(relay)
+  expect(await anna.messages(chat)).toEqual([])
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilAllRead(chat, [...all, vera], ['Hello?'])
+  await anna.service.removeParticipant(chat, vera.did)
+  await untilQuiet(relay)
+
+  await anna.admit(dora, chat)
+  await untilAllRead(chat, [...all, dora], ['Hello?'])
 })

@@ -183,9 +183,12 @@ export const watchPeriods: ViewWatcher<'periods'> = ({ periods }, params, delive
   }
 }
 
-const periodEntry = ({ from, to, inviterDid, ...stay }: MembershipPeriod): PeriodEntry => ({
-  ...stay,
-  from: microsToDate(from),
-  ...(to !== undefined && { to: microsToDate(to) }),
-  ...(inviterDid && { invitedBy: inviterDid }),
-})
+function periodEntry(period: MembershipPeriod): PeriodEntry {
+  const { from, to, inviterDid, waitedSince: _, ...stay } = period
+  return {
+    ...stay,
+    from: microsToDate(from),
+    ...(to !== undefined && { to: microsToDate(to) }),
+    ...(inviterDid && { invitedBy: inviterDid }),
+  }
+}
