@@ -25,7 +25,12 @@ export async function publishOwnEvent(
   apply?: ApplyOwnEvent,
 ): Promise<MembershipVerdict> {
   const own = await buildTransportAndRawEvent(context, message)
-  if (!own) throw new Error(`Failed to build ${message.type} event ${message.id}`)
+  if (!own) {
+    // With locked keys, nothing can be signed, and this says so.
+    const sender = await context.identities.findSender(message.senderAvatarId)
+    if (sender) await context.keys.hotKeys.signData(sender.id, '')
+    throw new Error(`Failed to build ${message.type} event ${message.id}`)
+  }
   return applyOwnLogged(context, own, apply)
 }
 

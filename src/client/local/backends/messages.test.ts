@@ -22,6 +22,19 @@ test('confirms what was read while the keys were locked once they are unlocked',
   await until(async () => expect(await anna.db.eventsOfTypes(chat, ['RR'])).toHaveLength(1))
 })
 
+test('says that the keys are locked if the user then changes a chat', async () => {
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(await testRelay(), ['anna'], creation)
+  const [anna] = all
+  const contract = new LocalClient(contractDeps(anna.service, () => anna.avatar))
+  await anna.lockKeys()
+  const answers = await Promise.all([
+    contract.command('chat.meta', { chat, title: 'Coffee' }),
+    contract.command('chat.access', { chat, invite: 'closed' }),
+  ])
+  expect(answers).toEqual(answers.map(() => expect.objectContaining({ code: 'keys-locked' })))
+})
+
 test('lets a former co-author delete a post that the channel has refused, but no other', async () => {
   const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], creation)

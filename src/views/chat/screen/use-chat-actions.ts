@@ -1,7 +1,7 @@
 import type { ChatRow, CommandAnswer } from '@/client/contract/types'
 import { useByteFormatter } from '@/locales/byte-format'
 import { useInterfaceLanguage } from '@/locales/language-choices'
-import { refusalWords } from '@/locales/refusal-words'
+import { failureWords, refusalWords, RefusedError } from '@/locales/refusal-words'
 import { type MutePreset, resolveWithin } from '@/protocol/time'
 import type { InviteMode } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -93,11 +93,8 @@ export function useChatActions() {
   async function describe(chat: string, change: { title: string } | { avatar: string }) {
     const answer = await store.facade.command('chat.meta', { chat, ...change })
     if (answer.ok) return
-    console.error(`[ChatView] chat.meta: ${answer.code} ${answer.message}`)
-    showOutcome(
-      'danger',
-      t('title' in change ? 'chat.info.rename_failed' : 'chat.info.avatar_update_failed'),
-    )
+    const failure = 'title' in change ? 'chat.info.rename_failed' : 'chat.info.avatar_update_failed'
+    showOutcome('danger', failureWords(new RefusedError(answer), t, failure))
   }
 
   async function rotateKey(chatId: string): Promise<void> {

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { ownIdentities } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { translate as t } from '@/locales'
-import { reasonWords, refusalWords } from '@/locales/refusal-words'
+import { failureWords, reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useBlockedList } from '@/stores/blocked-list'
@@ -76,7 +76,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       console.error('[ParticipantCard] Could not remove the participant:', error)
       // Somebody who has left since the question was asked is a former member, and the card says so.
       const isGone = store.getParticipant(chatId, avatarDid)?.isActive === false
-      if (!isGone) showOutcome('danger', t('participants.remove_failed'))
+      if (!isGone) showOutcome('danger', failureWords(error, t, 'participants.remove_failed'))
     }
   }
 
