@@ -163,6 +163,8 @@ async function buildMembershipRecord(
   chat: ChatRow,
 ): Promise<ChatMembershipRecord> {
   const { id: chatId, type: form, encryptionMode: encryption, inviteMode } = chat
+  // Until the genesis arrives, the name comes from a link, whose maker may call any chat a pack.
+  const isPack = isMarkedAsPack(chat.assemblyMissing === 'genesis' ? { ...chat, name: '' } : chat)
   // A chat from an account file has no date of its own, and a record with the time 0 means that the user has declined.
   const joinedAt = Number(chat.createdAt) || Number(chat.foundedAt)
   const [epochs, genesis] = await Promise.all([
@@ -178,7 +180,7 @@ async function buildMembershipRecord(
     ...(encryption && { encryption }),
     ...(inviteMode && { inviteMode }),
     ...(genesis && { genesisId: genesis.id }),
-    ...(isMarkedAsPack(chat) && { isPack: true }),
+    ...(isPack && { isPack: true }),
   }
 }
 

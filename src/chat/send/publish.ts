@@ -5,7 +5,7 @@ import { relayTimeOf } from '@/protocol/events/envelope'
 import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { RelayError } from '@/relay/relay-error'
-import { logSendFailure } from '@/keys/identity/hot-key-pending'
+import { HotKeyPendingError, logSendFailure } from '@/keys/identity/hot-key-pending'
 import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context'
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
@@ -26,7 +26,9 @@ export async function publishOwnEvent(
 ): Promise<MembershipVerdict> {
   const own = await buildTransportAndRawEvent(context, message)
   if (!own) {
-    // With locked keys, nothing can be signed, and this says so.
+    if (context.keys.hotKeyPending.awaitsOtherDevice(message.chatId))
+      throw new HotKeyPendingError(message.chatId)
+    // Signing anything throws a `HotKeyLockedError` if the keys are locked, which tells the user why.
     const sender = await context.identities.findSender(message.senderAvatarId)
     if (sender) await context.keys.hotKeys.signData(sender.id, '')
     throw new Error(`Failed to build ${message.type} event ${message.id}`)

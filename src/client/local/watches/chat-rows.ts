@@ -1,13 +1,12 @@
 import { compareStrings, omitNullish } from '@/base/values'
+import { isMarkedAsPack } from '@/chat/membership/pack-chat'
 import { standingInRow } from '@/chat/membership/read-own-standing'
 import { peerDidOf } from '@/chat/send/direct-chat-titles'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import { isRecord } from '@/protocol/encoding'
 import { retentionCutoff } from '@/storage/cleanup/retention'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow as ChatRecord, SeatRow } from '@/storage/schema'
-import { isTitledAsPack } from '@/stickers/pack-chats'
 import type { ChatRow } from '../../contract/types'
 import { FOUNDING_MS } from '@/storage/new-chat-row'
 import type { ChatsSource } from '../deps'
@@ -37,7 +36,6 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const { id, participation, lastMessageId, lastMessagePreview, metadata, promises } = record
   const left = chatIsLeft(record) && (participation?.since ?? 0)
   const isBare = record.assemblyMissing && !lastMessageId && !lastMessagePreview
-  const isPack = isRecord(metadata) && Boolean(metadata.isStickerPack)
   const title = titleOf(record, facts)
   const ownDid = facts.ownDidOf(record)
   const peer = record.type === 'direct' ? peerDidOf(record, ownDid) : undefined
@@ -55,7 +53,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
     lastMessagePreview: typeof lastMessagePreview === 'string' ? lastMessagePreview : '',
     mutedUntil: record.mutedUntil ?? seat?.mutedUntil ?? 0,
     isPinned: facts.pins.has(id),
-    isStickerPack: isPack || isTitledAsPack(record.name, record.type),
+    isStickerPack: isMarkedAsPack(record),
     ...omitNullish({
       avatar: record.avatar,
       pictureFile: record.pictureFile,
