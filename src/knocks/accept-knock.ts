@@ -159,8 +159,8 @@ async function learnsOfExit(
 }
 
 /**
- * Whether the identity has founded the chat and is not known here to have left it. A request brings the founder's last join, but
- * not their exit since, so somebody who has deleted the chat must join again.
+ * Whether the identity has founded the chat and is not known here to have left it. A request brings the founder's
+ * last join, but not their exit since, so somebody who has deleted the chat must join again.
  */
 async function isReturningFounder(db: ChatDatabase, chatId: string, did: string): Promise<boolean> {
   const seat = await db.getIntroductionByDid(chatId, did)

@@ -55,9 +55,9 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
  * give their key. Once it learns that they have removed the user, it waits for that no longer.
  */
 async function stopWaitingIfRemoved(context: ChatContext, chatId: string): Promise<void> {
-  const { db, identities, membership, state } = context
+  const { identities, membership, state } = context
   if (!state.keylessChats.has(chatId)) return
-  const did = (await identities.participantOf(await db.chats.get(chatId)))?.did
+  const did = (await identities.seatIdentityOf(chatId))?.did
   const seat = did && (await anySeatOf(context, chatId, did))
   if (!seat || seat.isActive || seat.leftReason !== 'removed') return
   if (!(await membership.hasPendingJoinFrom(chatId, did))) state.keylessChats.delete(chatId)

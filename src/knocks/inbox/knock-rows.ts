@@ -1,3 +1,4 @@
+import { isChatStored } from '@/chat/receive/event-log'
 import {
   DIRECT_REFUSED_KIND,
   DIRECT_REQUEST_KIND,
@@ -40,7 +41,7 @@ export async function storeKnock(db: ChatDatabase, knock: NewKnock): Promise<Kno
 
 /** Whether the chat is stored, and neither we nor the other person have left it or were removed. */
 async function areBothIn(db: ChatDatabase, chatId: string, peerDid: string): Promise<boolean> {
-  if (!(await db.chats.where({ id: chatId }).count())) return false
+  if (!(await isChatStored({ db }, chatId))) return false
   const own = await db.avatars.toArray()
   for (const did of [peerDid, ...own.map((avatar) => avatar.did)]) {
     const seat = await db.getIntroductionByDid(chatId, did)

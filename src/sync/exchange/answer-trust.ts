@@ -1,5 +1,5 @@
 import { envelopeSigner } from '@/protocol/crypto/signatures'
-import type { RawEventRow } from '@/storage/schema'
+import type { RawEventRow, SeatRow } from '@/storage/schema'
 import type { SyncContext } from '../sync-context'
 import type { SyncFrame } from '../wire/frames'
 
@@ -22,13 +22,24 @@ export async function standingOfResponder(
   const { storage } = context
   if (!(await storage.getChatAccessState(chatId))) return 'trusted'
   const seat = await storage.getChatIntroduction(chatId, did)
-  const isOwn = did === (await context.frameHeader(chatId)).S
-  if (seat && !seat.isActive && seat.leftReason !== 'left' && !isOwn) return 'excluded'
+  if (seat && (await isExcluded(context, chatId, did, seat))) return 'excluded'
   if (await isNewcomer(context, chatId)) return 'trusted'
   if (!seat?.hotPublicKey || !signed?.sig) return 'unproven'
   const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
   return valid ? 'trusted' : 'unproven'
 }
+
+/**
+ * Whether somebody is out of the chat who has not left by themselves. The user's own devices share what they have
+ * even then.
+ */
+export const isExcluded = async (
+  context: SyncContext,
+  chatId: string,
+  did: string,
+  { isActive, leftReason }: Pick<SeatRow, 'isActive' | 'leftReason'>,
+): Promise<boolean> =>
+  !isActive && leftReason !== 'left' && did !== (await context.frameHeader(chatId)).S
 
 /** Whether we have yet to receive the history up to our own join, and with it the members. */
 async function isNewcomer(context: SyncContext, chatId: string): Promise<boolean> {

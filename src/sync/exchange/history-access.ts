@@ -2,6 +2,7 @@ import { requiresMemberGate } from '@/protocol/events/genesis'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
 import type { SyncContext } from '../sync-context'
 import { type ChunkRequest, type SyncFrame } from '../wire/frames'
+import { isExcluded } from './answer-trust'
 import { KEY_SEPARATOR, peerKey } from './guards'
 import { toSyncEvent } from '../wire/wire-chunks'
 import { send } from './responses'
@@ -34,12 +35,8 @@ export async function historyClaim(
   const seat = await storage.getChatIntroduction(chatId, did)
   if (!seat) return 'seat_unknown'
   if (!seat.hotPublicKey) return 'seat_without_key'
-  // After a removal, the user's own devices still share what they have.
-  const isOwn = did === (await context.frameHeader(chatId)).S
-  if (!seat.isActive && !isOwn) {
-    if (seat.leftReason === 'removed') return 'excluded'
-    if (seat.leftReason !== 'left') return 'exit_reason_unnamed'
-  }
+  if (await isExcluded(context, chatId, did, seat))
+    return seat.leftReason === 'removed' ? 'excluded' : 'exit_reason_unnamed'
   try {
     const { valid } = await envelopeSigner.verify(signed, seat.hotPublicKey)
     return valid ? 'serve' : 'signature_unverified'
