@@ -920,6 +920,28 @@ describe('calling at the same time', () => {
 
   const smallest = '0'.repeat(32)
 
+  it('brings two pairs into one call who are talking before they hear of each other', async () => {
+    const pairs = [[anna!, boris!] as const, [room.device('clara'), room.device('dora')] as const]
+    for (const pair of pairs) {
+      for (const device of room.devices)
+        if (pair.includes(device)) room.offline.delete(device)
+        else room.offline.add(device)
+      await call(...pair)
+    }
+    room.offline.clear()
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([1, 1, 1, 1])
+    await room.pass(10_000)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([3, 3, 3, 3])
+
+    // From then on, nobody can draw them out of it.
+    const options = { device: 'x', secondsTalked: 1 }
+    const heartbeat = buildCallJoinEnvelope('eve', smallest, Date.now(), options)
+    for (const { service } of room.devices)
+      service.handleEvent('chat', heartbeat, { arrival: 'live' })
+    await room.pass(1000)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([3, 3, 3, 3])
+  })
+
   it('moves to a call that was only announced when ours began', async () => {
     const offer = buildCallOfferEnvelope('boris', smallest, 'audio', 'tablet')
     anna!.service.handleEvent('chat', offer, { arrival: 'live', sentAt: Date.now() })

@@ -300,9 +300,10 @@ const isOwnOtherDevice = ({ deps }: CallState, chatId: string, did: string): boo
 function notice(
   state: CallState,
   chatId: string,
-  { cid, from, device, addressees }: EventOf<'offer' | 'heartbeat'>,
+  event: EventOf<'offer' | 'heartbeat'>,
   facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
 ): ObservedCall | undefined {
+  const { cid, from, device, addressees } = event
   const fromName = state.deps.getParticipantName(chatId, from)
   const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS
   const isRedial = addressees !== undefined
@@ -312,7 +313,7 @@ function notice(
     // We go on as if we had noticed too, and answer.
     leave(state, 'interrupted').catch(logError('[CallService] Leaving a lost call:'))
   } else if (session?.chatId === chatId) {
-    if (yieldsTo(state, session, cid)) switchTo(state, state.observe(call))
+    if (yieldsTo(state, session, event)) switchTo(state, state.observe(call))
     return undefined
   }
   const answered = state.answer?.call
@@ -338,12 +339,22 @@ function notice(
  * Decides between our call and another one of the same chat, which two members can start at the same
  * time. Returns true if we should switch to the other one.
  */
-function yieldsTo({ current }: CallState, session: CallSession, cid: string): boolean {
-  // Any member can announce a call with a small id, and must not draw anybody out of a talk.
-  if (current.stage === 'talking') return false
+function yieldsTo(
+  { current, begunAt }: CallState,
+  session: CallSession,
+  event: EventOf<'offer' | 'heartbeat'>,
+): boolean {
+  const { cid } = event
+  const now = Date.now()
+  if (current.stage === 'talking') {
+    // Any member can announce a call with a small id, and must not draw anybody out of a talk. But two pairs who have
+    // just called at once may have connected before they heard of each other.
+    const isTalk = event.kind === 'heartbeat' && event.secondsTalked !== undefined
+    const isNew = now - Math.min(begunAt, session.talk.from) < EMPTY_CALL_MS
+    return cid < session.cid && isTalk && isNew
+  }
   if (cid < session.cid) return true
   // A device that stays in the other call after our heartbeat is already connected there.
-  const now = Date.now()
   if (session.rival?.cid !== cid) session.rival = { cid, since: now }
   return now - session.rival.since > EMPTY_CALL_MS
 }
