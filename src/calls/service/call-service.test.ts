@@ -1719,6 +1719,19 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it('stops ringing if the caller closes the app on one device and hangs up on the other', async () => {
+    const tablet = room.device('anna', 'anna-tablet')
+    await call(anna!, tablet)
+    await room.pass(5000)
+    anna!.service.leavePage()
+    room.offline.add(anna!)
+    await room.pass(1000)
+    expect(boris!.phase).toBe('ringing_in')
+    await tablet.service.leaveCall()
+    await room.pass(100)
+    expect([boris!.phase, room.types().filter((type) => type === 'CE')]).toEqual(['idle', ['CE']])
+  })
+
   it('quiets all tabs when one declines', async () => {
     const tab = room.device('boris', 'boris-phone')
     await anna!.service.startCall('chat')

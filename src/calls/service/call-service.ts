@@ -121,6 +121,8 @@ export class PageCallService implements CallService {
   readonly leavePage = () => {
     endUnansweredCall(this.#state)
     const { session, current } = this.#state
+    // If the page is closed and not reloaded, the browser does not tell the others.
+    session?.mesh?.close()
     // The user may go on in another tab, which would otherwise believe for long that we are still here.
     if (session && current.stage === 'talking')
       this.deps.tabs.announce({ kind: 'idle', chatId: session.chatId, cid: session.cid })

@@ -60,11 +60,13 @@ export async function leave(
   } else if (reason === 'interrupted') rememberInterrupted(state, session, talk, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
-  // The user's other devices hang up now too, if everybody else has left. Whoever has closed or reloaded the
-  // page is no longer in the call.
+  // Whoever has closed or reloaded the page is no longer in the call, though they have just been heard there.
+  for (const { spot, did: from, device } of session.others)
+    if (session.mesh?.isClosedByPeer(spot) && session.remove(spot))
+      followCompany(state, chatId, { kind: 'leave', cid: session.cid, from, device })
+  // The user's other devices hang up now too, if everybody else has left.
   const others = session.others
     .filter(({ isSelf }) => !isSelf || reason !== 'deserted')
-    .filter(({ spot }) => !session.mesh?.isClosedByPeer(spot))
     .map(({ spot }) => spot)
   if (reason === 'hung-up') leaveToOthers(state, session)
   close(state, session)
