@@ -6,6 +6,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { until } from '@test/support/until'
 import { sleep } from '@/base/sleep'
+import { anySeatOf } from '@/chat/membership/any-seat-of'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { InviteService } from './invite-service'
@@ -332,3 +333,26 @@ it("whoever puts newer keys beside a member's signature does not get what the re
   await invites.joinChatWithInvite(forged, boris.avatar)
   expect(await chatKeys.getSendingPair(chat)).toEqual(pair)
 })
+
+it.each(['basic', 'enhanced'] as const)(
+  'whoever was removed before opening a personal link learns of it (%s)',
+  async (encryptionMode) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const { anna, boris } = await acquaintances()
+    const chat = await anna.create({ encryptionMode, inviteMode: 'closed' })
+    const { url } = await new InviteService(anna.service).issuePersonalInvite(chat, boris.did)
+    await sleep(3 * 86_400_000)
+    await anna.service.removeParticipant(chat, boris.did)
+    await sleep(5000)
+
+    const invites = new InviteService(boris.service)
+    await invites.joinChatWithInvite(await invites.parseInviteLink(url), boris.avatar)
+    boris.service.subscribeAndSyncChats([chat])
+    await boris.service.ensureIntroduced(boris.avatar, chat)
+    await sleep(60_000)
+    expect(await boris.db.chats.get(chat)).not.toHaveProperty('assemblyMissing')
+    expect(await anySeatOf(boris, chat, boris.did)).toMatchObject({ leftReason: 'removed' })
+    expect(await anna.members(chat)).toHaveLength(1)
+  },
+)

@@ -41,7 +41,12 @@ export async function resendRemoval(
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did}`
   if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
-  if (!(await envelopeSigner.verify(request, seat.hotPublicKey ?? '')).valid) return
+  const { hotPublicKey, wrapPublicKey } = seat
+  // If she was removed before she opened her invite, the key is that of the invite, or of the join that had to wait.
+  const hotKeys = hotPublicKey
+    ? [hotPublicKey]
+    : [wrapPublicKey, ...(await membership.provenKeys(chatId, did))]
+  if (!(await isSignedWithAny(request, hotKeys))) return
   times.set(key, Date.now())
   const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'CK'])
   const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
@@ -50,11 +55,23 @@ export async function resendRemoval(
   if (!sealed) return
   const neededKey = await keys.envelopes.epochThatOpens(chatId, sealed.e)
   // If the key was replaced in her absence before the removal, she cannot open that without the new one,
-  // which she was given as a member.
-  if (usedKey && neededKey && usedKey.version < neededKey.version && typeof since === 'number')
-    await resendRotations(context, chatId, since, removal.row.timestamp)
+  // which she was given as a member. Without the seats, a newcomer cannot judge the removal.
+  const isOutdated = usedKey && neededKey && usedKey.version < neededKey.version
+  if ((isOutdated || !hotPublicKey) && typeof since === 'number')
+    await resendRotations(context, chatId, since, {
+      until: removal.row.timestamp,
+      members: [did, seat.removedBy],
+    })
   // The key change that followed makes her device wait for the members' decision if she joins again.
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
   for (const transport of [sealed, rotation && parseTransport(rotation.row.envelope)])
     if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+}
+
+async function isSignedWithAny(
+  event: ProtocolEvent,
+  keys: readonly (string | undefined)[],
+): Promise<boolean> {
+  for (const key of keys) if (key && (await envelopeSigner.verify(event, key)).valid) return true
+  return false
 }

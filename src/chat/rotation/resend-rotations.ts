@@ -15,19 +15,21 @@ const MARGIN_MS = 86_400_000
  * request it from a member, and we may be the only one online, so our own seat is proven, too.
  *
  * @param until leaves out events after this time (µs)
+ * @param members the DIDs of others whose seats are to be proven
  */
 export async function resendRotations(
   context: ResendContext,
   chatId: string,
   since: number,
-  until = Infinity,
+  { until = Infinity, members = [] }: { until?: number; members?: readonly string[] } = {},
 ): Promise<void> {
   const { db, identities, wsAdapter } = context
   const logged = await loggedChanges(context, chatId, ['G', 'J', 'I', 'K', 'CK'])
   const applied = logged.filter(({ row }) => row.materialized)
   const rotators = applied.flatMap(({ event }) => (event.T === 'CK' ? event.S : []))
   const own = await identities.participantOf(await db.chats.get(chatId))
-  const proven = await withInviters(db, chatId, own ? [...rotators, own.did] : rotators)
+  const dids = [...members, ...rotators, ...(own ? [own.did] : [])]
+  const proven = await withInviters(db, chatId, dids)
   const first = (since - MARGIN_MS) * 1000
   const needed = applied.filter(
     ({ row, event }) =>
