@@ -1,9 +1,9 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
-import { isLinkVoid } from './is-link-refused'
+import { isLinkRefused, isLinkVoid } from './is-link-refused'
 
 it.each([
   { encryptionMode: 'enhanced', linkMadeAt: 4, isVoid: true },
@@ -18,4 +18,13 @@ it.each([
   roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(3) })
   roster.deactivate('anna', { leftAt: new Date(5), reason: 'left' })
   expect(isLinkVoid({ id: 'tea', inviterDid: 'boris', ...link } as ChatRow)).toBe(isVoid)
+})
+
+it.each([
+  ['group', true],
+  ['direct', false],
+] as const)('judges whether a closed %s refuses a newcomer', (type, isRefused) => {
+  const { membershipCache } = chatState()
+  vi.spyOn(membershipCache, 'isLoaded').mockReturnValue(true)
+  expect(isLinkRefused({ id: type, type, inviteMode: 'closed' } as ChatRow)).toBe(isRefused)
 })

@@ -8,8 +8,9 @@ import { identityIn } from './identity-in'
  */
 export function isLinkRefused(row: ChatRow | undefined): boolean {
   if (!row || row.assemblyMissing) return false
-  const isClosed = row.inviteMode === 'closed' && chatState().membershipCache.isLoaded(row.id)
-  return isLinkVoid(row) || isClosed
+  // A direct chat is always closed, but keeps its free seat for the other person.
+  const isClosed = row.inviteMode === 'closed' && row.type !== 'direct'
+  return isLinkVoid(row) || (isClosed && chatState().membershipCache.isLoaded(row.id))
 }
 
 /**
