@@ -90,6 +90,32 @@ it('answers a member as soon as he has the new key, although he had repeated his
   expect(Date.now() - start).toBeLessThan(14_000)
 })
 
+it.each([
+  ['the chat key first', ['chat', 'hot', 'hot']],
+  ['the hot key first', ['hot', 'chat']],
+])('tells a device that its owner has changed both keys on another one, %s', async (_, keys) => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna] = all
+  const restored = await anna.device('restored', relay)
+  for (const table of ['chats', 'chatKeys', 'chatIntroductions', 'rawEvents'])
+    await restored.db.table(table).bulkPut(await anna.db.table(table).toArray())
+  relay.client('restored').cut({ outMs: Infinity })
+  for (const key of keys)
+    await (key === 'hot' ? anna.rotateHotKey() : anna.service.rotateChatKey(chat, 'test'))
+  await untilQuiet(relay)
+  relay.client('anna').cut({ outMs: Infinity })
+
+  relay.client('restored').cut()
+  const hotPublicKey = await anna.service.keys.hotKeys.publicKey(anna.avatar.id)
+  await until(async () =>
+    expect(await restored.db.getJoinedIntroduction(chat, '', anna.did)).toMatchObject({
+      hotPublicKey,
+    }),
+  )
+})
+
 it('brings a member what he missed soon after he was given the key that he lacked', async () => {
   useVirtualTime()
   const relay = await testRelay()

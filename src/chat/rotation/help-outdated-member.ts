@@ -1,7 +1,7 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
-import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../chat-context'
@@ -38,7 +38,7 @@ export async function helpOutdatedMember(
   request: ProtocolEvent,
   usedKey: ChatKeyRecord | null,
 ): Promise<void> {
-  const { db, keys, permissions } = context
+  const { db, keys, membership, permissions } = context
   const { S: did, since } = request
   if (!(await db.chats.get(chatId))?.keyEpochAt) return
   const timers = timersOf(context)
@@ -64,10 +64,11 @@ export async function helpOutdatedMember(
 
   const help = async () => {
     // A guest's join, which names the key that signs his requests, may arrive after the request.
-    const hotKey = (await permissions.getActiveIntroduction(chatId, did))?.hotPublicKey
-    if (!hotKey || !(await envelopeSigner.verify(request, hotKey)).valid) return
+    if (!(await permissions.getActiveIntroduction(chatId, did))) return
+    // A device that still signs with a replaced key has missed the change, and may need older chat keys to read of it.
+    if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
     if (guardOf(context).holdFor(key, current.id) > 0) return
-    await resendRotations(context, chatId, since)
+    await resendRotations(context, chatId, since, { members: [did] })
   }
   const start = () => {
     timers.set(

@@ -1,6 +1,6 @@
 import { perOwner } from '@/base/per-owner'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
-import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
@@ -66,12 +66,4 @@ export async function resendRemoval(
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
   for (const transport of [sealed, rotation && parseTransport(rotation.row.envelope)])
     if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
-}
-
-async function isSignedWithAny(
-  event: ProtocolEvent,
-  keys: readonly (string | undefined)[],
-): Promise<boolean> {
-  for (const key of keys) if (key && (await envelopeSigner.verify(event, key)).valid) return true
-  return false
 }

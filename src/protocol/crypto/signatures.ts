@@ -60,6 +60,15 @@ export class EnvelopeSigner {
 
 export const envelopeSigner = new EnvelopeSigner()
 
+export async function isSignedWithAny(
+  event: ProtocolEvent,
+  publicKeys: readonly (string | undefined)[],
+): Promise<boolean> {
+  for (const key of publicKeys)
+    if (key && (await envelopeSigner.verify(event, key)).valid) return true
+  return false
+}
+
 export async function signContent(
   content: EventContent,
   privateKey: string,
