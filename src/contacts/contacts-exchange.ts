@@ -7,7 +7,7 @@ import type {
 import { nowMicroseconds } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import { applyRemoteContacts } from './apply-remote-contacts'
-import { type Contact, contactRecordOf } from './contact'
+import { type Contact, contactRecordOf, publicNameOf } from './contact'
 import { contactsPublished, markContactsPublished } from './published-flag'
 import { noteContactChanges, unpublishedContactChanges } from './unpublished-changes'
 
@@ -81,6 +81,7 @@ export class ContactsExchange {
     this.#seenInCollection.set(localUserId, { storageChat, writtenAt })
     const write = source.write ?? this.#writer
     if (!write) return
+    await this.#addMissingNames(localUserId, news, write)
     // Later changes are with the writer already.
     if (isFirst) await this.#publishAgain(localUserId, unpublished, write)
     if (!mayPublishMissing || contactsPublished(localUserId, storageChat)) return
@@ -90,6 +91,23 @@ export class ContactsExchange {
       write,
     )
     markContactsPublished(localUserId, storageChat)
+  }
+
+  /**
+   * Publishes the names of contacts whose nickname was cleared on a device that knows them only by it.
+   * Any later change of the contact wins.
+   */
+  async #addMissingNames(
+    localUserId: string,
+    records: readonly ContactRecord[],
+    write: ContactsWriter,
+  ): Promise<void> {
+    for (const { did, name, hasNoNickname, writtenAt } of records) {
+      if (!hasNoNickname || name !== did) continue
+      const contact = await this.db.contacts.where({ localUserId, avatarDid: did }).first()
+      if (contact && publicNameOf(contact))
+        write(did, contactRecordOf(contact), writtenAt && writtenAt + 1)
+    }
   }
 
   /** Publishes the changes that an earlier page could not publish, with the times of the changes. */

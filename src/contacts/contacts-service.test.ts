@@ -287,6 +287,16 @@ describe("the account's records", () => {
     expect(await publicName()).toBe('Boris')
   })
 
+  it('are sent the name if a device that knew only the nickname has cleared it', async () => {
+    await contacts.addToContacts(USER, boris, { nickname: 'Bob' })
+    await contacts.applyRemote(USER, [])
+    writer.mockClear()
+    const nameless = record({ name: BORIS, hasNoNickname: true, writtenAt: 5_000_000 })
+    await contacts.applyRemote(USER, [nameless])
+    const named = expect.objectContaining({ name: 'Boris', hasNoNickname: true })
+    expect(writer.mock.calls).toEqual([[BORIS, named, 5_000_001]])
+  })
+
   it('write nothing when they bring nothing new', async () => {
     await contacts.applyRemote(USER, [record()])
     const put = vi.fn()
