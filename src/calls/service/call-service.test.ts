@@ -641,6 +641,15 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
+it('stops calling once everybody else has left the chat', async () => {
+  await anna!.service.startCall('chat')
+  await room.pass(3000)
+  expect(anna!.phase).toBe('ringing_out')
+  room.devices.splice(room.devices.indexOf(boris!), 1)
+  await room.pass(2000)
+  expect([anna!.phase, anna!.openMicrophones, room.types().at(-1)]).toEqual(['idle', 0, 'CE'])
+})
+
 it('shows nothing of a call by somebody whom the user has blocked, until another member is in it', async () => {
   const clara = room.device('clara')
   const rings = vi.fn<() => void>()

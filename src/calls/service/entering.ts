@@ -296,7 +296,9 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   const { listenOnly, isMuted } = kept
   const restores = interrupted?.chatId === call.chatId ? interrupted : undefined
   const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
-  const session = new CallSession({ ...call, did, device, listenOnly, isMuted, restores })
+  const hasPeers = deps.hasPeers(call.chatId)
+  const options = { did, device, listenOnly, isMuted, restores, hasPeers }
+  const session = new CallSession({ ...call, ...options })
   state.enter(session)
   // A call that rang here is settled against ours when its next heartbeat comes.
   state.forget(call.chatId, 'entered')

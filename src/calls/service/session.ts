@@ -94,6 +94,8 @@ export interface SessionOptions {
   microphone: LocalStreamHandle | undefined
   /** The call that was cut off and that this one restores. */
   restores: InterruptedCall | undefined
+  /** Whether the chat has other people. Without any, the user's own devices can still call each other. */
+  hasPeers: boolean
 }
 
 /** The call that this page is in, with everything that has to be released after it. */
@@ -118,6 +120,8 @@ export class CallSession {
   /** The members who have declined the call. */
   readonly decliners = new Set<string>()
   readonly restores: InterruptedCall | undefined
+  /** Whether the chat had other people when this device entered the call. */
+  readonly hadPeers: boolean
   /** The spots to which a connection has worked, in this call or in the one that it restores. */
   readonly reached: Set<string>
 
@@ -158,6 +162,7 @@ export class CallSession {
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted
     this.restores = options.restores
+    this.hadPeers = options.hasPeers
     this.reached = new Set(options.restores?.reached)
     this.#microphone = options.microphone
   }

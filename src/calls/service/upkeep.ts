@@ -84,7 +84,10 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
   // The user's own devices may be waiting together for the others, if the chat has any.
-  const hasWaitedAlone = session.everyone.size === 1 && state.deps.hasPeers(session.chatId)
+  const hasWaitedAlone = session.everyone.size === 1 && session.hadPeers
+  // Everybody who could answer has left the chat.
+  if (hasWaitedAlone && session.isInitiator && !state.deps.hasPeers(session.chatId))
+    return leaveAs('unanswered')
   const hadCompany = !hasWaitedAlone && (stage === 'greeted' || stage === 'talking')
   const waitsSince = session.isInitiator ? session.startedAt : session.enteredAt
   if (!hadCompany && now - waitsSince > RING_EXPIRY_MS)
