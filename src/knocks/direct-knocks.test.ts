@@ -465,6 +465,15 @@ it('stops knocking once the user has left the chat', async () => {
   await ended
 })
 
+it('stops asking to come back once the user has deleted the chat', async () => {
+  const { anna, chat, params } = await directChat()
+  await anna.service.leaveChat(chat)
+  const joined = knockUntilJoined(anna.service, params)
+  const ended = expect(joined).rejects.toThrow('we have left the chat')
+  await anna.service.purgeChat(chat)
+  await ended
+})
+
 // The last tests, because the dates of events never go back within a process.
 
 it('lets a person back into a direct chat whose content was erased a week after they left it', async () => {

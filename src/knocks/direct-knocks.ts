@@ -210,7 +210,7 @@ function onPeerRefused(
   return answerFromDb(readRefusal)(({ reason }) => listener(new KnockRefused(reason)))
 }
 
-/** Calls the listener when we leave the chat. Somebody who asks to come back has left it before. */
+/** Calls the listener when we leave the chat, or delete it: somebody who asks to come back has left it before. */
 function onOwnExit(
   db: ChatDatabase,
   { chatId, avatarDid }: DirectKnockParams,
@@ -220,7 +220,7 @@ function onOwnExit(
   const hasLeft = async () => {
     const isIn = (await db.getIntroductionByDid(chatId, avatarDid))?.isActive === true
     wasIn ||= isIn
-    return (wasIn && !isIn) || null
+    return (wasIn && !isIn) || !(await db.chats.get(chatId)) || null
   }
   return answerFromDb(hasLeft)(() => listener(new KnockNotPossible('we have left the chat')))
 }
