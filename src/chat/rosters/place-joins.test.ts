@@ -129,3 +129,24 @@ it('shows newcomers what a guest wrote while the closed chat refused her, althou
   await anna.admit(dora, chat)
   await untilAllRead(chat, [...all, dora], ['Hello?'])
 })
+
+it('shows newcomers what somebody wrote before locked keys could sign her join, although she has left since', async () => {
+  const relay = await testRelay()
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
+  const [anna] = all
+  const vera = await ChatClient.named('vera', relay)
+  const dora = await ChatClient.named('dora', relay)
+  const link = await invite(anna.service, anna.avatar, chat)
+  const unlock = await vera.lockKeys()
+  await expect(join(vera.service, vera.avatar, link)).rejects.toThrow()
+  await vera.say(chat, 'Hello?')
+  await unlock()
+  await vera.service.ensureIntroduced(vera.avatar, chat)
+  await untilAllRead(chat, [...all, vera], ['Hello?'])
+  await vera.service.leaveChat(chat)
+  await untilQuiet(relay)
+
+  await anna.admit(dora, chat)
+  await untilAllRead(chat, [...all, dora], ['Hello?'])
+})

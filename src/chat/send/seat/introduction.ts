@@ -14,6 +14,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
+import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { joinTokenFor } from '../../membership/join-token-for'
 import { readOwnStanding } from '../../membership/read-own-standing'
@@ -238,8 +239,11 @@ async function buildJoinMessage(
   const { id, did, name } = avatar
   // If the user leaves while the message is being built, it must not bring them back. So it counts from
   // now, and only an earlier exit can be the one before a return.
-  const ts = nowMicroseconds()
+  const now = nowMicroseconds()
   const last = await anySeatOf(context, chatId, did)
+  const isFirst =
+    !isUpdate && !last?.leftAt && !(await context.membership.eventsOf(chatId, did, ['J'])).length
+  const ts = isFirst ? await firstJoinTime(context, chatId, now) : now
   const [hotPublicKey, seat, mailboxPublicKey] = await Promise.all([
     keys.hotKeys.publicKey(id),
     seatOf(context, avatar, chatId),
@@ -283,6 +287,22 @@ async function buildJoinMessage(
   })
   // The last profile, or the exit before a return, may come from a device whose clock is ahead of ours.
   return datedAfter(context, datedAfter(context, message, last?.profileAt), last?.leftAt)
+}
+
+/**
+ * Dates a join that had to wait for the keys' password to before what the user has written meanwhile. Once they
+ * have gone, newcomers accept only what they wrote after joining. Members judge a join by the invite mode of its
+ * time, so it stays after the last change of that.
+ */
+async function firstJoinTime(
+  { db, state }: ChatContext,
+  chatId: string,
+  now: number,
+): Promise<number> {
+  const written = state.localOps.getMessagesForRetry().filter((each) => each.chatId === chatId)
+  const firstAt = Math.min(now, ...written.map(({ ts }) => ts - 1000))
+  const changedAt = accessChangesOf(await db.chats.get(chatId)).at(-1)?.at ?? 0
+  return Math.min(now, Math.max(firstAt, (changedAt + 1) * 1000))
 }
 
 /** Whether the members see the identity in this seat as it is now. */
