@@ -60,6 +60,7 @@ import { reissueJoinProof } from './send/seat/reissue-join-proof'
 import * as removal from './send/removal'
 import * as sealing from './send/sealing'
 import { signAgain } from './send/sign-again'
+import { holdSignedWithOldKey } from './receive/apply/hold-own-messages'
 import { sendStickerMessage } from './send/sticker'
 import { trySendMessage } from './send/try-send-message'
 import { seatAnnouncer } from './send/seat/seat-announcer'
@@ -314,6 +315,7 @@ export class ChatService implements ChatContext {
   readonly sendEphemeralEnvelope = this.#method(sealing.sendEphemeralEnvelope)
   readonly sealOwnTransport = this.#method(sealing.sealOwnTransport)
   readonly signAgain = this.#method(signAgain)
+  readonly holdSignedWithOldKey = this.#method(holdSignedWithOldKey)
   readonly getChatEncryptionMode = this.#method(mode.getChatEncryptionMode)
   readonly sendEncryptionMode = this.#method(mode.sendEncryptionMode)
   readonly requireChatEncryptionMode = this.#method(mode.requireChatEncryptionMode)

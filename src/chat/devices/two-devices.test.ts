@@ -489,6 +489,27 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
+it('does not count as sent what the laptop wrote with the old hot key, until the phone hands the new one over', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const connectLaptop = await disconnect(relay, 'laptop', laptop)
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  const seatOn = ({ db }: ChatClient) => db.getJoinedIntroduction(chat, '', phone.client.did)
+  const hotPublicKey = await keyOf(phone)
+  await until(async () => expect(await seatOn(boris)).toMatchObject({ hotPublicKey }))
+  const connectPhone = await disconnect(relay, 'phone', phone)
+
+  await laptop.client.say(chat, 'Hello?')
+  connectLaptop()
+  await until(async () => expect(await seatOn(laptop.client)).toMatchObject({ hotPublicKey }))
+  await sleep(5000)
+  expect(await laptop.client.messages(chat)).toMatchObject([{ status: 'pending' }])
+  connectPhone()
+  await both(async () => {
+    expect(await boris.messages(chat)).toMatchObject([{ text: 'Hello?' }])
+    expect((await laptop.client.messages(chat))[0]).not.toHaveProperty('status')
+  })
+})
+
 it('shows the phone what the laptop wrote before it learned that the phone had changed the hot key', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 

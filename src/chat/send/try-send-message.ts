@@ -55,7 +55,8 @@ export async function isAcceptedByMembers(
   message: MessageView,
 ): Promise<boolean> {
   const { chatId, senderAvatarId } = message
-  const { db, state } = context
+  const { db, keys, state } = context
+  if (keys.hotKeyPending.awaitsOtherDevice(chatId)) return false
   const sender = await context.identities.findSender(senderAvatarId)
   const did = sender ? didOrAvatarId(sender) : senderAvatarId
   const right = await context.permissions.canSendMessage(chatId, did)

@@ -7,6 +7,7 @@ import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { sendPendingMessage } from '../../send/blocked-chats'
+import { isWrittenHere } from '../event-log'
 import { isAcceptedByMembers } from '../../send/try-send-message'
 
 /** By chat, the user's identity whose right to post there was withdrawn. */
@@ -63,6 +64,31 @@ export async function holdRefusedPosts(context: ChatContext, message: MessageVie
     .filter(({ acceptedAt = 0 }) => acceptedAt >= since)
     .toArray()
   for (const { id, targetMessageId = id } of changes) state.unsentChanges.add(targetMessageId, id)
+}
+
+/**
+ * Holds what this device has written since another of the user's devices changed the hot key. The members have
+ * refused it, and accept it only once this device has the new key to sign it with.
+ */
+export async function holdSignedWithOldKey(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<void> {
+  const { db } = context
+  const [own, seat] = await Promise.all([
+    db.avatars.where({ did }).first(),
+    anySeatOf(context, chatId, did),
+  ])
+  if (!own || !seat?.hotKeyAt) return
+  const written = await db.rawEvents
+    .where('[chatId+timestamp]')
+    .between([chatId, seat.hotKeyAt.getTime() * 1000], [chatId, Dexie.maxKey])
+    .filter(isWrittenHere)
+    .primaryKeys()
+  const messages = await db.messagesView.bulkGet(written)
+  const refused = messages.flatMap((row) => (row && isAcceptedPost(row, own) ? row.id : []))
+  if (refused.length) await holdOwnMessages(context, chatId, refused)
 }
 
 /**

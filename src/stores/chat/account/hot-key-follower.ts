@@ -20,7 +20,14 @@ export class HotKeyFollower {
   constructor(
     private readonly chats: Pick<
       ChatService,
-      'db' | 'identities' | 'keys' | 'ports' | 'seatWaits' | 'signAgain' | 'sync'
+      | 'db'
+      | 'holdSignedWithOldKey'
+      | 'identities'
+      | 'keys'
+      | 'ports'
+      | 'seatWaits'
+      | 'signAgain'
+      | 'sync'
     >,
   ) {}
 
@@ -71,6 +78,8 @@ export class HotKeyFollower {
       if (!hotKeyChangeId) continue
       if (keys.hotKeyPending.has(chatId)) {
         this.#waited.add(chatId)
+        if (keys.hotKeyPending.awaitsOtherDevice(chatId))
+          await this.chats.holdSignedWithOldKey(chatId, did)
         continue
       }
       if (await this.chats.signAgain(chatId, did))
