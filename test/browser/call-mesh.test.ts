@@ -185,6 +185,18 @@ it('connects a device anew that closed its link and came back at once', async ()
   await hears(staying.heard, 'boris', 550)
 })
 
+it('reports a link as lost that the other side has closed, before the browser does', async () => {
+  const states: string[] = []
+  const onPeerState = (_: string, state: string) =>
+    states.push(`${state}, ${connections[0]!.connectionState}`)
+  const [anna, boris] = [join('anna', 440, { onPeerState }), join('boris', 660)]
+  await meet()
+  await hears(anna.heard, 'boris', 660)
+  boris.mesh.close()
+  await expect.poll(() => states.at(-1)).toMatch(/^disconnected/)
+  expect(states.at(-1)).toBe('disconnected, connected')
+})
+
 it('looks for paths again if there was none', async () => {
   onTheWay = (_, signal) => (signal.k === 'candidate' ? undefined : signal)
   const [anna, boris] = [join('anna', 440), join('boris', 660)]

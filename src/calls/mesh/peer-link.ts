@@ -292,7 +292,8 @@ export class PeerLink {
    */
   #followSilence(packetsReceived: number): number {
     const now = Date.now()
-    if (packetsReceived > this.#packetsReceived || !this.#isSentTo()) {
+    const isClosed = this.isClosedByPeer
+    if (!isClosed && (packetsReceived > this.#packetsReceived || !this.#isSentTo())) {
       this.#packetsReceived = packetsReceived
       this.#lastPacketAt = now
       if (this.#isSilent) {
@@ -303,7 +304,8 @@ export class PeerLink {
       return 0
     }
     const silentMs = now - this.#lastPacketAt
-    if (silentMs > PEER_SILENT_MS && !this.#isSilent) {
+    // The browser calls a connection that the other side has closed connected for some seconds more.
+    if ((isClosed || silentMs > PEER_SILENT_MS) && !this.#isSilent) {
       this.#isSilent = true
       const seconds = Math.round(silentMs / 1000)
       console.warn(`[MeshSession] ${this.#name} молчит ${seconds} с — связь считаем потерянной`)
