@@ -1,7 +1,11 @@
 import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatContext } from '@/chat/chat-context'
-import { announceChatMembership, unblockJoinedChat } from '@/chat/devices/chat-list-sync'
+import {
+  announceChatMembership,
+  relistChat,
+  unblockJoinedChat,
+} from '@/chat/devices/chat-list-sync'
 import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
@@ -73,6 +77,8 @@ export async function joinChatWithInvite(
     .then(async () => (await context.db.chats.get(chatId)) && unblockJoinedChat(context, chatId))
     .catch(logError('[InvSvc] The block of the chat was not lifted:'))
     .then(() => announceChatMembership(context, chatId))
+    // A chat that the user had left cannot be listed until their join is applied.
+    .then(() => relistChat(context, chatId))
     .catch(logError('[InvSvc] The other devices were not told of the chat:'))
 }
 

@@ -10,12 +10,14 @@ import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
+import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue, OwnIdentity } from '../ports'
 import { ensureChatAssembled } from '../membership/assembly'
 import { untilMembership } from '../membership/membership-changed'
 import { isPublicChannel } from '../membership/is-public-channel'
 import { isMarkedAsPack } from '../membership/pack-chat'
+import { catchUpAfterReturn } from '../participation/evaluate-participation'
 import { importKeysOfOwnDevice } from '../rotation/epochs'
 import { whenKeysOpen } from '../send/when-keys-open'
 import { BLOCKED, isChatBlockedIn, setBlocked } from './blocks'
@@ -221,10 +223,12 @@ export async function adoptChatMembership(
       )
     for (const { m, c } of [...record.epochs].sort((a, b) => a.v - b.v))
       await importKeysOfOwnDevice(context, chatId, m, c)
+    const before = participationOf((await context.db.chats.get(chatId))?.participation)
     if (!(await addChatRow(context, identity, record))) return
     console.log(`[ChatService] Чат с другого устройства заведён по записи участия: ${chatId}`)
     await recallPoolOf(context, identity, chatId)
     connectRestoredChat(context, chatId)
+    if (before !== 'member') await catchUpAfterReturn(context, chatId, before)
   } catch (error) {
     console.error(`[ChatService] Чат ${chatId} по записи участия не заведён:`, error)
   }
@@ -257,8 +261,9 @@ export function connectRestoredChat(context: ChatContext, chatId: string): void 
 }
 
 /**
- * Adds the chat's row unless it exists. Resolves to true if it was added, or if the user is back in a public
- * channel: its readers send no join event from which this device would learn that.
+ * Adds the chat's row unless it exists. Resolves to true if it was added, or if the user is back in a chat and no join
+ * event would tell this device so: readers of a public channel send none, and a chat whose content was erased after the
+ * user had left takes none.
  */
 const addChatRow = (
   { db }: ChatContext,
@@ -267,7 +272,8 @@ const addChatRow = (
 ): Promise<boolean> =>
   db.transaction('rw', db.chats, db.chatFolders, async () => {
     const known = await db.chats.get(chatId)
-    const isBack = chatIsLeft(known) && isPublicChannel(known)
+    const isErased = participationOf(known?.participation) === 'departed'
+    const isBack = isErased || (chatIsLeft(known) && isPublicChannel(known))
     if (isBack) await db.reviveChat(chatId, { participantAvatarId, isSeatless: true })
     if (known) return isBack
     const joinedAt = microsToDate(joinedAtMicros)

@@ -4,7 +4,8 @@ import { DEVELOPMENT_POOL } from '@dev/relay/pool'
 import type { Relay } from '@dev/relay/relay'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { invite } from '@test/support/chat/joining'
+import { untilJoined } from '@test/support/chat/group'
+import { invite, rejoin } from '@test/support/chat/joining'
 import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
@@ -24,6 +25,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow, SeatRow } from '@/storage/schema'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { ensureLocalUser } from '@/storage/user/local-user'
+import { LEAVING_GRACE_MS } from '@/sync/participation'
 import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
@@ -831,6 +833,31 @@ it.each(['open', 'locked'])(
     await both(async () => expect(chatIsLeft(await db.chats.get(channel))).toBe(false))
   },
 )
+
+it('comes back on both devices to a chat that was left over a week ago', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const chat = await boris.create()
+  await boris.admit(phone.client, chat)
+  await untilJoined(chat, [boris, phone.client])
+  await boris.say(chat, 'Before')
+  await both(async () => expect(await laptop.client.messages(chat)).toHaveLength(1))
+  await phone.command('chat.leave', { chat })
+  const { db } = laptop.client
+  await both(async () => expect(chatIsLeft(await db.chats.get(chat))).toBe(true))
+  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+  for (const { client } of [phone, laptop])
+    expect(await client.service.evaluateParticipation(chat)).toBe('departed')
+
+  const { service, avatar, did } = phone.client
+  await rejoin(service, avatar, await invite(boris.service, boris.avatar, chat, did))
+  await boris.say(chat, 'Back')
+  await both(async () => {
+    const texts = (await laptop.client.messages(chat)).map(({ text }) => text)
+    expect(texts).toEqual(['Before', 'Back'])
+    expect(await laptop.client.members(chat)).toHaveLength(2)
+  })
+})
 
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()

@@ -103,7 +103,8 @@ async function moveToSeatedIdentity(
   }
 }
 
-async function catchUpAfterReturn(
+/** Restores the history of a chat that the user has come back to. `before` is the state that has ended. */
+export async function catchUpAfterReturn(
   context: Pick<ChatContext, 'db' | 'seatWaits' | 'sync'>,
   chatId: string,
   before: ParticipationState,
