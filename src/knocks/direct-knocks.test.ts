@@ -465,6 +465,24 @@ it('stops knocking once the user has left the chat', async () => {
   await ended
 })
 
+it('sends nothing that was still waiting for the other person when the user deleted the chat', async () => {
+  useVirtualTime()
+  const { anna, boris, chat } = await directChat()
+  await anna.service.leaveChat(chat)
+  const seat = () => boris.db.getIntroductionByDid(chat, anna.did)
+  await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
+  await boris.say(chat, 'Deleted')
+  await boris.service.leaveChat(chat)
+  boris.service.opening.closeChat(chat)
+  await boris.service.purgeChat(chat)
+
+  await knockDirectInWindow(anna.service, { to: boris.did, chat, name: 'Boris', confirmed: true })
+  await acceptNext(boris, chat)
+  await untilJoined(chat, [anna, boris])
+  await boris.say(chat, 'Hello')
+  await untilAllRead(chat, [anna, boris], ['Hello'])
+})
+
 it('stops asking to come back once the user has deleted the chat', async () => {
   const { anna, chat, params } = await directChat()
   await anna.service.leaveChat(chat)

@@ -24,7 +24,7 @@ export async function retireLocalChatData(context: ErasingContext, chatId: strin
   await quarantine.clearChat(chatId)
   await db.retireChatData(chatId)
   state.membershipPeriods.invalidate(chatId)
-  forgetKeysAndMode(context, chatId)
+  forgetInMemory(context, chatId)
 }
 
 export async function purgeChatData(context: ErasingContext, chatId: string): Promise<void> {
@@ -39,14 +39,17 @@ export async function purgeChatData(context: ErasingContext, chatId: string): Pr
   // If the user is invited again, the old member list must not reappear.
   state.membershipCache.delete(chatId)
   state.membershipPeriods.invalidate(chatId)
-  forgetKeysAndMode(context, chatId)
+  forgetInMemory(context, chatId)
   wsAdapter.unsubscribe(chatId)
 }
 
-function forgetKeysAndMode(
-  { keys, chatEncryptionMode }: Pick<ChatContext, 'chatEncryptionMode' | 'keys'>,
+function forgetInMemory(
+  { keys, chatEncryptionMode, state }: Pick<ChatContext, 'chatEncryptionMode' | 'keys' | 'state'>,
   chatId: string,
 ): void {
+  // Messages that wait for the other members would otherwise go out if the user comes back.
+  for (const { message } of state.localOps.getPendingForChat(chatId))
+    state.localOps.confirmMessage(message.id)
   keys.chatKeys.invalidateChat(chatId)
   chatEncryptionMode.delete(chatId)
 }
