@@ -1,5 +1,6 @@
 import { shortId } from '@/base/values'
 import type { ChatDatabase } from '@/storage/database'
+import { relayTimeNow } from '@/storage/messages/relay-clock'
 import type { KeyRotationDebt } from '@/storage/schema'
 import { SharedRuns } from '@/base/shared-runs'
 import type { KeyRotationStates, RotationState } from './key-rotation-states'
@@ -13,7 +14,8 @@ export const removalDebtReason = (did: string) => ({ code: 'removal', target: di
 
 /**
  * Records that the chat needs a new key. The time is capped at now, or no later epoch could settle
- * a debt dated in the future.
+ * a debt dated in the future. Removals and epochs are dated by the relays' clocks. If our own clock is slow, it
+ * would put them in the order of their arrival.
  */
 export const recordKeyRotationDebt = (
   db: ChatDatabase,
@@ -28,7 +30,7 @@ export const recordKeyRotationDebt = (
       return console.warn(
         `[keyRotationDebt] Исключение без записи чата ${shortId(chatId)}: долг эпохи некуда положить`,
       )
-    const at = Math.min(atMs, Date.now())
+    const at = Math.min(atMs, relayTimeNow())
     if (chat.keyRotationDebt && chat.keyRotationDebt.at > at) return
     await db.chats.update(chatId, { keyRotationDebt: { ...reason, at, ...(by && { by }) } })
   })
@@ -44,7 +46,7 @@ export const noteKeyEpochAt = async (
     if (!chat) return
     // Keep an epoch that follows a removal later than it, even if both times were capped to the
     // same instant.
-    const latest = Math.max(Date.now(), (chat.keyRotationDebt?.at ?? 0) + 1)
+    const latest = Math.max(relayTimeNow(), (chat.keyRotationDebt?.at ?? 0) + 1)
     const at = Math.min(atMs, latest)
     if (!(chat.keyEpochAt! >= at)) await db.chats.update(chatId, { keyEpochAt: at })
   })
