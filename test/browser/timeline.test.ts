@@ -67,6 +67,14 @@ describe('a long history', () => {
     await readTo(chat, 1000, 900)
   })
 
+  it('draws the first two rows of a chat when they alone are loaded last', async () => {
+    // The window grows from 20 rows in steps of 50, so the last step brings only two.
+    const chat = await openTimelinePage({ messages: 172 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(172))
+    await readTo(chat, 1, -500)
+  })
+
   it('opens at a linked message, returns from a jump and then follows new messages again', async () => {
     const chat = await openTimelinePage({ messages: 1000 })
     await chat.open({ openAtMessageId: 'm200' })

@@ -90,7 +90,10 @@ export function useVirtualTimeline(timeline: Timeline, anchor: Pick<ScrollAnchor
     const top = -offsetFromTop(scroller.value, content.value)
     const { start, end } = rangeToDraw(all.map(heightOf), top, scroller.value.clientHeight)
     const drift = Math.max(Math.abs(start - range.value.start), Math.abs(end - range.value.end))
-    if (held.value && drift <= SLACK_ROWS) return false
+    // The slack is hidden by the buffer beyond the viewport, which the ends of the list do not have.
+    const lacksEnd =
+      (start === 0 && range.value.start > 0) || (end === all.length && range.value.end < end)
+    if (held.value && drift <= SLACK_ROWS && !lacksEnd) return false
     const before = drawn.value
     held.value = { first: all[start]!, last: all[end - 1]!, reachesEnd: end === all.length }
     return drawn.value !== before
