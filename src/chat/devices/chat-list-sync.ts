@@ -261,9 +261,9 @@ export function connectRestoredChat(context: ChatContext, chatId: string): void 
 }
 
 /**
- * Adds the chat's row unless it exists. Resolves to true if it was added, or if the user is back in a chat and no join
- * event would tell this device so: readers of a public channel send none, and a chat whose content was erased after the
- * user had left takes none.
+ * Adds the chat's row unless it exists. Resolves to true if it was added, or if the user may be back in a chat and this
+ * device would not learn of it: readers of a public channel send no join event, and a chat whose content was erased
+ * after the user had left takes none.
  */
 const addChatRow = (
   { db }: ChatContext,
@@ -272,10 +272,22 @@ const addChatRow = (
 ): Promise<boolean> =>
   db.transaction('rw', db.chats, db.chatFolders, async () => {
     const known = await db.chats.get(chatId)
-    const isErased = participationOf(known?.participation) === 'departed'
-    const isBack = isErased || (chatIsLeft(known) && isPublicChannel(known))
-    if (isBack) await db.reviveChat(chatId, { participantAvatarId, isSeatless: true })
-    if (known) return isBack
+    if (chatIsLeft(known) && isPublicChannel(known)) {
+      await db.reviveChat(chatId, { participantAvatarId, isSeatless: true })
+      return true
+    }
+    if (participationOf(known?.participation) === 'departed') {
+      // The chat takes events again, and comes back only with a join: a device may have listed it again because it did
+      // not know yet that the user had left.
+      const participation = {
+        ...known?.participation,
+        state: 'leaving',
+        since: Date.now(),
+      } as const
+      await db.chats.update(chatId, { participantAvatarId, participation, lacksHistory: true })
+      return true
+    }
+    if (known) return false
     const joinedAt = microsToDate(joinedAtMicros)
     const classHint = form && encryption && invite && { form, encryption, invite }
     const chat = {

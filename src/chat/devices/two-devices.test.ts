@@ -859,6 +859,21 @@ it('comes back on both devices to a chat that was left over a week ago', async (
   })
 })
 
+it('stays out of a chat that was left over a week ago, although the laptop changed its key before it knew', async () => {
+  const { relay, phone, laptop, chat } = await twoDevicesAndBoris()
+  const connectLaptop = await disconnect(relay, 'laptop', laptop)
+  await phone.command('chat.leave', { chat })
+  await sleep(1000)
+  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+  expect(await phone.client.service.evaluateParticipation(chat)).toBe('departed')
+  await laptop.client.service.rotateChatKey(chat, 'test')
+  await sleep(1000)
+  connectLaptop()
+  await sleep(60_000)
+  for (const { client } of [phone, laptop])
+    expect(chatIsLeft(await client.db.chats.get(chat))).toBe(true)
+})
+
 it('stays in a chat that the phone left and came back to, although the laptop muted it before it knew', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   // The laptop learns from the account's list that the phone has left, but not from the chat.
