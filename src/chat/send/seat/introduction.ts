@@ -241,9 +241,7 @@ async function buildJoinMessage(
   // now, and only an earlier exit can be the one before a return.
   const now = nowMicroseconds()
   const last = await anySeatOf(context, chatId, did)
-  const isFirst =
-    !isUpdate && !last?.leftAt && !(await context.membership.eventsOf(chatId, did, ['J'])).length
-  const ts = isFirst ? await firstJoinTime(context, chatId, now) : now
+  const ts = isUpdate || last?.leftAt ? now : await joinTimeOf(context, chatId, did, now)
   const [hotPublicKey, seat, mailboxPublicKey] = await Promise.all([
     keys.hotKeys.publicKey(id),
     seatOf(context, avatar, chatId),
@@ -290,16 +288,18 @@ async function buildJoinMessage(
 }
 
 /**
- * Dates a join that had to wait for the keys' password to before what the user has written meanwhile. Once they
- * have gone, newcomers accept only what they wrote after joining. Members judge a join by the invite mode of its
- * time, so it stays after the last change of that.
+ * Dates a first join that had to wait for the keys' password to before what the user has written meanwhile. Once
+ * they have gone, newcomers accept only what they wrote after joining. Members judge a join by the invite mode of
+ * its time, so it stays after the last change of that.
  */
-async function firstJoinTime(
-  { db, state }: ChatContext,
+async function joinTimeOf(
+  { db, membership, state }: ChatContext,
   chatId: string,
+  did: string,
   now: number,
 ): Promise<number> {
   const written = state.localOps.getMessagesForRetry().filter((each) => each.chatId === chatId)
+  if (!written.length || (await membership.eventsOf(chatId, did, ['J'])).length) return now
   const firstAt = Math.min(now, ...written.map(({ ts }) => ts - 1000))
   const changedAt = accessChangesOf(await db.chats.get(chatId)).at(-1)?.at ?? 0
   return Math.min(now, Math.max(firstAt, (changedAt + 1) * 1000))
