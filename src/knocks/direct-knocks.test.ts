@@ -185,6 +185,23 @@ it('lets the sender of a request back in who left before it was accepted, and wr
   await until(async () => expect(chatIsLeft(await anna.db.chats.get(chat))).toBe(false))
 })
 
+it('asks the sender of a request back who left over a week before it was accepted', async () => {
+  useVirtualTime()
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  const { chatId: chat, ...params } = await offer(anna, boris, common)
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
+  await knockForDirect(anna.service, { chatId: chat, ...params })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await anna.service.leaveChat(chat)
+  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+  expect(await anna.service.evaluateParticipation(chat)).toBe('departed')
+
+  await acceptNext(boris, chat)
+  await boris.say(chat, 'Better late than never')
+  await acceptNext(anna, chat)
+  await untilAllRead(chat, [anna, boris], ['Better late than never'])
+})
+
 it('brings a removed peer back who asks for it, once the other person agrees', async () => {
   const { anna, boris, chat } = await directChat()
 

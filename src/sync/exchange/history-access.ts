@@ -109,10 +109,12 @@ async function identifySelf(
   const isNewcomer =
     claim === 'chat_class_unknown' ||
     (await storage.getLatestReceivedEventTimestamp(chatId)) === null
-  if (!isKeyUnknown && !isNewcomer) return
+  const isLastOut = await hasLeftLast(context, chatId, did)
+  if (!isKeyUnknown && !isNewcomer && !isLastOut) return
 
   const header = await context.frameHeader(chatId)
-  const own = (await options.eventsOf?.(chatId, header.S, isNewcomer ? ['J', 'K'] : ['K'])) ?? []
+  const types = isNewcomer || isLastOut ? ['J', 'K', 'L'] : ['K']
+  const own = (await options.eventsOf?.(chatId, header.S, types)) ?? []
   const isOther = isKeyUnknown && did !== header.S
   const theirs = (isOther && (await options.eventsOf?.(chatId, did, ['K']))) || []
   const rows = [...own, ...theirs.filter(({ materialized }) => materialized)]
@@ -124,6 +126,20 @@ async function identifySelf(
     const head = { T: 'CRS' as const, ...header, ...(mt && { rt: mt }) }
     await send(context, chatId, { ...head, chunks: [], events: rows.map(toSyncEvent) })
   })
+}
+
+/**
+ * Whether we have left the chat so long ago that we take in no joins, and know of no other member who could tell the
+ * requester that we are gone.
+ */
+async function hasLeftLast(
+  { storage, options }: SyncContext,
+  chatId: string,
+  asker: string,
+): Promise<boolean> {
+  if ((await storage.getChatParticipation(chatId)) !== 'departed') return false
+  const members = (await options.memberDids?.(chatId)) ?? []
+  return members.every((did) => did === asker)
 }
 
 /**
