@@ -146,6 +146,16 @@ it.each<Partial<ChatRow>>([{ leftAt: new Date() }, { isRemoved: true }])(
   },
 )
 
+it.each([
+  ['creates another chat for a person who had never joined', 'invited', false],
+  ['asks back a person who had joined', 'joined', true],
+] as const)('%s one that was erased after the user had left', async (_, seat, existed) => {
+  contract.answer('chat.create', () => ({ chatId: 'new' }))
+  showChat(seat, { leftAt: new Date(), isErased: true })
+  const chatId = existed ? CHAT : 'new'
+  expect(await createOrFindDirectChat(order)).toMatchObject({ chatId, existed })
+})
+
 it('leaves the chat that the person has with another identity of the user', async () => {
   const work = { id: 'work', did: 'did:kiv:avatar-work' } as AvatarRow
   setOwnIdentities([{ ...work, id: 'anna', did: 'did:kiv:avatar-anna' }, work])

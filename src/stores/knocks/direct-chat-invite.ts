@@ -122,9 +122,10 @@ async function findDirectChat({
 }: DirectChatOrder): Promise<ChatRow | undefined> {
   const chats = await once(chatContract(), 'chats', {})
   const direct: ChatRow[] = []
-  for (const chat of chats)
-    if (chat.type === 'direct' && chat.peer === did && (await mayBeOf(creatorAvatarId, chat.id)))
-      direct.push(chat)
+  for (const chat of chats) {
+    if (chat.type !== 'direct' || chat.peer !== did || (await isClosedToBoth(chat, did))) continue
+    if (await mayBeOf(creatorAvatarId, chat.id)) direct.push(chat)
+  }
   const open = direct.filter(isMemberOf)
   // There are several if the person lost a device and created another chat. Choose one that they are in.
   if (open.length > 1)
@@ -145,6 +146,22 @@ async function mayBeOf(avatarId: string, chatId: string): Promise<boolean> {
   )
   const seated = own.filter(({ did }) => dids.has(did))
   return !seated.length || seated.some(({ id }) => id === avatarId)
+}
+
+/**
+ * Whether the user left the chat so long ago that its content was erased, and the person had never joined it. Without
+ * that content, even its first events, nobody can enter the chat any more.
+ */
+export async function isClosedToBoth(
+  { id, isErased }: Pick<ChatRow, 'id' | 'isErased'>,
+  did: string,
+): Promise<boolean> {
+  const members = isErased && (await waitForMembersLoaded(chatContract(), id))
+  if (!members) return false
+  // Only those who have joined have proven their cold key.
+  return ![...members.active, ...members.former].some(
+    (member) => member.did === did && member.coldPublicKey,
+  )
 }
 
 /**

@@ -4,13 +4,18 @@ import { refusalWords } from '@/locales/refusal-words'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { sendDirectRequest } from '@/stores/knocks/direct-chat-invite'
+import { isClosedToBoth, sendDirectRequest } from '@/stores/knocks/direct-chat-invite'
 import { screenState } from '@/stores/screen-state'
 import type { LeftChatAction } from '../../../messages/composer/left-chat'
 import { useChatActions } from '../use-chat-actions'
 
-/** Returns the actions of the banner in a chat that the user has left or was removed from. */
-export function useLeftChatActions() {
+/**
+ * Returns the actions of the banner in a chat that the user has left or was removed from. `startAnew` opens another
+ * direct chat with a person.
+ */
+export function useLeftChatActions(
+  startAnew: (person: { avatarDid: string; name: string }) => void,
+) {
   const store = useChatStore()
   const { t } = useInterfaceLanguage()
   const { confirmDestructive } = useConfirmDialog()
@@ -27,12 +32,14 @@ export function useLeftChatActions() {
 
   /** Asks the other person of a left direct chat to let us in again. */
   async function askPeerBack(chat: string): Promise<void> {
-    const { peer: to } = store.rowOf(chat) ?? {}
-    if (!to) return showOutcome('warning', t('chat.left_banner.no_peer'))
-    // Asked here, because the command would give up while the user is still thinking.
-    if (!(await keySharingConfirmed('direct-knock', chat))) return
+    const row = store.rowOf(chat)
+    const { peer: to } = row ?? {}
+    if (!row || !to) return showOutcome('warning', t('chat.left_banner.no_peer'))
     // The chat's title may be the user's nickname for the person, which is private.
     const name = screenState().membershipCache.resolveName(chat, to) || to
+    if (await isClosedToBoth(row, to)) return startAnew({ avatarDid: to, name })
+    // Asked here, because the command would give up while the user is still thinking.
+    if (!(await keySharingConfirmed('direct-knock', chat))) return
     const { refusal } = await sendDirectRequest({ to, chat, name })
     if (refusal) showOutcome('danger', refusalWords(refusal, t, 'chat.left_banner.knock_failed'))
     else showOutcome('success', t('chat.left_banner.knock_sent'))
