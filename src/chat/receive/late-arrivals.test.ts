@@ -3,7 +3,7 @@ import { sleep } from '@/base/sleep'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
 
@@ -55,6 +55,38 @@ it('takes back what a removed member did later, if it arrived before the removal
   const { lastMessageId } = (await anna.db.chats.get(chat))!
   expect(await boris.db.chats.get(chat)).toMatchObject({ lastMessageId })
 })
+
+it.each(['M E J R CK AC', 'R CK J E M AC', 'J M R AC CK E', 'R CK AC M E J'])(
+  'ignores what a removed member wrote before opening an old link to a chat that was closed since (%s)',
+  async (order) => {
+    const { relay, chat, anna, boris, vera, texts } = await threeMembers()
+    const link = await invite(anna.service, anna.avatar, chat)
+    const edited = await vera.say(chat, 'one')
+    await settle()
+    withhold(relay, 'boris')
+    const resume = withhold(relay, 'vera')
+    await anna.service.removeParticipant(chat, vera.did)
+    await anna.service.setChatInviteMode(chat, 'closed')
+    await settle()
+    await vera.say(chat, 'two')
+    await vera.service.editMessage(edited, 'one, edited too late')
+    await settle()
+    resume()
+    relay.client('vera').cut()
+    await settle()
+    await rejoin(vera.service, vera.avatar, link)
+    await settle()
+
+    for (const type of order.split(' ')) {
+      const author = ['M', 'E', 'J'].includes(type) ? vera : anna
+      const events = await author.db.eventsOfTypes(chat, [type])
+      const last = events.sort((a, b) => a.timestamp - b.timestamp).at(-1)!
+      await inject(boris, await loggedEnvelope(author, last.id))
+      await settle()
+    }
+    for (const member of [anna, boris]) expect(await texts(member)).toEqual(['one'])
+  },
+)
 
 it('shows what a removed member went on writing only once she has returned, not as soon as she is invited', async () => {
   const { relay, chat, anna, boris, vera, texts } = await threeMembers()

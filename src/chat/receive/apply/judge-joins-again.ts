@@ -16,7 +16,7 @@ import {
 } from '../../rosters/periods'
 import type { RosterMember } from '../../rosters/roster'
 import type { Arrival } from '../outcomes'
-import { retractSince } from './retract-after-exit'
+import { mayRetract, retractSince } from './retract-after-exit'
 
 /**
  * Checks joins again that were accepted before we learned that the chat had been closed, that the
@@ -116,8 +116,23 @@ async function takeSeatsBack(
   membershipCache.mergeSeats(chatId, closed)
   membershipCache.touch(chatId)
   membershipPeriods.invalidate(chatId)
-  const exits = stays.map(({ guest }) => [guest.did, guest.joinedAt.getTime() * 1000] as const)
-  await retractSince(context, chatId, new Map(exits))
+  const exits = new Map<string, number>()
+  for (const stay of stays) exits.set(stay.guest.did, await absentSince(context, chatId, stay))
+  await retractSince(context, chatId, exits)
+}
+
+/**
+ * Returns since when (µs) a guest whose join does not count was no member. With the join, we also accepted what
+ * they had written between their last exit and it.
+ */
+async function absentSince(
+  context: ChatContext,
+  chatId: string,
+  { guest, exit }: Stay,
+): Promise<number> {
+  const remover = exit?.type === 'R' ? exit.sender : undefined
+  if (exit && (await mayRetract(context, chatId, exit.ts, remover))) return exit.ts
+  return guest.joinedAt.getTime() * 1000
 }
 
 /** Returns a member's seat as their last exit left it. */

@@ -31,8 +31,10 @@ interface Effect {
 export async function retractAfterExit(context: ChatContext, exit: MessageView): Promise<void> {
   const { chatId, technicalData, senderAvatarId } = exit
   const did = technicalData?.participantDid ?? senderAvatarId
-  if (await mayRetract(context, exit))
-    await retractSince(context, chatId, new Map([[did, orderKeyOf(exit)]]))
+  const remover = exit.type === 'leave' ? undefined : (technicalData?.removedBy ?? senderAvatarId)
+  const at = orderKeyOf(exit)
+  if (await mayRetract(context, chatId, at, remover))
+    await retractSince(context, chatId, new Map([[did, at]]))
 }
 
 /**
@@ -96,12 +98,20 @@ async function holdAfterExit(
   await holdOwnMessages(context, chatId, ids)
 }
 
-/** Backdating a removal must not let a mere inviter erase all that her guest has written. */
-async function mayRetract({ db }: ChatContext, exit: MessageView): Promise<boolean> {
-  const remover = exit.technicalData?.removedBy
-  const at = orderKeyOf(exit)
-  if (exit.type === 'leave' || orderKeyNow(exit.chatId) - at <= RECENT_US) return true
-  return mayDeleteAny(db, { id: exit.chatId }, remover ?? exit.senderAvatarId, at)
+/**
+ * Whether what a member wrote after her exit may be taken back. Backdating a removal must not let a mere
+ * inviter erase all that her guest has written.
+ *
+ * @param remover undefined if she left of her own accord
+ */
+export async function mayRetract(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  at: number,
+  remover: string | undefined,
+): Promise<boolean> {
+  if (remover === undefined || orderKeyNow(chatId) - at <= RECENT_US) return true
+  return mayDeleteAny(db, { id: chatId }, remover, at)
 }
 
 const subjectOf = ({ messageId, reactionId }: Effect): string => reactionId ?? messageId
