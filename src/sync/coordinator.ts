@@ -1,4 +1,5 @@
 import { RecentMap } from '@/base/recent-map'
+import { steadyNow } from '@/base/steady-now'
 import { frameClass } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import * as announcing from './exchange/announcing'
@@ -167,6 +168,11 @@ export class SyncCoordinator implements SyncContext {
         handleChunkResponse(this, chatId, frame),
       )
     await older.noteIfComplete(this, chatId)
+  }
+
+  hasHeardNobody(chatId: string, forMs: number): boolean {
+    const { askedAt = Infinity } = this.questions.get(chatId) ?? {}
+    return !this.company.has(chatId) && steadyNow() - askedAt >= forMs
   }
 
   /** Call for each sync frame that no key of ours decrypts. */

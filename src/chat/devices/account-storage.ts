@@ -27,11 +27,10 @@ import { moveRecords } from './move-records'
 import { PageCollections } from './page-collections'
 import { syncChatDeps, vaultDeps } from './storage-deps'
 
-/**
- * If no other device of the account is online to send its settings, the defaults apply after this
- * time.
- */
+/** How long the account's other devices may take to send its settings. Then the device's own apply. */
 const SETTINGS_WAIT_MS = 60_000
+/** The same if none of them is heard. */
+const SILENCE_MS = 10_000
 
 const chatsOf = (keys: Iterable<string>): string[] =>
   Array.from(keys).flatMap((key) => chatOfBlockKey(key) ?? [])
@@ -97,7 +96,8 @@ export class AccountStorage implements AccountPort {
   awaitsSettings = (): boolean =>
     !this.records.isInStep(SETTINGS) &&
     this.syncEnabled() &&
-    Date.now() - this.#addedAt < SETTINGS_WAIT_MS
+    Date.now() - this.#addedAt < SETTINGS_WAIT_MS &&
+    !this.#isAlone()
   onChanged = (listener: () => void): (() => void) => this.#changed.add(listener)
 
   publishDevice = async (): Promise<void> => this.personalState()?.publishDevice()
@@ -186,6 +186,14 @@ export class AccountStorage implements AccountPort {
     const chat = this.#syncChatId
     const blocked = chat ? await this.values({ chat, owner, name: BLOCKED }) : []
     return new Set(chatsOf(blocked.map(({ key }) => key)))
+  }
+
+  /** Whether no other device of the account seems to be online. */
+  #isAlone(): boolean {
+    const { syncCoordinator, wsAdapter } = this.chats
+    const chatId = this.#syncChatId
+    if (!chatId || !wsAdapter.isSubscribed(chatId)) return false
+    return syncCoordinator?.hasHeardNobody(chatId, SILENCE_MS) === true
   }
 
   async #readUser(): Promise<void> {

@@ -231,19 +231,19 @@ describe("when the pool on whose relay the account's devices meet is deleted or 
   })
 })
 
+/** The storage chat is then found only once the page runs, as after an import. */
+const forgetStorageChat = ({ db }: ChatClient) =>
+  db.localUsers.toCollection().modify((user) => {
+    delete user.syncChatId
+  })
+
 it('hides whoever may be hidden until a new device has read the settings, for a minute at most', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)
   await phone.changeSettings({ presenceMode: 'hidden' })
   await settled([phone], async () => expect(await phone.values('settings')).toHaveLength(1))
 
-  // The storage chat is found only once the page runs, as after an import.
-  const laptop = await phone.device('laptop', relay, {
-    prepare: ({ db }) =>
-      db.localUsers.toCollection().modify((user) => {
-        delete user.syncChatId
-      }),
-  })
+  const laptop = await phone.device('laptop', relay, { prepare: forgetStorageChat })
   const modes = new Set<string>()
   await until(async () => {
     const { account } = laptop
@@ -266,6 +266,18 @@ it('hides whoever may be hidden until a new device has read the settings, for a 
   expect(isShared(ports, 'shareReadReceipts')).toBeUndefined()
   await sleep(60_000)
   expect(mode()).toBe('full')
+  expect(isShared(ports, 'shareReadReceipts')).toBe(true)
+})
+
+it('shows the user soon on a new device if no other one is there to send the settings', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  await disconnect(relay, 'phone', phone)
+  const laptop = await phone.device('laptop', relay, { prepare: forgetStorageChat })
+  const ports = { account: laptop.account, identity: identityWith({}) }
+  await until(() => expect(presenceMode(ports)).toBe('hidden'))
+  await sleep(15_000)
+  expect(presenceMode(ports)).toBe('full')
   expect(isShared(ports, 'shareReadReceipts')).toBe(true)
 })
 

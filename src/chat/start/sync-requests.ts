@@ -25,6 +25,8 @@ export interface HistorySync {
     chatId: string,
     timeoutMs?: number,
   ): Promise<{ completed: boolean; eventsReceived: number }>
+  /** Whether the latest request in a chat is at least this old, and no other device was heard there. */
+  hasHeardNobody(chatId: string, forMs: number): boolean
   /** Records events that a relay evicted. Anything newer than `floorMicros` may be missing too. */
   noteLost(chatId: string, lost: { id: string; ts: number }[], floorMicros?: number): void
   retryDeferredAsks(): Promise<void>

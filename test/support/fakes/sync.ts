@@ -28,6 +28,7 @@ export class FakeHistorySync implements HistorySync {
   }
 
   waitForSync = async () => ({ completed: true, eventsReceived: 0 })
+  hasHeardNobody = () => false
   async retryDeferredAsks(): Promise<void> {}
   cleanup(): void {}
 }
