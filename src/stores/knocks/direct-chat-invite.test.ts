@@ -147,8 +147,9 @@ it.each<Partial<ChatRow>>([{ leftAt: new Date() }, { isRemoved: true }])(
 )
 
 it.each([
-  ['creates another chat for a person who had never joined', 'invited', false],
-  ['asks back a person who had joined', 'joined', true],
+  ['creates another chat for a person who has never joined', 'invited', false],
+  ['creates another chat for a person who has also left', 'none', false],
+  ['asks a person who is still in', 'joined', true],
 ] as const)('%s one that was erased after the user had left', async (_, seat, existed) => {
   contract.answer('chat.create', () => ({ chatId: 'new' }))
   showChat(seat, { leftAt: new Date(), isErased: true })

@@ -149,19 +149,15 @@ async function mayBeOf(avatarId: string, chatId: string): Promise<boolean> {
 }
 
 /**
- * Whether the user left the chat so long ago that its content was erased, and the person had never joined it. Without
- * that content, even its first events, nobody can enter the chat any more.
+ * Whether the user left the chat so long ago that its content was erased, and the person is not in it either. They may
+ * have deleted it, too, and nobody can enter a chat without its first events.
  */
 export async function isClosedToBoth(
   { id, isErased }: Pick<ChatRow, 'id' | 'isErased'>,
   did: string,
 ): Promise<boolean> {
-  const members = isErased && (await waitForMembersLoaded(chatContract(), id))
-  if (!members) return false
-  // Only those who have joined have proven their cold key.
-  return ![...members.active, ...members.former].some(
-    (member) => member.did === did && member.coldPublicKey,
-  )
+  const members = isErased ? await waitForMembersLoaded(chatContract(), id) : null
+  return members !== null && !hasJoined(members, did)
 }
 
 /**
