@@ -29,6 +29,7 @@ import { followRouter } from '@/shell/navigation'
 import NavHost from '@/app/NavHost.vue'
 import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { createAppRouter } from '@/app/router'
+import { useChatStore } from '@/stores/chat'
 import { visibleChats } from '@/stores/panes'
 import { answerRequest } from '@/views/knocks/answer-request'
 import { fakeStores } from '../support/fakes/stores'
@@ -616,6 +617,28 @@ it('blames no server while the page reconnects after an outage of this device', 
   dispatchEvent(new Event('online'))
   await expect.element(notice).not.toBeInTheDocument()
   await expect.element(notice).toHaveTextContent('Pool server is offline')
+})
+
+it('says that the open chat was left on another device, but leaves it to the action here', async () => {
+  const { contract } = stores
+  const [tea, work] = chats
+  const leftAt = new Date()
+  contract.answer('chat.leave', () => {
+    contract.push('chats', [tea!, { ...work!, leftAt }])
+    return {}
+  })
+  await open(`/?chatId=${work!.id}`, 1280)
+  await expect.element(title).toHaveTextContent('Work')
+  await useChatStore().leaveChat(work!.id)
+  await expect.element(title).toHaveTextContent('KIV Chat')
+
+  await chatRow(TEA).click()
+  await expect.element(title).toHaveTextContent('Tea')
+  contract.push('chats', [{ ...tea!, leftAt }])
+  await expect.element(title).toHaveTextContent('KIV Chat')
+  const toasts = () => [...document.querySelectorAll('ion-toast')].map(({ message }) => message)
+  await expect.poll(toasts).toContain('Left "Tea"')
+  expect(toasts()).not.toContain('Left "Work"')
 })
 
 it('blames no server while none can be reached', async () => {

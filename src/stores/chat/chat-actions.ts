@@ -16,6 +16,7 @@ export interface ChatActionsDeps {
  */
 export function setUpChatActions(deps: ChatActionsDeps) {
   const { contract, forgetChatLocally, isRemovedFrom } = deps
+  const leaving = new Set<string>()
 
   async function erase(command: 'chat.purge' | 'block.add', chat: string) {
     const answer = logRefusal(command, await contract.command(command, { chat }))
@@ -25,13 +26,17 @@ export function setUpChatActions(deps: ChatActionsDeps) {
 
   /** Leaves a chat, and forgets it on this page even if the command is refused. */
   async function leaveChat(chat: string) {
+    leaving.add(chat)
     const answer = await contract.command('chat.leave', { chat })
     forgetChatLocally(chat)
+    leaving.delete(chat)
     return logRefusal('chat.leave', answer)
   }
 
   return {
     leaveChat,
+    /** Whether this page is leaving the chat, rather than another tab or device. */
+    isLeaving: (chat: string): boolean => leaving.has(chat),
     returnToChat: async (chat: string) =>
       logRefusal('chat.return', await contract.command('chat.return', { chat })),
     /** Erases a chat that the user has left or was removed from. */

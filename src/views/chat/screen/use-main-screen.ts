@@ -1,5 +1,6 @@
 import { computed, onScopeDispose } from 'vue'
 import { useRouter } from 'vue-router'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { closeOpenMenus } from '@/shell/menus'
 import { useNavigation } from '@/shell/navigation'
 import { askPushOnChatOpen } from '@/shell/push/ask-for-push'
@@ -8,6 +9,7 @@ import { useInterfaceLanguage } from '@/locales/language-choices'
 import { useChatStore } from '@/stores/chat'
 import { visibleChats } from '@/stores/panes'
 import { useNodeAway } from '@/stores/node/use-node-away'
+import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { usePersonName } from '../../people/person-name'
 import { usePeopleDialogs } from '../../people/use-people-dialogs'
 import { useChatRoute } from '../notices/use-chat-route'
@@ -41,6 +43,10 @@ export function useMainScreen(): MainScreenContext {
 
   const stopForgetting = store.onChatForgotten((chatId) => {
     if (chatId !== routeChat.value || address.onJoinRoute.value) return
+    const row = rowOf(chatId)
+    // When the user leaves it on this page, the action reports the outcome.
+    if (row?.leftAt && !store.isLeaving(chatId))
+      showOutcome('success', t('chat_view.left', { name: shortLabel(row.title, NAME_MAX_CHARS) }))
     // The chat may have been left on another device while the settings are open here.
     const settings = settingsSection.value
     void router.replace({ path: '/', query: settings ? { settings } : {} })
