@@ -13,7 +13,7 @@ import type { MembershipPeriod } from '../rosters/periods'
 import { periodsWith, placeRefusedJoins } from '../rosters/place-joins'
 import type { ChatFeature, PromiseVerdict } from '../membership/chat-promises'
 import { notifyMembershipListeners } from '../membership/handle-membership-change'
-import { isAfterOwnRemoval } from '../membership/own-removal'
+import { isAfterOwnExclusion } from '../membership/own-exclusion'
 import { closeNoticesOfDeleted } from '../signals/notices'
 import type { IncomingReceipt } from '../signals/receipts'
 import { refusedSignal } from '../signals/promise-verdicts'
@@ -374,7 +374,7 @@ async function verifyAndPrepare(
       isJoinEnvelope(metadata)
     if (why) return { row, why, isUnverified }
     const time = relayTimeOf(metadata, transport.ts)
-    if (!affectsMembership(metadata) && (await isAfterOwnRemoval(context, row.chatId, time)))
+    if (!affectsMembership(metadata) && (await isAfterOwnExclusion(context, row.chatId, time)))
       return { row }
     const outcome = await prepareSyncEvent(context, event, side)
     if (outcome === 'applied' && affectsMembership(metadata)) side.touched.add(row.id)

@@ -129,7 +129,7 @@ export async function routeUnlogged(
   )
 }
 
-/** Sends the key changes that the requester has missed, or their removal. */
+/** Sends the key changes that the requester has missed, or why they are no member. */
 async function helpRequester(
   context: ChatContext,
   chatId: string,
@@ -138,9 +138,11 @@ async function helpRequester(
 ): Promise<void> {
   // No request arrives before there is a connection, and the page's start must not wait for these.
   const { helpOutdatedMember } = await import('../rotation/help-outdated-member')
+  const { resendClosing } = await import('../rotation/resend-closing')
   const { resendRemoval } = await import('../rotation/resend-removal')
   await Promise.all([
     helpOutdatedMember(context, chatId, request, usedKey),
+    resendClosing(context, chatId, request, usedKey),
     resendRemoval(context, chatId, request, usedKey),
   ])
 }

@@ -20,14 +20,12 @@ import {
 } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope, TrustVerdict } from '@/protocol/types'
 import { countWork } from '@/base/counters'
-import { perOwner } from '@/base/per-owner'
-import type { ChatDatabase } from '@/storage/database'
-import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { participationOf, type ParticipationState } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
 import { admitJoin } from '../membership/admit-join'
+import { cachedChatRows } from '../membership/cached-chat-row'
 import { validateJoinEvent } from '../membership/join-validation'
-import { isAfterOwnRemoval } from '../membership/own-removal'
+import { isAfterOwnExclusion } from '../membership/own-exclusion'
 import { isPackTransfer } from '../membership/pack-chat'
 import { verifyGenesis } from '../membership/verify-genesis'
 import { evaluateParticipation } from '../participation/evaluate-participation'
@@ -80,7 +78,7 @@ export async function verifyAndRouteEnvelope(
     (await stoppedByJoinRules(context, incoming)) ??
     (await stoppedBySeat(context, incoming)) ??
     (await stoppedByUndecryptedContent(context, incoming)) ??
-    (await stoppedByOwnRemoval(context, incoming)) ??
+    (await stoppedByOwnExclusion(context, incoming)) ??
     (await routeVerifiedEvent(context, transport, metadata, incoming.content, arrival))
   )
 }
@@ -93,18 +91,13 @@ const verifySignature = (
 
 // ── Our participation ──
 
-/** Reads each chat's row once for all messages that arrive between two changes of the table. */
-const chatRows = perOwner((db: ChatDatabase) =>
-  cacheUntilTablesChange(['chats'], async (chatId: string) => db.chats.get(chatId)),
-)
-
 /** Returns our participation in a chat. Runs the full evaluation only if we may have left it. */
 async function getParticipation(
   context: ChatContext,
   chatId: string,
 ): Promise<ParticipationState | 'gone'> {
   const { db, state } = context
-  const chat = await chatRows(db)(chatId)
+  const chat = await cachedChatRows(db)(chatId)
   const [own, roster] = await Promise.all([
     context.identities.participantOf(chat),
     state.membershipCache.ensureLoaded(chatId, db),
@@ -333,16 +326,16 @@ async function stoppedByUndecryptedContent(
   return 'content-waits-in-log'
 }
 
-// ── Our removal ──
+// ── Our removal, or the closing of the chat before we joined ──
 
-async function stoppedByOwnRemoval(
+async function stoppedByOwnExclusion(
   context: ChatContext,
   incoming: Incoming,
 ): Promise<RouteOutcome | undefined> {
   const { transport, metadata } = incoming
   // Changes of the members and keys are applied, because our return may depend on them.
   if (!isLoggedType(metadata.T) || affectsMembership(metadata)) return undefined
-  const isOut = () => isAfterOwnRemoval(context, transport.c, relayTimeOf(metadata, transport.ts))
+  const isOut = () => isAfterOwnExclusion(context, transport.c, relayTimeOf(metadata, transport.ts))
   if (!(await isOut())) return undefined
   await waitInLog(context, incoming, isOut)
   return 'waits-for-return'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -38,4 +38,35 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
   await untilJoined(chat, [anna, felix, kai])
   await kai.say(chat, 'Thanks')
   await untilAllRead(chat, [anna, felix, kai], ['Thanks'])
+})
+
+it('tells a guest that his join does not count whom a member let in before hearing of the closing', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris] = all
+  const link = await invite(anna.service, anna.avatar, chat)
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await untilQuiet(relay)
+  relay.client('anna').cut({ outMs: Infinity })
+  relay.client('boris').cut()
+  const max = await ChatClient.named('max', relay)
+  await join(max.service, max.avatar, link)
+  await untilJoined(chat, [boris, max])
+  const id = await max.say(chat, 'Hello')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+
+  relay.client('anna').cut()
+  const names = async () => (await max.members(chat)).map(({ name }) => name)
+  await until(async () => expect((await names()).sort()).toEqual(['anna', 'boris']))
+  await until(async () => expect((await max.db.messagesView.get(id))?.status).toBe('pending'))
+  expect(await boris.messages(chat)).toHaveLength(0)
+  await anna.say(chat, 'Among us')
+  await untilAllRead(chat, [boris], ['Among us'])
+  await untilQuiet(relay)
+  expect(await max.messages(chat)).toHaveLength(1)
 })

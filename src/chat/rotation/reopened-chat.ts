@@ -58,7 +58,11 @@ async function isRefused(context: ChatContext, chatId: string, did: string): Pro
 }
 
 /** Whether somebody without a seat has joined, and has not left or been removed since. */
-async function awaitsSeat(context: ChatContext, chatId: string, did: string): Promise<boolean> {
+export async function awaitsSeat(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+): Promise<boolean> {
   const seat = await anySeatOf(context, chatId, did)
   return !seat?.isActive && Boolean(await lastJoinOf(context, chatId, did, seat))
 }

@@ -1,7 +1,7 @@
 import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
 import { isPublicChannel } from '@/chat/membership/is-public-channel'
-import { removedAt } from '@/chat/membership/own-removal'
+import { removedAt } from '@/chat/membership/own-exclusion'
 import {
   isJoinMessage,
   isMembershipMessage,

@@ -1,0 +1,46 @@
+import { perOwner } from '@/base/per-owner'
+import { sleep } from '@/base/sleep'
+import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
+import { parseTransport } from '@/protocol/events/envelope'
+import type { ProtocolEvent } from '@/protocol/types'
+import { ServeGuard } from '@/sync/exchange/guards'
+import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
+import { awaitsSeat } from './reopened-chat'
+import { isHelper } from './resend-removal'
+
+/** A guest may request history before his join has arrived, and only once. */
+const JOIN_WAIT_MS = 2000
+
+const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
+
+/**
+ * Sends the creator's changes of the invite mode again to a guest of a closed chat who requests history. A member
+ * who had not heard of the closing may have let him in. The others refuse his join and give him no history, so he
+ * would go on as if he were a member.
+ *
+ * @param usedKey the key under which the request came
+ */
+export async function resendClosing(
+  context: ChatContext,
+  chatId: string,
+  request: ProtocolEvent,
+  usedKey: ChatKeyRecord | null,
+): Promise<void> {
+  const { db, membership, wsAdapter } = context
+  const { S: did } = request
+  const isClosed = async () => (await db.chats.get(chatId))?.inviteMode === 'closed'
+  if (!usedKey || !(await isClosed()) || (await anySeatOf(context, chatId, did))?.isActive) return
+  await sleep(JOIN_WAIT_MS)
+  if (!(await isClosed()) || !(await awaitsSeat(context, chatId, did))) return
+  const creator = (await membership.getGenesisFacts(chatId))?.creatorDid
+  if (!creator || !(await isHelper(context, chatId, creator))) return
+  if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
+  if (guardOf(context).holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
+  const changes = await membership.eventsOf(chatId, creator, ['AC'])
+  for (const { row } of changes.reverse()) {
+    const transport = parseTransport(row.envelope)
+    if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  }
+}
