@@ -94,6 +94,8 @@ export interface ChatRow {
   inviterDid?: string | undefined
   /** When that link was made, in milliseconds. Never set by a local node. */
   linkMadeAt?: number | undefined
+  /** Whether that link is open to anybody, and so worthless while the chat is closed. Never set by a local node. */
+  isLinkOpen?: boolean | undefined
   metadata?: unknown
   leftAt?: Date
   /** Set if another member has removed the user from the chat. */

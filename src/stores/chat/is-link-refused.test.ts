@@ -3,7 +3,7 @@ import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
-import { isLinkRefused, isLinkVoid } from './is-link-refused'
+import { isLinkRefused, isLinkVoid, needsPersonalInvite } from './is-link-refused'
 
 it.each([
   { encryptionMode: 'enhanced', linkMadeAt: 4, isVoid: true },
@@ -19,6 +19,22 @@ it.each([
   roster.deactivate('anna', { leftAt: new Date(5), reason: 'left' })
   expect(isLinkVoid({ id: 'tea', inviterDid: 'boris', ...link } as ChatRow)).toBe(isVoid)
 })
+
+it.each([
+  [true, true],
+  [false, false],
+  [undefined, false],
+])(
+  'asks for a personal invite to a closed group only if the link is an open one: %s',
+  (...facts) => {
+    const [isLinkOpen, isNeeded] = facts
+    const { membershipCache } = chatState()
+    vi.spyOn(membershipCache, 'isLoaded').mockReturnValue(true)
+    const row = { id: 'group', type: 'group', inviteMode: 'closed', isLinkOpen } as ChatRow
+    expect(needsPersonalInvite(row)).toBe(isNeeded)
+    expect(needsPersonalInvite({ ...row, inviteMode: 'open' })).toBe(false)
+  },
+)
 
 it.each([
   ['group', true],

@@ -13,6 +13,10 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
   return isLinkVoid(row) || (isClosed && chatState().membershipCache.isLoaded(row.id))
 }
 
+/** Whether the user needs a personal invite, because the chat no longer takes the open link that they have. */
+export const needsPersonalInvite = (row: ChatRow | undefined): boolean =>
+  row?.inviteMode === 'closed' && row.isLinkOpen === true && isLinkRefused(row)
+
 /**
  * Whether the members would let nobody in by that link even if the chat were opened again: the link's author has
  * left, or the user has given up the seat that it had reserved. Reactive.

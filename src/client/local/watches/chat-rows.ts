@@ -43,6 +43,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
   const isReadOnly = record.type === 'channel' && !standingInRow(record, seat, ownDid).mayPost
   const { lastMessage, lastMessageTargetId: targetId } = record
   const awaitedUntil = record.refetchedUntilMs ?? record.restoredAt
+  const link = record.inviteToken ? parseInviteToken(record.inviteToken) : undefined
   const nickname = facts.nicknames.get(record.lastMessageSenderId ?? '')
   return {
     id,
@@ -73,7 +74,8 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       type: record.type,
       createdBy: record.createdBy,
       inviterDid: record.inviterDid,
-      linkMadeAt: record.inviteToken ? parseInviteToken(record.inviteToken)?.ts : undefined,
+      linkMadeAt: link?.ts,
+      isLinkOpen: link ? !link.to : undefined,
       metadata,
       isSystem: record.isSystem,
       encryptionMode: record.encryptionMode,

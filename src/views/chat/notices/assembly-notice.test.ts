@@ -66,3 +66,10 @@ it('does not say that the invite has expired while a member can still let us in'
       'chat.assembly.letting_in_late',
     )
 })
+
+it('asks for a personal invite if the chat was closed to links like ours, whatever else is missing', () => {
+  const closed = { missing: undefined, isInviterOnline: true, mayBeLetIn: true }
+  const facts = { ...closed, needsPersonalInvite: true, waitedMs: ASSEMBLY_PATIENCE_MS }
+  for (const keylessMs of [undefined, 0, KEY_HELP_MS])
+    expect(assemblyNotice({ ...facts, keylessMs })).toBe('chat.assembly.closed')
+})

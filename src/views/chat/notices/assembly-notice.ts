@@ -21,6 +21,8 @@ export interface AssemblyFacts {
    * chat may be opened again.
    */
   mayBeLetIn?: boolean
+  /** Whether only a personal invite lets us in, because the chat was closed to links like ours. */
+  needsPersonalInvite?: boolean
   /** Whether our new hot key has yet to arrive from another of our devices. */
   awaitsOtherDevice?: boolean
 }
@@ -33,11 +35,13 @@ export function assemblyNotice({
   keylessMs,
   isInviterOnline,
   mayBeLetIn,
+  needsPersonalInvite,
   awaitsOtherDevice,
 }: AssemblyFacts): string | undefined {
   // Until then, the members refuse to send us anything.
   if (awaitsOtherDevice)
     return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
+  if (needsPersonalInvite && waitedMs >= ASSEMBLY_PATIENCE_MS) return 'chat.assembly.closed'
   const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
     return keylessMs < KEY_HELP_MS ? 'chat.assembly.letting_in' : lockedOut
