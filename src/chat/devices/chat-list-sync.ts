@@ -279,11 +279,10 @@ const addChatRow = (
     if (participationOf(known?.participation) === 'departed') {
       // The chat takes events again, and comes back only with a join: a device may have listed it again because it did
       // not know yet that the user had left.
-      const participation = {
-        ...known?.participation,
-        state: 'leaving',
-        since: Date.now(),
-      } as const
+      const now = Date.now()
+      const { since = now, leftAt = since } = known?.participation ?? {}
+      // Only a join after `leftAt` brings the chat back. Chats that an older version marked as left have only `since`.
+      const participation = { state: 'leaving', since: now, leftAt } as const
       await db.chats.update(chatId, { participantAvatarId, participation, lacksHistory: true })
       return true
     }

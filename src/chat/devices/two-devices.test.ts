@@ -846,30 +846,40 @@ it.each(['open', 'locked'])(
   },
 )
 
-it('comes back on both devices to a chat that was left over a week ago', async () => {
-  const { relay, phone, laptop, both } = await twoDevices()
-  const boris = await ChatClient.named('boris', relay)
-  const chat = await boris.create()
-  await boris.admit(phone.client, chat)
-  await untilJoined(chat, [boris, phone.client])
-  await boris.say(chat, 'Before')
-  await both(async () => expect(await laptop.client.messages(chat)).toHaveLength(1))
-  await phone.command('chat.leave', { chat })
-  const { db } = laptop.client
-  await both(async () => expect(chatIsLeft(await db.chats.get(chat))).toBe(true))
-  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
-  for (const { client } of [phone, laptop])
-    expect(await client.service.evaluateParticipation(chat)).toBe('departed')
+it.each(['this', 'an older'])(
+  'comes back on both devices to a chat that was left over a week ago with %s version',
+  async (version) => {
+    const { relay, phone, laptop, both } = await twoDevices()
+    const boris = await ChatClient.named('boris', relay)
+    const chat = await boris.create()
+    await boris.admit(phone.client, chat)
+    await untilJoined(chat, [boris, phone.client])
+    await boris.say(chat, 'Before')
+    await both(async () => expect(await laptop.client.messages(chat)).toHaveLength(1))
+    await phone.command('chat.leave', { chat })
+    const { db } = laptop.client
+    await both(async () => expect(chatIsLeft(await db.chats.get(chat))).toBe(true))
+    vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    for (const { client } of [phone, laptop])
+      expect(await client.service.evaluateParticipation(chat)).toBe('departed')
+    if (version === 'an older') {
+      const { participation } = (await db.chats.get(chat))!
+      await db.chats.update(chat, {
+        participation: { state: 'departed', since: participation!.since! },
+      })
+    }
 
-  const { service, avatar, did } = phone.client
-  await rejoin(service, avatar, await invite(boris.service, boris.avatar, chat, did))
-  await boris.say(chat, 'Back')
-  await both(async () => {
-    const texts = (await laptop.client.messages(chat)).map(({ text }) => text)
-    expect(texts).toEqual(['Before', 'Back'])
-    expect(await laptop.client.members(chat)).toHaveLength(2)
-  })
-})
+    const { service, avatar, did } = phone.client
+    await rejoin(service, avatar, await invite(boris.service, boris.avatar, chat, did))
+    await boris.say(chat, 'Back')
+    await both(async () => {
+      const texts = (await laptop.client.messages(chat)).map(({ text }) => text)
+      expect(texts).toEqual(['Before', 'Back'])
+      expect(await laptop.client.members(chat)).toHaveLength(2)
+      expect(chatIsLeft(await db.chats.get(chat))).toBe(false)
+    })
+  },
+)
 
 it('stays out of a chat that was left over a week ago, although the laptop changed its key before it knew', async () => {
   const { relay, phone, laptop, chat } = await twoDevicesAndBoris()
