@@ -619,27 +619,33 @@ it('blames no server while the page reconnects after an outage of this device', 
   await expect.element(notice).toHaveTextContent('Pool server is offline')
 })
 
-it('says that the open chat was left on another device, but leaves it to the action here', async () => {
-  const { contract } = stores
-  const [tea, work] = chats
-  const leftAt = new Date()
-  contract.answer('chat.leave', () => {
-    contract.push('chats', [tea!, { ...work!, leftAt }])
-    return {}
-  })
-  await open(`/?chatId=${work!.id}`, 1280)
-  await expect.element(title).toHaveTextContent('Work')
-  await useChatStore().leaveChat(work!.id)
-  await expect.element(title).toHaveTextContent('KIV Chat')
+it.each(['leaveChat', 'purgeChat'] as const)(
+  'says that the open chat was left on another device, but leaves it to the action here: %s',
+  async (action) => {
+    const { contract } = stores
+    const [tea, work] = chats
+    const leftAt = new Date()
+    const leave = () => contract.push('chats', [tea!, { ...work!, leftAt }])
+    contract.answer('chat.leave', () => {
+      leave()
+      return {}
+    })
+    contract.answer('chat.purge', () => ({}))
+    if (action === 'purgeChat') leave()
+    await open(`/?chatId=${work!.id}`, 1280)
+    await expect.element(title).toHaveTextContent('Work')
+    await useChatStore()[action](work!.id)
+    await expect.element(title).toHaveTextContent('KIV Chat')
 
-  await chatRow(TEA).click()
-  await expect.element(title).toHaveTextContent('Tea')
-  contract.push('chats', [{ ...tea!, leftAt }])
-  await expect.element(title).toHaveTextContent('KIV Chat')
-  const toasts = () => [...document.querySelectorAll('ion-toast')].map(({ message }) => message)
-  await expect.poll(toasts).toContain('Left "Tea"')
-  expect(toasts()).not.toContain('Left "Work"')
-})
+    await chatRow(TEA).click()
+    await expect.element(title).toHaveTextContent('Tea')
+    contract.push('chats', [{ ...tea!, leftAt }])
+    await expect.element(title).toHaveTextContent('KIV Chat')
+    const toasts = () => [...document.querySelectorAll('ion-toast')].map(({ message }) => message)
+    await expect.poll(toasts).toContain('Left "Tea"')
+    expect(toasts()).not.toContain('Left "Work"')
+  },
+)
 
 it('blames no server while none can be reached', async () => {
   const { contract } = stores

@@ -18,24 +18,20 @@ export function setUpChatActions(deps: ChatActionsDeps) {
   const { contract, forgetChatLocally, isRemovedFrom } = deps
   const leaving = new Set<string>()
 
-  async function erase(command: 'chat.purge' | 'block.add', chat: string) {
+  async function end(command: 'chat.leave' | 'chat.purge' | 'block.add', chat: string) {
+    leaving.add(chat)
     const answer = logRefusal(command, await contract.command(command, { chat }))
-    if (answer.ok) forgetChatLocally(chat)
+    // A chat that the user wants to leave is forgotten on this page even if the command is refused.
+    if (answer.ok || command === 'chat.leave') forgetChatLocally(chat)
+    leaving.delete(chat)
     return answer
   }
 
-  /** Leaves a chat, and forgets it on this page even if the command is refused. */
-  async function leaveChat(chat: string) {
-    leaving.add(chat)
-    const answer = await contract.command('chat.leave', { chat })
-    forgetChatLocally(chat)
-    leaving.delete(chat)
-    return logRefusal('chat.leave', answer)
-  }
+  const leaveChat = (chat: string) => end('chat.leave', chat)
 
   return {
     leaveChat,
-    /** Whether this page is leaving the chat, rather than another tab or device. */
+    /** Whether this page is leaving or deleting the chat, rather than another tab or device. */
     isLeaving: (chat: string): boolean => leaving.has(chat),
     returnToChat: async (chat: string) =>
       logRefusal('chat.return', await contract.command('chat.return', { chat })),
@@ -43,9 +39,9 @@ export function setUpChatActions(deps: ChatActionsDeps) {
     async purgeChat(chat: string) {
       // Only a left chat can be erased, and a removal does not count as leaving.
       const left = isRemovedFrom(chat) ? await leaveChat(chat) : undefined
-      return left?.ok === false ? left : erase('chat.purge', chat)
+      return left?.ok === false ? left : end('chat.purge', chat)
     },
-    blockChat: (chat: string) => erase('block.add', chat),
+    blockChat: (chat: string) => end('block.add', chat),
     unblockChat: async (chat: string) =>
       logRefusal('block.remove', await contract.command('block.remove', { chat })),
     setChatPinned: async (chat: string, pinned: boolean) =>
