@@ -36,6 +36,16 @@ it.each([
   },
 )
 
+it('asks for no personal invite to a direct chat that the other person has left', () => {
+  const roster = chatState().membershipCache.getOrCreate('dm')
+  roster.addMember({ did: 'boris', hotPublicKey: 'key', joinedAt: new Date(3) })
+  roster.deactivate('boris', { leftAt: new Date(5), reason: 'left' })
+  const link = { inviterDid: 'boris', isLinkOpen: true }
+  const row = { id: 'dm', type: 'direct', inviteMode: 'closed', ...link } as ChatRow
+  expect(isLinkRefused(row)).toBe(true)
+  expect(needsPersonalInvite(row)).toBe(false)
+})
+
 it.each([
   ['group', true],
   ['direct', false],

@@ -13,9 +13,15 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
   return isLinkVoid(row) || (isClosed && chatState().membershipCache.isLoaded(row.id))
 }
 
-/** Whether the user needs a personal invite, because the chat no longer takes the open link that they have. */
+/**
+ * Whether the user needs a personal invite, because the chat no longer takes the open link that they have. A request
+ * for a direct chat has such a link too, but nobody else there could invite them.
+ */
 export const needsPersonalInvite = (row: ChatRow | undefined): boolean =>
-  row?.inviteMode === 'closed' && row.isLinkOpen === true && isLinkRefused(row)
+  row?.inviteMode === 'closed' &&
+  row.type !== 'direct' &&
+  row.isLinkOpen === true &&
+  isLinkRefused(row)
 
 /**
  * Whether the members would let nobody in by that link even if the chat were opened again: the link's author has
