@@ -619,6 +619,23 @@ describe('scroll position', () => {
     isStill()
   })
 
+  it('stays in place when the keyboard opens and closes at the start of the chat', async () => {
+    const chat = await openTimelinePage({ messages: 60 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(60))
+    await readTo(chat, 1, -500)
+    // The taller viewport cannot keep the scroll offset at the first row, nor shortly below it.
+    for (const distance of [-500, 150]) {
+      await chat.wheel(distance)
+      const before = chat.topOf(3)
+      for (const height of [350, 600]) {
+        chat.room.height = height
+        await afterLayout()
+        expect(Math.abs(chat.topOf(3) - before)).toBeLessThanOrEqual(2)
+      }
+    }
+  })
+
   it('follows a single new message and our own messages, but not a burst', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

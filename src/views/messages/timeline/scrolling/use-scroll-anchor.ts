@@ -82,7 +82,7 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): Scro
     if (!anchor || !scroller.value?.clientHeight) return
     const place = anchor.rows.find(({ row }) => row.isConnected)
     if (!place || (hasScrolled && wasClamped(scroller.value, anchor))) return capture()
-    const scrolled = hasScrolled ? offset() - anchor.offset : 0
+    const scrolled = hasScrolled ? offset() - offsetInRange(scroller.value, anchor) : 0
     const shift = place.row.getBoundingClientRect()[edge] - place[edge] + scrolled
     if (Math.abs(shift) >= 0.5) scrollBy(shift)
     // Scroll offsets are rounded to device pixels. Carry the remainder so that it doesn't
@@ -152,3 +152,13 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): Scro
 /** Whether rows were removed at the top and the browser clamped the scroll offset as a result. */
 const wasClamped = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement, { height }: Anchor) =>
   scrollHeight < height && scrollTop <= clientHeight - scrollHeight + 1
+
+/**
+ * Returns the anchor's scroll offset, limited to what can still be reached. Near the oldest row, the
+ * browser clamps the offset when the viewport grows, which must not count as scrolling.
+ */
+function offsetInRange({ scrollHeight, clientHeight }: HTMLElement, { offset }: Anchor): number {
+  const lowest = clientHeight - scrollHeight
+  // Both heights are rounded.
+  return offset < lowest - 1 ? lowest : offset
+}
