@@ -60,32 +60,39 @@ export async function deleteMessage(context: ChatContext, messageId: string): Pr
 
   const deletion = newChangeMessage(context, message, { type: 'message_delete', content: '' })
   const payload = { messageId, deletedBy: did, deletedAt: deletion.createdAt }
-  await publishChange(context, message, deletion, isUnsent, () =>
-    context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload),
-  )
-  const deletingFiles = deleteAttachedFiles(context, message, author).catch(
+  const ids = await findAttachedFiles(context, message, author)
+  let endNote: (() => void) | undefined
+  await publishChange(context, message, deletion, isUnsent, () => {
+    // If the page is closed as soon as the message disappears, or this fails, the next one deletes the files.
+    if (ids.length) endNote ??= keepPageNote(UNFINISHED_BATCH_PREFIX + messageId, { chatId, ids })
+    return context.state.eventStore.emit('MESSAGE_DELETED', chatId, payload)
+  })
+  if (!ids.length) return
+  const deletingFiles = deleteFiles(context, chatId, ids).then(
+    () => endNote?.(),
     logError(`[ChatService] The files of the deleted message ${messageId} are still there:`),
   )
   // While the services start, the files have to wait, but the message is gone.
   if (context.fileService) await deletingFiles
 }
 
-/**
- * Deletes a message's attachments, except those that its author has not sent: they may be somebody
- * else's. If that fails or the page is closed before, the next one deletes them.
- */
-async function deleteAttachedFiles(
-  { db, fileServiceReady }: Pick<ChatContext, 'db' | 'fileServiceReady'>,
-  { id: messageId, chatId, fileRefs = [] }: MessageView,
+/** Leaves out files that the message's author has not sent: they may be somebody else's. */
+async function findAttachedFiles(
+  { db }: Pick<ChatContext, 'db'>,
+  { fileRefs = [] }: MessageView,
   author: string,
-): Promise<void> {
+): Promise<string[]> {
   const rows = await db.fileMetadata.bulkGet([...fileRefs])
-  const ids = rows.flatMap((row) => (row?.senderDid === author ? row.id : []))
-  if (!ids.length) return
-  const endNote = keepPageNote(UNFINISHED_BATCH_PREFIX + messageId, { chatId, ids })
+  return rows.flatMap((row) => (row?.senderDid === author ? row.id : []))
+}
+
+async function deleteFiles(
+  { fileServiceReady }: Pick<ChatContext, 'fileServiceReady'>,
+  chatId: string,
+  ids: readonly string[],
+): Promise<void> {
   const service = await fileServiceReady.when()
   for (const id of ids) await service.sendFileDeleted(id, chatId)
-  endNote()
 }
 
 async function requireMessage({ db, state }: ChatContext, id: string): Promise<MessageView> {

@@ -147,6 +147,27 @@ test.each([
   await untilRow(boris, quick, { isDeleted: true })
 })
 
+test('deletes the files of a message if the page is closed as the message disappears', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { anna, boris, chat } = await twoMembers()
+  const [photo = ''] = await send(anna, { chat, attachments: [attachment(randomFile(10))] })
+  const { id } = await messageWithFiles(boris, chat)
+  vi.spyOn(filesOf(anna), 'sendFileDeleted').mockReturnValue(new Promise(() => {}))
+  const closed = new Promise<void>((resolve) =>
+    anna.service.state.eventStore.on('MESSAGE_DELETED', () => {
+      // The lock of the page that wrote the note is only released when a real page closes.
+      for (const key of localStorageKeys(UNFINISHED_BATCH_PREFIX))
+        localStorage.setItem(`${key}-closed`, localStorage.getItem(key)!)
+      resolve()
+    }),
+  )
+  void anna.service.deleteMessage(id)
+  await closed
+  await anna.restart()
+  await untilRow(boris, photo, { isDeleted: true })
+})
+
 test('a batch links its parts, and a later member gets them and the edited tags from a holder', async () => {
   const { relay, anna, boris, chat } = await twoMembers({
     encryptionMode: 'basic',
