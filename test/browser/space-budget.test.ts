@@ -23,11 +23,12 @@ const NONE = { bytes: 0, count: 0 }
 const chatInfo = { chat: 'dev:tea:x', bytes: 2 * GIB, sharedBytes: 0 }
 
 const isCardOpen = ref(false)
+const isBusy = ref(false)
 let app: App
 let usage: number
 
 beforeEach(async () => {
-  isCardOpen.value = false
+  isCardOpen.value = isBusy.value = false
   usage = 9 * GIB
   await page.viewport(390, 844)
   await db.localUsers.clear()
@@ -55,7 +56,7 @@ beforeEach(async () => {
   app = createApp(() =>
     h(IonApp, () => [
       h(SpaceBudgetHost),
-      isCardOpen.value ? h(SpaceCard) : h(ChatStorageDetailPage, { chatInfo, busy: false }),
+      isCardOpen.value ? h(SpaceCard) : h(ChatStorageDetailPage, { chatInfo, busy: isBusy.value }),
     ]),
   )
   app.use(fakeStores().pinia).use(IonicVue, { mode: 'ios', animated: false })
@@ -133,6 +134,13 @@ it.each([
 
 it("tells how much of a chat's media would be lost before it is cleared", async () => {
   await expect.element(page.getByText('1.0 GB exists only on this device.')).toBeVisible()
+})
+
+it('shows that a press on "Clear" is at work while others are asked for their copies', async () => {
+  const spinner = () => page.getByTestId('clear-chat-media').element().querySelector('ion-spinner')
+  expect(spinner()).toBeNull()
+  isBusy.value = true
+  await expect.poll(spinner).toBeVisible()
 })
 
 it('does not promise again that files come back once nobody has confirmed having them', async () => {
