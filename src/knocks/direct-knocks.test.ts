@@ -358,7 +358,8 @@ it.each([
   const relay = await testRelay()
   const { chat, ...people } = await directChat(relay)
   const lost = people[name]
-  const { service } = people[name === 'anna' ? 'boris' : 'anna']
+  const other = people[name === 'anna' ? 'boris' : 'anna']
+  const { service } = other
   const { presence, silentChats, heardAt } = service.state
   const onlineSince = vi.spyOn(presence, 'onlineSince').mockReturnValue(Date.now() - 60_000)
   await until(() => expect(heardAt.has(chat)).toBe(true))
@@ -393,6 +394,15 @@ it.each([
   await untilAllRead(chat, [restored], ['Hello'])
   await until(() => expect(silentChats.size).toBe(0))
   expect(await restored.db.knocks.count()).toBe(1)
+
+  // They lose it again soon, while this page is closed.
+  await restored.say(chat, 'Here')
+  await untilAllRead(chat, [other], ['Hello', 'Here'])
+  heardAt.clear()
+  const again = await (await restored.device(name, relay)).openMailbox(relay)
+  restored.fuse.blow()
+  await followSilentPeer(service, chat, 0)
+  await acceptNext(again, chat)
 
   await service.leaveChat(chat)
   onlineSince.mockReturnValue(Date.now() + 7_200_000)

@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { sleep } from '@/base/sleep'
@@ -65,9 +66,6 @@ export async function followSilentPeer(
   const check = async () => {
     const number = ++following.check
     await sleep(Math.min(START_MS, silenceMs))
-    const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + chatId) ?? 0)
-    if (heardAt() > offeredAt && Date.now() - offeredAt > ASKED_PAUSE_MS)
-      writeLocalStorage(OFFERED_PREFIX + chatId, undefined)
     if (number !== following.check || !isSilent() || state.silentChats.has(chatId)) return
     // A relay may report people only after their device was heard. After a short interruption, it reports
     // them as newly online, although their devices send no request that we could hear. So ask for news first.
@@ -78,8 +76,10 @@ export async function followSilentPeer(
     if (!offer || !isSilent()) return
     state.silentChats.add(chatId)
     // Do not repeat a recent offer: the other device may be silent only because its keys are
-    // locked, or the person has declined the offer.
-    await offerAgain(context, offer, own, KNOCK_PENDING_TTL_MS)
+    // locked, or the person has declined the offer. If they were in the chat after it, they have lost it since.
+    const offeredAt = offeredAtOf(chatId)
+    const wasIn = heardAt() > offeredAt || (await hasActedSince(db, chatId, to, offeredAt))
+    await offerAgain(context, offer, own, wasIn ? 0 : KNOCK_PENDING_TTL_MS)
   }
   following.stop = state.presence.onCameOnline((did) => {
     if (did === to) check().catch(logError('[knocks] The chat was not offered again:'))
@@ -138,6 +138,22 @@ async function offerOf(
   return card ? { to, chat, name: card.name || to, card } : undefined
 }
 
+/** Returns when the chat was last offered again (ms), or 0. */
+const offeredAtOf = (chat: string): number => Number(readLocalStorage(OFFERED_PREFIX + chat) ?? 0)
+
+/** Whether the person has joined the chat or written there since a time. Unlike `heardAt`, this outlives the page. */
+async function hasActedSince(
+  { messagesView }: ChatDatabase,
+  chat: string,
+  did: string,
+  sinceMs: number,
+): Promise<boolean> {
+  const newer = messagesView
+    .where('[chatId+createdAt]')
+    .between([chat, new Date(sinceMs)], [chat, Dexie.maxKey])
+  return (await newer.filter(({ senderAvatarId }) => senderAvatarId === did).first()) !== undefined
+}
+
 /** Offers the chat, unless that was done within `pauseMs`. */
 async function offerAgain(
   context: ChatContext,
@@ -145,8 +161,7 @@ async function offerAgain(
   own: OwnIdentity | undefined,
   pauseMs: number,
 ): Promise<void> {
-  const offeredAt = Number(readLocalStorage(OFFERED_PREFIX + offer.chat) ?? 0)
-  if (Math.abs(Date.now() - offeredAt) < pauseMs || mustAskBeforeKeySharing()) return
+  if (Math.abs(Date.now() - offeredAtOf(offer.chat)) < pauseMs || mustAskBeforeKeySharing()) return
   // Noted first, because the proof of work takes seconds, in which they may ask again.
   writeLocalStorage(OFFERED_PREFIX + offer.chat, String(Date.now()))
   await knockDirectInWindow(context, offer, own).catch((error: unknown) => {
