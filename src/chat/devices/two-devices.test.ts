@@ -1027,6 +1027,27 @@ it('counts what came late here as read once the receipts come that the user has 
   await both(async () => expect(await unread()).toBe(0))
 })
 
+it('counts as read what came late and was read on the phone, although only the first of it was in view', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  const dbs = [phone, laptop].map(({ client }) => client.db)
+  const unread = () => Promise.all(dbs.map(async (db) => (await db.chats.get(chat))?.unreadCount))
+  relay.client('boris').cut({ outMs: 5000 })
+  await sleep(100)
+  const late = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]
+  await sleep(100)
+  const seen = await laptop.client.say(chat, 'Hello?')
+  const { pos = 0 } = (await laptop.client.db.messagesView.get(seen))!
+  const marks = laptop.client.service.state.readCursors
+  await marks.advanceCursor(chat, pos, READ_ON_SCREEN + pos)
+  await both(async () => expect(await unread()).toEqual([2, 2]))
+
+  const { readCursors } = phone.client.service.state
+  const { readAt } = readCursors.lateMessages(chat)!
+  await readCursors.advanceCursor(chat, readAt, READ_ON_SCREEN + readAt)
+  await phone.client.service.readReceiptService.sendSeen(late.slice(0, 1), chat)
+  await both(async () => expect(await unread()).toEqual([0, 0]))
+})
+
 it('agrees on what is unread after a short look at a chat, which has sent receipts', async () => {
   const { phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const texts = [await boris.say(chat, 'Tea?'), await boris.say(chat, 'At five')]

@@ -452,4 +452,13 @@ test('removes the notification of a push once all in the chat was read on anothe
   expect(close).not.toHaveBeenCalled()
   await read(6, 'remote')
   await until(() => expect(close).toHaveBeenCalled())
+
+  await cursors.advanceCursor(CHAT, at(9), READ_ON_SCREEN)
+  const late = message(8)
+  await db.persistMessages([{ message: late }])
+  expect(await cursors.handleLateMessage(late)).toBe(true)
+  close.mockClear()
+  await cursors.removeLate(CHAT, [late.id])
+  await until(() => expect(close).toHaveBeenCalled())
+  expect([await unread(), cursors.position(CHAT)]).toEqual([0, at(9)])
 })

@@ -250,6 +250,17 @@ export class ReadCursorManager {
     return this.#turns.run(chatId, () => this.#followLate(chatId))
   }
 
+  /** Counts late messages as read on another device, without moving the cursor. */
+  removeLate(chatId: string, ids: readonly string[]): Promise<void> {
+    return this.#turns.run(chatId, async () => {
+      const reader = await this.#findReader(chatId)
+      if (!reader) return
+      await reader.db.removeLateMessages(chatId, reader.did, ids)
+      await this.loadCursor(chatId)
+      await this.#recountRead(chatId, 'remote')
+    })
+  }
+
   recountChat = (chatId: string): Promise<number> => this.#recounts.now(chatId)
   /** Schedules a recount. Requests within 800 ms are batched. */
   queueRecount = (chatId: string): void => this.#recounts.queue(chatId)
@@ -370,14 +381,18 @@ export class ReadCursorManager {
     if (stored) this.#keep(stored)
     if (!moved) return false
     if (origin === 'remote') await this.#followLate(chatId)
-    const unread = await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
-    // A push can have told of messages that were read elsewhere before they arrive. Then the chat never
-    // counts as unread on this device.
-    if (origin === 'remote' && unread === 0) void closePushNotification(chatId)
+    await this.#recountRead(chatId, origin)
     if (origin === 'local') {
       this.#advanced.emit(chatId, key)
       if (stored?.late) this.#late.emit(stored)
     }
     return true
+  }
+
+  async #recountRead(chatId: string, origin: ReadOrigin): Promise<void> {
+    const unread = await this.recountChat(chatId).catch(() => this.queueRecount(chatId))
+    // A push can have told of messages that were read elsewhere before they arrive. Then the chat never
+    // counts as unread on this device.
+    if (origin === 'remote' && unread === 0) void closePushNotification(chatId)
   }
 }

@@ -51,10 +51,11 @@ export async function followOwnReceipts(
   const isLateRead = await haveReceipts(context.db, cursor.avatarDid, idsOf(late))
   const lateRead = late.flatMap(({ id }, at) => (isLateRead[at] ? id : []))
   if (!last && !lateRead.length) return
+  // That device shares its read mark later, which may be just past this cursor and must still count then.
+  if (origin === 'remote') return readCursors.removeLate(chatId, lateRead)
   // The cursor is past the late ones already, so it moves on by the least step.
   const key = last ? rowOrderKey(last) : cursor.lastReadTs + 1
-  const messageId = origin === 'local' ? READ_ON_SCREEN + key : cursor.lastReadMsgId
-  await readCursors.advanceCursor(chatId, key, messageId, origin, lateRead)
+  await readCursors.advanceCursor(chatId, key, READ_ON_SCREEN + key, origin, lateRead)
 }
 
 /** How many messages are read at once in the search for the first one without a receipt. */
