@@ -7,7 +7,7 @@ import {
 } from '@/protocol/codes'
 import { contentHashMatches, type EventContent } from '@/protocol/events/envelope'
 import { mayPublishDurable } from '@/protocol/trust/rules'
-import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import type { GenesisFacts } from './processor'
@@ -109,7 +109,7 @@ export async function acceptOpenChannelEnvelope(
   const keys = await keysOf(context, chatId, event)
   if (isCreator && !keys.length && facts.creatorHotPublicKey) keys.push(facts.creatorHotPublicKey)
   if (!keys.length) return refuse(chatId, 'ключ автора неизвестен')
-  for (const key of keys) if ((await envelopeSigner.verify(event, key)).valid) return true
+  if (await isSignedWithAny(event, keys)) return true
   return refuse(chatId, 'подпись не сходится с ключом автора')
 }
 

@@ -4,7 +4,7 @@ import {
 } from '@/protocol/events/builders'
 import { parseTransport } from '@/protocol/events/envelope'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
-import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import type {
   ClassFields,
   EncryptionMode,
@@ -111,7 +111,7 @@ export async function observedEncryption(
       const event = await storedEventOf(chatId, envelope, context.keys.chatKeys)
       if (event?.S !== did) continue
       const mode = modeOf(event, envelope)
-      if (!mode || mode === seen || !(await isSignedBy(event, hotPublicKeys))) continue
+      if (!mode || mode === seen || !(await isSignedWithAny(event, hotPublicKeys))) continue
       if (seen) return 'mixed'
       seen = mode
     }
@@ -124,9 +124,4 @@ function modeOf(event: ProtocolEvent, envelope: string): EncryptionMode | undefi
     (transport && ProtocolV3Adapter.envelopeToMessage(event, null, transport)?.encryptionLevel) ??
     undefined
   )
-}
-
-async function isSignedBy(event: ProtocolEvent, keys: readonly string[]): Promise<boolean> {
-  for (const key of keys) if ((await envelopeSigner.verify(event, key)).valid) return true
-  return false
 }

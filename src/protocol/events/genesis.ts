@@ -6,7 +6,7 @@ import { proveDidOwnership, verifyDidOwnership } from '../crypto/did'
 import { base58Encode, base64ToUint8Array, getCrypto, isRecord } from '../encoding'
 import { isEncryptionMode, isInviteMode, parseGenesisClass, securityClass } from '../trust/rules'
 import type { SecurityClass } from '../trust/rules'
-import { envelopeSigner } from '../crypto/signatures'
+import { envelopeSigner, isSignedWithAny } from '../crypto/signatures'
 import type { EnvelopeSigner } from '../crypto/signatures'
 import type {
   ChatClassDeclaration,
@@ -164,15 +164,10 @@ export function slugify(chatName: string): string {
 }
 
 /** Whether one of the creator's proven keys signed the genesis. */
-export async function confirmGenesisCreator(
+export const confirmGenesisCreator = (
   genesis: ProtocolEvent,
   hotPublicKeys: readonly string[],
-): Promise<boolean> {
-  for (const key of hotPublicKeys) {
-    if ((await envelopeSigner.verify(genesis, key)).valid) return true
-  }
-  return false
-}
+): Promise<boolean> => isSignedWithAny(genesis, hotPublicKeys)
 
 // ── Key proofs: cold key signatures over several hot keys ──
 
