@@ -4,7 +4,7 @@ import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { RosterMember } from '../rosters/roster'
 import { accessChangesOf } from './access-changes'
-import { cachedChatRows } from './cached-chat-row'
+import { cachedChatRows } from './cached-chat-rows'
 import { isPublicChannel } from './is-public-channel'
 
 type Seat = Partial<Pick<RosterMember, 'isActive' | 'leftAt' | 'leftReason'>>

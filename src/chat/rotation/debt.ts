@@ -14,8 +14,8 @@ export const removalDebtReason = (did: string) => ({ code: 'removal', target: di
 
 /**
  * Records that the chat needs a new key. The time is capped at now, or no later epoch could settle
- * a debt dated in the future. Removals and epochs are dated by the relays' clocks. If our own clock is slow, it
- * would put them in the order of their arrival.
+ * a debt dated in the future. "Now" is the relays' time, by which removals and epochs are dated: capped by a slow
+ * clock of our own, each would get the time of its arrival, and an epoch that came first would not settle the debt.
  */
 export const recordKeyRotationDebt = (
   db: ChatDatabase,

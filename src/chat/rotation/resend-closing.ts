@@ -8,7 +8,7 @@ import { ServeGuard } from '@/sync/exchange/guards'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { awaitsSeat } from './reopened-chat'
-import { isHelper } from './resend-removal'
+import { shouldResend } from './should-resend'
 
 /** A guest may request history before his join has arrived, and only once. */
 const JOIN_WAIT_MS = 2000
@@ -35,7 +35,7 @@ export async function resendClosing(
   await sleep(JOIN_WAIT_MS)
   if (!(await isClosed()) || !(await awaitsSeat(context, chatId, did))) return
   const creator = (await membership.getGenesisFacts(chatId))?.creatorDid
-  if (!creator || !(await isHelper(context, chatId, creator))) return
+  if (!creator || !(await shouldResend(context, chatId, creator))) return
   if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
   if (guardOf(context).holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
   const changes = await membership.eventsOf(chatId, creator, ['AC'])

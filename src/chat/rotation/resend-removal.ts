@@ -6,10 +6,9 @@ import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { resendRotations } from './resend-rotations'
+import { shouldResend } from './should-resend'
 
 const PAUSE_MS = 30_000
-/** How many of the members who are online send an event again on average, beside its author. */
-const HELPERS = 4
 
 /** When a removal was last sent again, by chat and removed member. */
 const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
@@ -31,7 +30,7 @@ export async function resendRemoval(
   const { S: did, since } = request
   const seat = await anySeatOf(context, chatId, did)
   if (!seat || seat.isActive || seat.leftReason !== 'removed' || !seat.removedBy) return
-  if (!(await isHelper(context, chatId, seat.removedBy))) return
+  if (!(await shouldResend(context, chatId, seat.removedBy))) return
 
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did}`
@@ -61,18 +60,4 @@ export async function resendRemoval(
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
   for (const transport of [sealed, rotation && parseTransport(rotation.row.envelope)])
     if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
-}
-
-/** Whether we should send an event again that somebody has missed: as its author, or as one of a few others. */
-export async function isHelper(
-  { db, identities, state }: ChatContext,
-  chatId: string,
-  author: string,
-): Promise<boolean> {
-  const own = await identities.participantOf(await db.chats.get(chatId))
-  const members = await db.getActiveIntroductions(chatId)
-  // A relay may not tell who is online.
-  const online = members.filter(({ avatarDid }) => state.presence.isOnline(avatarDid))
-  const helpers = online.length || members.length
-  return author === own?.did || Math.random() * helpers < HELPERS
 }
