@@ -26,8 +26,7 @@ it.each([
   [undefined, false],
 ])(
   'asks for a personal invite to a closed group only if the link is an open one: %s',
-  (...facts) => {
-    const [isLinkOpen, isNeeded] = facts
+  (isLinkOpen, isNeeded) => {
     const { membershipCache } = chatState()
     vi.spyOn(membershipCache, 'isLoaded').mockReturnValue(true)
     const row = { id: 'group', type: 'group', inviteMode: 'closed', isLinkOpen } as ChatRow
