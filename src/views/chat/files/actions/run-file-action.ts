@@ -14,6 +14,7 @@ import {
 } from '@/stores/files/asked-files'
 import type { FileRecord } from '@/stores/files/file-record'
 import type { FileAction, FileRequest } from '../../../messages/component-types'
+import { shownViewer } from '../../screen/viewer/shown-viewer'
 import { attachPart, deleteFile, editInfo } from './change-file'
 import { cancelDownload, fetchForUser } from './fetch-for-user'
 import { reportFailure, toast } from './file-toasts'
@@ -60,7 +61,12 @@ export async function runFileAction(request: FileRequest): Promise<void> {
 
 /** A double press, and any press while the same action is still running, counts once. */
 const runOnce = (action: string, run: () => Promise<void>): Promise<unknown> =>
-  running.share(HANDLERS, action, () => Promise.all([run(), sleep(DOUBLE_PRESS_MS)]))
+  running.share(HANDLERS, action, async () => {
+    const pause = sleep(DOUBLE_PRESS_MS)
+    await run()
+    // The media viewer covers the file. Whoever has closed it again means the next press.
+    if (!shownViewer.state.isOpen) await pause
+  })
 
 /** Downloads the files in order, as many at once as the engine does. */
 async function downloadAll(fileIds: readonly string[], chatId: string): Promise<void> {

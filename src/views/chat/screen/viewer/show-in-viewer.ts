@@ -1,5 +1,6 @@
 import { until } from '@vueuse/core'
 import { shallowReadonly, shallowRef } from 'vue'
+import { logError } from '@/base/errors'
 import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { isMediaFile, normalizeMime } from '@/files/describe/media-types'
@@ -51,9 +52,14 @@ export async function showInViewer(file: FileRecord): Promise<void> {
     viewerOpeningFile.end(fileId)
     return
   }
-  // Reading thousands of rows must not delay the picture.
-  await (first.kind === 'video' ? sleep(FILM_START_MS) : nextPaint())
-  if (first.kind !== 'other') items.value = await listGallery(file, first)
+  // The viewer is open. A caller who waited for the list, too, would ignore the next press on the file until then.
+  const listMedia = async () => {
+    // Reading thousands of rows must not delay the picture.
+    await (first.kind === 'video' ? sleep(FILM_START_MS) : nextPaint())
+    items.value = await listGallery(file, first)
+  }
+  if (first.kind !== 'other')
+    listMedia().catch(logError('[ChatView] The other media of the chat are not listed:'))
 }
 
 async function prepareItem(file: FileRecord, leases: ViewerLeases): Promise<ViewerItem> {
