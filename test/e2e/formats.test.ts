@@ -68,10 +68,12 @@ test('the reader returns to its place at another width, and opens links outside'
   const part = frameOf(anna).getByText('Part 40.')
   const distanceFromTop = async () =>
     (await part.boundingBox())!.y - (await anna.see('reader-scroller').boundingBox())!.y
-  await anna
-    .see('reader-scroller')
-    .evaluate((box, distance) => void (box.scrollTop += distance), await distanceFromTop())
-  await until(async () => expect(Math.abs(await distanceFromTop())).toBeLessThan(5))
+  await until(async () => {
+    // While the reader slides in, a measured distance is soon wrong.
+    const distance = await distanceFromTop()
+    await anna.see('reader-scroller').evaluate((box, by) => void (box.scrollTop += by), distance)
+    expect(Math.abs(await distanceFromTop())).toBeLessThan(5)
+  })
   await part.click()
   await anna.page.keyboard.press('Escape')
   await anna.see('message-reader').waitFor({ state: 'hidden' })
