@@ -95,6 +95,8 @@ it('shows newcomers a guest’s join where the chat let him in, although he was 
   await untilJoined(chat, [anna, vera])
   await anna.service.removeParticipant(chat, vera.did)
   await until(async () => expect(await vera.members(chat)).toHaveLength(1))
+  // A link made before the removal's new key would leave her waiting for it.
+  await untilQuiet(relay)
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.setChatInviteMode(chat, 'closed')
   await rejoin(vera.service, vera.avatar, link)
