@@ -60,7 +60,8 @@ export async function leave(
   } else if (reason === 'interrupted') rememberInterrupted(state, session, talk, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
 
-  // Whoever has closed or reloaded the page is no longer in the call, though they have just been heard there.
+  // Remove devices whose page was closed or reloaded. Their last heartbeat is recent, so they would still count as
+  // being in the call.
   for (const { spot, did: from, device } of session.others)
     if (session.mesh?.isClosedByPeer(spot) && session.remove(spot))
       followCompany(state, chatId, { kind: 'leave', cid: session.cid, from, device })

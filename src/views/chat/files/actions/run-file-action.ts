@@ -64,7 +64,8 @@ const runOnce = (action: string, run: () => Promise<void>): Promise<unknown> =>
   running.share(HANDLERS, action, async () => {
     const pause = sleep(DOUBLE_PRESS_MS)
     await run()
-    // The media viewer covers the file. Whoever has closed it again means the next press.
+    // An open media viewer covers the file, so a double press cannot reach it. Do not wait then, or a press soon after
+    // the viewer is closed would be ignored.
     if (!shownViewer.state.isOpen) await pause
   })
 
