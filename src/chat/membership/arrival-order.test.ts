@@ -26,6 +26,8 @@ const STORIES = [
   { story: 'close invite join remove join', stays: [[3, 4]] },
   { story: 'join remove close invite join', stays: [[1, 2], [5]] },
   { story: 'invite join close leave join open join', stays: [[2, 4], [7]] },
+  { story: 'invite join remove remove', stays: [[2, 3]] },
+  { story: 'invite join remove leave', stays: [[2, 3]] },
 ]
 
 it.each(STORIES)('$story: Vera is a member in any order of arrival', async ({ story, stays }) => {
@@ -70,6 +72,9 @@ it.each(STORIES)('$story: Vera is a member in any order of arrival', async ({ st
       ).toEqual(stays)
       const isMember = (await boris.members(chat)).some(({ did }) => did === vera.did)
       expect(isMember, order).toBe(stays.at(-1)!.length === 1)
+      const lines = await boris.db.messagesView.where({ chatId: chat }).toArray()
+      const exits = lines.filter(({ type }) => ['leave', 'participant_removed'].includes(type))
+      expect(exits, order).toHaveLength(stays.filter((stay) => stay.length === 2).length)
     })
   }
 })

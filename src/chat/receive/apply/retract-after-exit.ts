@@ -33,8 +33,35 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
   const did = technicalData?.participantDid ?? senderAvatarId
   const remover = exit.type === 'leave' ? undefined : (technicalData?.removedBy ?? senderAvatarId)
   const at = orderKeyOf(exit)
+  await dropLaterExits(context, chatId, did, at)
   if (await mayRetract(context, chatId, at, remover))
     await retractSince(context, chatId, new Map([[did, at]]))
+}
+
+/**
+ * Drops the lines of later exits from the same stay. Two members, or two devices of one, can remove somebody at
+ * the same moment, and devices that got the earlier exit first never showed the later one.
+ */
+async function dropLaterExits(
+  { db }: ChatContext,
+  chatId: string,
+  did: string,
+  at: number,
+): Promise<void> {
+  const exits = await db.messagesView
+    .where('[chatId+type]')
+    .anyOf([
+      [chatId, 'leave'],
+      [chatId, 'participant_removed'],
+    ])
+    .toArray()
+  const messageIds = exits.flatMap((row) =>
+    (row.technicalData?.participantDid ?? row.senderAvatarId) === did && orderKeyOf(row) > at
+      ? row.id
+      : [],
+  )
+  if (messageIds.length)
+    await retractEvents(db, chatId, { eventIds: [], messageIds, reactionIds: [] })
 }
 
 /**
