@@ -94,6 +94,39 @@ test('somebody who has left the only shared group can still be written to', asyn
     .waitFor()
 })
 
+test('two people who write to each other at the same moment need not accept anything', async ({
+  visitor,
+}) => {
+  const { anna, boris, both } = await setUpTwoUserChat(visitor)
+  for (const [person, other] of [
+    [anna, 'Boris'],
+    [boris, 'Anna'],
+  ] as const) {
+    await person.see('chat-subtitle').click()
+    await person.page
+      .getByTestId(/^participant-row-/)
+      .filter({ hasText: other })
+      .click()
+    await person.see('person-write').waitFor()
+  }
+  await Promise.all(both.map((person) => person.see('person-write').click()))
+  await Promise.all([anna.isIn('Boris'), boris.isIn('Anna')])
+  await anna.say('From Anna')
+  await boris.say('From Boris')
+  await anna.see('chat-back').click()
+  await anna.page
+    .getByTestId(/^chat-row-/)
+    .getByText('From Boris')
+    .waitFor()
+  await boris.page
+    .getByTestId(/^chat-row-/)
+    .getByText('From Anna')
+    .waitFor()
+  for (const person of both)
+    await person.see('knock-requests-section').waitFor({ state: 'detached' })
+  expect([...anna.complaints, ...boris.complaints]).toEqual([])
+})
+
 test('a blocked person must be unblocked before they can be written to', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const openCard = async () => {

@@ -3,6 +3,7 @@ import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
 import { setOwnIdentities } from '@/account/current-user'
+import { sleep } from '@/base/sleep'
 import { resetKeySharingAsker, setKeySharingAsker } from '@/keys/epochs/sharing-consent'
 import type { ChatRow, MemberEntry } from '@/client/contract/types'
 import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
@@ -83,6 +84,32 @@ it('joins the chat that the person has offered, and sends the note there', async
     { name: 'send', params: { chat: 'theirs', text: 'Tea?' } },
   ])
   expect(heldKnockNote('theirs', false)).toEqual({ from: 'Boris', text: 'Coffee?' })
+})
+
+it('accepts one request of a person whom the user asks at the same time', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const acceptOfferOf = vi.fn<() => Promise<string | undefined>>(async () => undefined)
+  fakeStores(contract, { ...fakeEngine(), acceptOfferOf })
+  await createAndDeliverDirectChat(order)
+  acceptOfferOf.mockReset().mockResolvedValue('theirs')
+  showChat('invited')
+  const asks = (id: string) => ({ id: '1', from: { id, name: 'Boris' }, at: '' })
+  contract.push('knocks', { knocks: [asks('did:kiv:avatar-eve')] })
+  await sleep(0)
+  expect(acceptOfferOf).not.toHaveBeenCalled()
+  contract.push('knocks', { knocks: [asks(BORIS)] })
+  await vi.waitFor(() => expect(acceptOfferOf).toHaveBeenCalledExactlyOnceWith(BORIS))
+
+  // He could offer any number of chats.
+  const chat = { type: 'direct', peer: BORIS } as ChatRow
+  contract.push('chats', [
+    { ...chat, id: CHAT },
+    { ...chat, id: 'theirs' },
+  ])
+  await sendDirectRequest({ to: BORIS, chat: CHAT })
+  await sleep(0)
+  expect(acceptOfferOf).toHaveBeenCalledOnce()
 })
 
 it('accepts the request to come back to a chat that the user has left', async () => {

@@ -1,4 +1,4 @@
-import { ownIdentities } from '@/account/current-user'
+import { currentIdentity, ownIdentities } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
@@ -137,7 +137,7 @@ async function findDirectChat({
  * Whether no other identity of the user has the chat instead. In that one, the person would learn that
  * both identities are the same user.
  */
-async function mayBeOf(avatarId: string, chatId: string): Promise<boolean> {
+async function mayBeOf(avatarId: string | undefined, chatId: string): Promise<boolean> {
   const own = ownIdentities()
   if (own.length < 2) return true
   const members = await waitForMembersLoaded(chatContract(), chatId)
@@ -164,7 +164,9 @@ export async function isClosedToBoth(
  * Joins the direct chat that the person has offered, even if the user declined it. With another one,
  * the two would have two chats.
  */
-async function acceptOffer(order: DirectChatOrder): Promise<string | undefined> {
+async function acceptOffer(
+  order: Pick<DirectChatOrder, 'targetDid' | 'targetName' | 'card'>,
+): Promise<string | undefined> {
   const { targetDid: to, targetName: name, card } = order
   const { pageEngine } = await chatStorePorts.get().loadEngine()
   const waiting = once(chatContract(), 'knocks', {}).catch(() => undefined)
@@ -295,6 +297,9 @@ async function repeatUnlessRefused(
   const isRefused = ({ knocks }: ViewValues['knocks']) =>
     knocks.some(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
   const msLeft = sentAt + KNOCK_BEACON_CAP_MS - Date.now()
+  acceptCrossingOffer(request, msLeft).catch(
+    logError('[DirectChatInvite] The request of the same person was not accepted:'),
+  )
   const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, msLeft)
   const note = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
   // If the user has asked again meanwhile, that request is repeated instead.
@@ -302,6 +307,22 @@ async function repeatUnlessRefused(
   changeNote()
   if (refusal) noteRequestRefused(chat, true)
   else await sendAgain(request)
+}
+
+/**
+ * Accepts the request of a person whom the user asks, too. Otherwise each would wait in their own chat until one of
+ * them answers the other's request. Only one is accepted, since a hostile person can offer any number of chats.
+ */
+async function acceptCrossingOffer({ chat, to, name = '', card }: DirectKnock, withinMs: number) {
+  const asks = ({ knocks }: ViewValues['knocks']) =>
+    knocks.some(({ from, refusal }) => from.id === to && !refusal)
+  if (!(await watchUntil(chatContract(), 'knocks', {}, asks, withinMs))) return
+  const chats = await once(chatContract(), 'chats', {})
+  const shared = chats.filter((row) => row.peer === to && isMemberOf(row))
+  if (shared.length !== 1 || shared[0]?.id !== chat) return
+  // If another identity answered, the person would learn that it belongs to the same user.
+  if (await mayBeOf(currentIdentity()?.id, chat))
+    await acceptOffer({ targetDid: to, targetName: name, ...(card && { card }) })
 }
 
 /**
