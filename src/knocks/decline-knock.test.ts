@@ -64,6 +64,18 @@ it('declines a request on the other device once the keys are unlocked', async ()
   await declined
 })
 
+it('counts the request as accepted on both devices once the user has entered the chat after all', async () => {
+  const { relay, phone, laptop } = await twoDevices()
+  const anna = await ChatClient.named('anna', relay)
+  const chatId = await anna.create({ chatType: 'direct', targetDid: phone.client.did })
+  await declineOnPhone([phone, laptop], { chatId, senderDid: anna.did })
+  await anna.admit(phone.client, chatId)
+  // Otherwise the next request would be hidden there if the user deleted the chat and the person asked them back.
+  await until(async () =>
+    expect(await laptop.client.db.knocks.toArray()).toMatchObject([{ status: 'accepted' }]),
+  )
+})
+
 it("declines on both devices to let somebody back into a direct chat, and keeps the chat on the account's list", async () => {
   const { relay, phone, laptop } = await twoDevices()
   const anna = await ChatClient.named('anna', relay)

@@ -53,7 +53,9 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
 
   const read = async () => {
     const pending = await withoutBlockedChats(db, await pendingKnocks(db))
-    const answers = await answersElsewhere(db, pending)
+    // Later requests for a declined chat are new ones if the user has entered it since, perhaps on another device.
+    const declined = await db.knocks.where({ status: 'declined' }).toArray()
+    const answers = await answersElsewhere(db, [...pending, ...declined])
     const open = pending.filter(({ id }) => !answers.has(id))
     const refusing = await refusingPeers(db, open)
     return { answers, next: open.flatMap((knock) => knockViewRow(knock, refusing) ?? []) }

@@ -16,7 +16,10 @@ import { offeredChat } from './knock-subjects'
 
 export type KnockAnswer = 'accepted' | 'declined'
 
-/** Returns what other devices of the account have answered to these pending knocks, by knock id. */
+/**
+ * Returns what other devices of the account have answered to these pending or declined knocks, by knock id. Leaves out
+ * what this device knows already.
+ */
 export async function answersElsewhere(
   db: ChatDatabase,
   knocks: readonly KnockRecord[],
@@ -35,6 +38,7 @@ export async function answersElsewhere(
     if (isEntered && !leftAt) answers.set(knock.id, 'accepted')
     // A day later, the same person may ask again, and at once if they were let back in and have left again.
     else if (
+      knock.status === 'pending' &&
       knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS &&
       !(leftAt && leftAt.getTime() > declinedAt)
     )
