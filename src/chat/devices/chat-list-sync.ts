@@ -82,8 +82,12 @@ export async function relistChat(
   if (!(await untilMembership(isBack, RETURN_WAIT_MS, chatId))) return
   const relist = async () => {
     const place = await findChatList(context, (await db.chats.get(chatId)) ?? { id: chatId })
-    const record = place && (await ports.account?.value(place, chatRecordKey(chatId)))
+    const recordAt = async (key: string) => place && (await ports.account?.value(place, key))
+    const record = await recordAt(chatRecordKey(chatId))
     if (!record || isDeclinedChatRecord(record.state)) await writeRecord(context, chatId)
+    // If the user leaves again, it must not hide the next request to come back.
+    const declinedKey = declinedReturnKey(chatId)
+    if (place && (await recordAt(declinedKey))) await ports.account?.write(place, declinedKey, {})
   }
   await recordChanges.run(chatId, relist, db)
 }
