@@ -1,6 +1,8 @@
 import { logError } from '@/base/errors'
+import { perOwner } from '@/base/per-owner'
 import { omitNullish } from '@/base/values'
 import type { MessageFormat, MessageView } from '@/protocol/types'
+import { cacheUntilTablesChange } from '@/storage/db/watch-table'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
@@ -56,17 +58,28 @@ export async function sendOwnMessage(context: ChatContext, message: MessageView)
   const clockOffset = message.clockOffset ?? clockOffsets.offsetFor(message.ts, chatId)
   const { eventStore } = context.state
   eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...omitNullish({ clockOffset }) })
-  joinAgainIfAwaited(context, chatId).catch(logError('[ChatService] Not joined again:'))
+  joinAgainIfAwaited(context, message).catch(logError('[ChatService] Not joined again:'))
   await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))
 }
 
 /**
- * Joins again if we were removed and invited again while away. The invite lets us write at once, but the others
- * count us as a member only once we have joined.
+ * Joins again if the author was removed and invited again while away. The invite lets them write at once, but the
+ * others count them as a member only once they have joined.
  */
-async function joinAgainIfAwaited(context: ChatContext, chatId: string): Promise<void> {
-  const avatar = await context.identities.seatIdentityOf(chatId)
-  if (!avatar) return
-  const seat = await anySeatOf(context, chatId, avatar.did)
-  if (seat?.awaitedSince) await ensureIntroduced(context, avatar, chatId)
+async function joinAgainIfAwaited(
+  context: ChatContext,
+  { chatId, senderAvatarId }: MessageView,
+): Promise<void> {
+  const awaited = await awaitedIdentitiesIn(context)(chatId)
+  const author = awaited.find(({ id }) => id === senderAvatarId)
+  if (author) await ensureIntroduced(context, author, chatId)
 }
+
+/** Returns those of our identities whose join a chat awaits. Cached, because every message asks. */
+const awaitedIdentitiesIn = perOwner((context: ChatContext) =>
+  cacheUntilTablesChange(['avatars', 'chatIntroductions'], async (chatId: string) => {
+    const own = [...(await context.identities.load()).values()]
+    const seats = await Promise.all(own.map(({ did }) => anySeatOf(context, chatId, did)))
+    return own.filter((_, at) => seats[at]?.awaitedSince)
+  }),
+)

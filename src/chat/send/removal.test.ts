@@ -268,6 +268,8 @@ it.each<[string, (boris: ChatClient, chat: string) => Promise<unknown>]>([
       const isSeated = Boolean(await db.getJoinedIntroduction(chat, '', boris.did))
       return [isSeated, Boolean(member?.isActive && member.hotPublicKey)]
     }
+    // What a message has looked up about its author's seat must not outlive a change of the seat.
+    await boris.say(chat, 'Hello')
     await anna.service.removeParticipant(chat, boris.did)
     await until(async () => expect(await boris.members(chat)).toHaveLength(1))
 
