@@ -53,6 +53,8 @@ export class ChatTables extends TypedDexie {
     super(name, { cache: 'disabled', indexedDB: stores })
     this.stores = stores
     liveDatabases.add(this)
+    // Even disabled, the query cache follows every write transaction to its end.
+    this.unuse({ stack: 'dbcore', name: 'Cache' })
     this.version(NEWEST_VERSION).stores(TABLE_LAYOUT)
     this.use(freshRowsMiddleware)
     this.use(writesBesideQueries)
