@@ -1474,6 +1474,23 @@ describe('several tabs and devices', () => {
     expect(clara.phase).toBe('idle')
   })
 
+  it.each(['the caller', 'whoever answered'])(
+    'soon stops ringing for everybody else if %s hangs up without a line, after the other',
+    async (who) => {
+      const clara = room.device('clara')
+      await call()
+      await room.pass(3000)
+      const [first, last] = who === 'the caller' ? [boris!, anna!] : [anna!, boris!]
+      room.offline.add(last)
+      await first.service.leaveCall()
+      await room.pass(1000)
+      await last.service.leaveCall()
+      expect(clara.phase).toBe('ringing_in')
+      await room.pass(10_000)
+      expect(clara.phase).toBe('idle')
+    },
+  )
+
   it('gives up a call that both others had left when the user answered', async () => {
     const clara = room.device('clara')
     await call()

@@ -454,8 +454,10 @@ function onLeave(
   const known = state.observed.get(chatId)
   // Expect a sign of the remaining members within this time. A device that is still in the call is
   // heard by then, unless it has lost its connection.
-  if (known?.cid === event.cid)
+  if (known?.cid === event.cid) {
     known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
+    known.hasBeenLeft = true
+  }
   if (known?.cid === event.cid && known.from === event.from && !known.own)
     replaceCaller(state, known)
   // The user has hung up on another device. If others go on, their next heartbeat shows the call again.

@@ -111,6 +111,8 @@ export interface ObservedCall {
   lastSeen: number
   /** The time of the last sign of the caller. Changes in place, too. */
   callerSeen: number
+  /** Whether somebody has left it. Then it only rings on as long as others are heard in it. Changes in place, too. */
+  hasBeenLeft?: boolean
   /** Rises with each record, so that the newest can be found. */
   readonly seq: number
   readonly live?: boolean | undefined

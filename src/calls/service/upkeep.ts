@@ -101,8 +101,8 @@ function checkObservedCalls(state: CallState, now: number): boolean {
   let isChanged = false
   for (const [chatId, call] of state.observed) {
     const silence = now - call.lastSeen
-    // A call rings on if its caller falls silent, but not if they have left.
-    if ((call.ongoing || call.hasCallerLeft) && silence > PARTICIPANT_EXPIRY_MS) {
+    // A call rings on if its caller falls silent, but not if somebody has left it: the caller may have hung up offline.
+    if ((call.ongoing || call.hasBeenLeft) && silence > PARTICIPANT_EXPIRY_MS) {
       const seconds = secondsBetween(call.lastSeen, now)
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
       // The user may have closed the tab that was calling.
