@@ -951,6 +951,32 @@ describe('calling at the same time', () => {
     expect(room.devices.map(({ hears }) => hears.length)).toEqual([3, 3, 3, 3])
   })
 
+  it('follows the only other one in our call who moves to another one while we connect', async () => {
+    const clara = room.device('clara')
+    nextCallId('0')
+    await clara.service.startCall('chat')
+    // Nobody has heard of it yet.
+    room.offline.add(anna!).add(boris!)
+    await room.pass(100)
+    room.offline.clear()
+    room.offline.add(clara)
+    nextCallId('f')
+    await boris!.service.startCall('chat')
+    await room.pass(100)
+    void anna!.service.acceptCall('chat')
+    // The connection works already for Boris, but not yet for Anna, when both hear of the other call.
+    await room.pass(10)
+    room.offline.clear()
+    clara.service.setMuted(true)
+    await room.pass(20)
+    expect([anna!.hears, boris!.hears]).toEqual([[], ['anna']])
+    await room.pass(1000)
+    expect(anna!.service.viewFor('chat').cid).toBe(smallest)
+    clara.service.setMuted(false)
+    await room.pass(100)
+    expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
+  })
+
   it('moves to a call that was only announced when ours began', async () => {
     const offer = buildCallOfferEnvelope('boris', smallest, 'audio', 'tablet')
     anna!.service.handleEvent('chat', offer, { arrival: 'live', sentAt: Date.now() })

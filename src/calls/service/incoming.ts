@@ -350,8 +350,11 @@ function yieldsTo(
     // Any member can announce a call with a small id, and must not draw anybody out of a talk. But two pairs who have
     // just called at once may have connected before they heard of each other.
     const isTalk = event.kind === 'heartbeat' && event.secondsTalked !== undefined
+    // The only other one in our call is moving to that one, and would leave us alone.
+    const spot = spotOf(event.from, event.device)
+    const isCompany = session.others.every((person) => person.spot === spot)
     const isNew = now - Math.min(begunAt, session.talk.from) < EMPTY_CALL_MS
-    return cid < session.cid && isTalk && isNew
+    return cid < session.cid && (isTalk || isCompany) && isNew
   }
   if (cid < session.cid) return true
   // A device that stays in the other call after our heartbeat is already connected there.
