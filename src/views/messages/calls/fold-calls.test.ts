@@ -124,6 +124,15 @@ test.each<[string, MessageRow[], number]>([
   expect([...foldCallRows(rows).widgets.values()]).toMatchObject([{ record: { durationSec } }])
 })
 
+test('does not take ringing for talk if somebody accepts while the caller hangs up', () => {
+  const unanswered = [offer(), enter('anna#phone', 0), end('anna', 35, ['anna'])]
+  const late = { ...end('boris', 36, ['boris', 'anna']), id: 'end again' }
+  const lengthOf = (rows: MessageRow[]) =>
+    [...foldCallRows(rows).widgets.values()].map(({ record }) => record.durationSec)
+  expect(lengthOf(unanswered)).toEqual([35])
+  expect(lengthOf([...unanswered, enter('boris#phone', 35), late])).toEqual([0])
+})
+
 test('does not know the length of a call whose end was encrypted for others', () => {
   const unread = { ...end('anna', 41, []), undecrypted: true } as const
   unread.call!.durationSec = 0

@@ -317,10 +317,23 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
   // If the call's first rows are not loaded, take its start from its end event, and its caller too
   // if nobody answered.
   const end = events.find(({ call }) => call.endedTs !== undefined)?.call
-  if (!record || record.initiator || !end) return record
+  if (!record || !end) return record
+  if (record.initiator) return withoutRinging(record, events)
   const startedAt = Math.min(record.startedAt, end.startedAt)
   const [initiator = '', ...others] = record.participants
   return { ...record, startedAt, ...(!others.length && { initiator }) }
+}
+
+/**
+ * A caller whom nobody has answered logs how long the call rang. If somebody accepts while the caller hangs up, the
+ * call counts as answered, but they have not talked.
+ */
+function withoutRinging(record: CallRecord, rows: readonly CallRow[]): CallRecord {
+  const { initiator, participants, endedTs } = record
+  const end = rows.find(({ call }) => call.endedTs !== undefined && call.endedTs === endedTs)
+  const isAlone = (people: readonly string[]) => people.every((did) => did === initiator)
+  const hasOnlyRung = end && isAlone(end.call.participants) && !isAlone(participants)
+  return hasOnlyRung ? { ...record, durationSec: 0 } : record
 }
 
 /**
