@@ -1136,6 +1136,27 @@ describe('a call that is cut off', () => {
     expect(room.sent).toContainEqual(end)
   })
 
+  it.each([
+    ['stops restoring it', 0],
+    ['gives it up after ten minutes', 610_000],
+  ])('is not declared over by whoever %s offline while others go on', async (_, wait) => {
+    const clara = room.device('clara')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(10_000)
+    room.cut(anna!)
+    await room.pass(40_000)
+    expect(anna!.phase).toBe('reconnecting')
+    if (!wait) anna!.service.stopReconnecting()
+    await room.pass(wait)
+    expect(anna!.phase).toBe('idle')
+    room.offline.clear()
+    await room.pass(60_000)
+    expect([boris!.phase, clara.phase]).toEqual(['active', 'active'])
+    expect(room.types()).not.toContain('CE')
+    expect(room.types(anna)).toContain('CX')
+  })
+
   it('is not declared over by whoever comes back to it', async () => {
     const clara = room.device('clara')
     const cid = await call()
