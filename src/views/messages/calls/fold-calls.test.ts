@@ -124,13 +124,18 @@ test.each<[string, MessageRow[], number]>([
   expect([...foldCallRows(rows).widgets.values()]).toMatchObject([{ record: { durationSec } }])
 })
 
-test('does not take ringing for talk if somebody accepts while the caller hangs up', () => {
+test.each([
+  ['at the moment when somebody answered', 0],
+  ['offline while others were talking', 300],
+])('does not take ringing for talk if the caller gave up %s', (_, seconds) => {
   const unanswered = [offer(), enter('anna#phone', 0), end('anna', 35, ['anna'])]
-  const late = { ...end('boris', 36, ['boris', 'anna']), id: 'end again' }
+  const answered = end('boris', 35 + seconds, ['boris', 'anna'])
+  answered.call!.durationSec = seconds
+  const others = [enter('boris#phone', 35), { ...answered, id: 'end again' }]
   const lengthOf = (rows: MessageRow[]) =>
     [...foldCallRows(rows).widgets.values()].map(({ record }) => record.durationSec)
   expect(lengthOf(unanswered)).toEqual([35])
-  expect(lengthOf([...unanswered, enter('boris#phone', 35), late])).toEqual([0])
+  expect(lengthOf([...unanswered, ...others])).toEqual([seconds])
 })
 
 test('does not know the length of a call whose end was encrypted for others', () => {

@@ -325,15 +325,19 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
 }
 
 /**
- * A caller whom nobody has answered logs how long the call rang. If somebody accepts while the caller hangs up, the
- * call counts as answered, but they have not talked.
+ * A caller whom nobody has answered logs how long the call rang. If others joined nevertheless, just as the caller hung
+ * up or while the caller was offline, only their own end can tell how long they talked.
  */
 function withoutRinging(record: CallRecord, rows: readonly CallRow[]): CallRecord {
-  const { initiator, participants, endedTs } = record
-  const end = rows.find(({ call }) => call.endedTs !== undefined && call.endedTs === endedTs)
+  const { initiator, participants, startedAt } = record
   const isAlone = (people: readonly string[]) => people.every((did) => did === initiator)
-  const hasOnlyRung = end && isAlone(end.call.participants) && !isAlone(participants)
-  return hasOnlyRung ? { ...record, durationSec: 0 } : record
+  const ends = rows.filter(({ call }) => call.endedTs !== undefined).map(({ call }) => call)
+  const end = ends.find(({ endedTs }) => endedTs === record.endedTs)
+  if (!end || !isAlone(end.participants) || isAlone(participants)) return record
+  const { durationSec = 0, endedTs = startedAt } =
+    ends.find((other) => !isAlone(other.participants)) ?? {}
+  const longestMs = Math.max(0, endedTs - startedAt - ringTimeOf(record, rows))
+  return { ...record, durationSec: Math.min(durationSec, Math.round(longestMs / 1000)) }
 }
 
 /**
