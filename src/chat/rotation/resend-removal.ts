@@ -32,15 +32,16 @@ export async function resendRemoval(
   if (!seat || seat.isActive || seat.leftReason !== 'removed' || !seat.removedBy) return
   if (!(await shouldResend(context, chatId, seat.removedBy))) return
 
-  const times = lastSentAtOf(context)
-  const key = `${chatId} ${did}`
-  if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
   const { hotPublicKey, wrapPublicKey } = seat
   // If she was removed before she opened her invite, the key is that of the invite, or of the join that had to wait.
   const hotKeys = hotPublicKey
     ? [hotPublicKey]
     : [wrapPublicKey, ...(await membership.provenKeys(chatId, did))]
-  if (!(await isSignedWithAny(request, hotKeys))) return
+  // Nobody accepts a hot key that she has taken since. So the removal is sent whoever asks, but no more than that.
+  const isHers = await isSignedWithAny(request, hotKeys)
+  const times = lastSentAtOf(context)
+  const key = `${chatId} ${did} ${isHers}`
+  if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
   times.set(key, Date.now())
   const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'CK'])
   const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
@@ -51,7 +52,7 @@ export async function resendRemoval(
   // If the key was replaced in her absence before the removal, she cannot open that without the new one,
   // which she was given as a member. Without the seats, a newcomer cannot judge the removal.
   const isOutdated = usedKey && neededKey && usedKey.version < neededKey.version
-  if ((isOutdated || !hotPublicKey) && typeof since === 'number')
+  if (isHers && (isOutdated || !hotPublicKey) && typeof since === 'number')
     await resendRotations(context, chatId, since, {
       until: removal.row.timestamp,
       members: [did, seat.removedBy],

@@ -228,13 +228,15 @@ it('seats a guest whose link was made before the inviter changed her hot key', a
 })
 
 it.each([
-  ['a closed', {}],
-  ['an open', OPEN],
-])('tells a member of %s chat that she was removed in her absence', async (_, mode) => {
+  ['of a closed chat', {}, false],
+  ['of an open chat', OPEN, false],
+  ['who changed her hot key since', {}, true],
+])('tells a member %s that she was removed in her absence', async (_, mode, changesHotKey) => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
   const [anna, , vera] = all
   await missedBy(relay, ['vera'], () => anna.service.removeParticipant(chat, vera.did))
+  if (changesHotKey) await vera.rotateHotKey()
 
   reconnect(relay, 'vera')
   await until(async () =>
