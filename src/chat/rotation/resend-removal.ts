@@ -43,16 +43,18 @@ export async function resendRemoval(
   const key = `${chatId} ${did} ${isHers}`
   if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
   times.set(key, Date.now())
-  const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'CK'])
+  const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'K', 'CK'])
   const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
   const removal = events[at]
   const sealed = removal && parseTransport(removal.row.envelope)
   if (!sealed) return
   const neededKey = await keys.envelopes.epochThatOpens(chatId, sealed.e)
-  // If the key was replaced in her absence before the removal, she cannot open that without the new one,
-  // which she was given as a member. Without the seats, a newcomer cannot judge the removal.
+  // If the chat's key was replaced in her absence before the removal, she cannot open that without the new one,
+  // which she was given as a member. The same goes for the signature and the remover's hot key. Without the
+  // seats, a newcomer cannot judge the removal.
   const isOutdated = usedKey && neededKey && usedKey.version < neededKey.version
-  if (isHers && (isOutdated || !hotPublicKey) && typeof since === 'number')
+  const mayLackSigner = events.slice(at).some(({ event }) => event.T === 'K')
+  if (isHers && (isOutdated || mayLackSigner || !hotPublicKey) && typeof since === 'number')
     await resendRotations(context, chatId, since, {
       until: removal.row.timestamp,
       members: [did, seat.removedBy],

@@ -228,15 +228,19 @@ it('seats a guest whose link was made before the inviter changed her hot key', a
 })
 
 it.each([
-  ['of a closed chat', {}, false],
-  ['of an open chat', OPEN, false],
-  ['who changed her hot key since', {}, true],
-])('tells a member %s that she was removed in her absence', async (_, mode, changesHotKey) => {
+  ['of a closed chat', {}],
+  ['of an open chat', OPEN],
+  ['who changed her hot key since', {}, 'vera'],
+  ['who missed a new hot key of the remover', {}, 'anna'],
+])('tells a member %s that she was removed in her absence', async (_, mode, newHotKeyOf = '') => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
   const [anna, , vera] = all
-  await missedBy(relay, ['vera'], () => anna.service.removeParticipant(chat, vera.did))
-  if (changesHotKey) await vera.rotateHotKey()
+  await missedBy(relay, ['vera'], async () => {
+    if (newHotKeyOf === 'anna') await anna.rotateHotKey()
+    await anna.service.removeParticipant(chat, vera.did)
+  })
+  if (newHotKeyOf === 'vera') await vera.rotateHotKey()
 
   reconnect(relay, 'vera')
   await until(async () =>
