@@ -7,6 +7,7 @@ import { translate } from '@/locales'
 import { RefusedError } from '@/locales/refusal-words'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { isPeerCard, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
+import { randomSlug } from '@/protocol/events/random-slug'
 import { getStickerService } from '@/relay/runtime-config'
 import { chatContract } from './chat/chat-contract'
 import { sendDirectRequest } from './knocks/direct-chat-invite'
@@ -74,6 +75,7 @@ async function createServiceChat(
   const answer = await chatContract().command('chat.create', {
     name: name || translate('folder.system.sticker-packs'),
     type: 'direct',
+    slug: randomSlug(),
     poolSlug,
     encryptionMode: 'enhanced',
     creatorAvatarId,

@@ -61,7 +61,10 @@ it('creates a chat once, and invites by knock and by link after a single questio
   const write = () => createAndDeliverDirectChat({ ...order, note: 'Tea?' })
   const [outcome] = await Promise.all([write(), write()])
   expect(outcome).toEqual({ chatId: CHAT, delivered: true, inviteUrl: 'link' })
-  expect(asked().filter((name) => name === 'chat.create')).toHaveLength(1)
+  const created = contract.asked.filter(({ name }) => name === 'chat.create')
+  expect(created).toHaveLength(1)
+  // The slug becomes part of the chat id. Without one, relays would read the person's name there.
+  expect(created[0]?.params).toMatchObject({ slug: expect.stringMatching(/^[a-z0-9]{32}$/) })
   expect(confirm).toHaveBeenCalledOnce()
   expect(contract.asked.find(({ name }) => name === 'knock.send')?.params).toEqual({
     to: BORIS,

@@ -17,6 +17,7 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
+import { randomSlug } from '@/protocol/events/random-slug'
 import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
@@ -199,6 +200,7 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
     await chatContract().command('chat.create', {
       name: targetName || abbreviateDid(targetDid),
       type: 'direct',
+      slug: randomSlug(),
       poolSlug,
       encryptionMode: 'enhanced',
       creatorAvatarId,

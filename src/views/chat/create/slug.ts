@@ -3,12 +3,6 @@ import { i18n } from '@/locales'
 // A slug is the middle part of a chat id, chosen by the chat's creator.
 
 export const SLUG_MAX_LENGTH = 32
-export const SLUG_ALPHABET = 'abcdefghijklmnopqrstuvwxyz0123456789'
-
-export function randomSlug(length = SLUG_MAX_LENGTH): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(length))
-  return Array.from(bytes, (byte) => SLUG_ALPHABET[byte % SLUG_ALPHABET.length]).join('')
-}
 
 /**
  * Reduces typed text to valid slug characters. Leading and trailing hyphens stay, since the user

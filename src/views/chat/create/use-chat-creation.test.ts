@@ -2,11 +2,12 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { i18n } from '@/locales'
 import '@/locales/on-demand'
+import { randomSlug } from '@/protocol/events/random-slug'
 import { isPackChatTitle } from '@/stickers/pack-chats'
 import { UnknownRecipientError } from '@/stores/knocks/direct-chat-invite'
 import { type ChatCreationDeps, useChatCreation } from './use-chat-creation'
 import { createChatBlocker } from './create-chat-form'
-import { normalizeSlug, randomSlug, validateSlug } from './slug'
+import { normalizeSlug, validateSlug } from './slug'
 
 const pool = (id: string, kind: PoolEntry['kind'] = 'regular'): PoolEntry => ({
   id,

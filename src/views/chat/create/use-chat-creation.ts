@@ -4,6 +4,7 @@ import type { CommandAnswer, NewChat, PoolEntry } from '@/client/contract/types'
 import { KeySharingNotConfirmedError } from '@/keys/epochs/key-sharing'
 import { refusalWords, type Translate } from '@/locales/refusal-words'
 import { abbreviateDid } from '@/protocol/crypto/did'
+import { randomSlug } from '@/protocol/events/random-slug'
 import { fixedInviteMode } from '@/protocol/trust/rules'
 import type { EncryptionMode } from '@/protocol/types'
 import { conversationTitle } from '@/stickers/pack-chats'
@@ -11,7 +12,7 @@ import { poolRows } from '@/stores/chat/pool-commands'
 import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/knocks/direct-chat-invite'
 import type { NewChatType } from './chat-kind-choices'
 import { canCreateChat, createChatBlocker, type CreateChatForm } from './create-chat-form'
-import { normalizeSlug, randomSlug, validateSlug } from './slug'
+import { normalizeSlug, validateSlug } from './slug'
 
 export const NAME_MAX_LENGTH = 100
 
