@@ -22,6 +22,16 @@ async function lastSticker({ page, see }: Visitor, count: number) {
   return pictures.last()
 }
 
+/** Runs in the page. Lets nothing else read or write the database until the page closes. */
+async function keepDatabaseBusy(): Promise<void> {
+  const opening = indexedDB.open('ChatDB')
+  await new Promise((resolve) => (opening.onsuccess = resolve))
+  const { result: db } = opening
+  const store = db.transaction([...db.objectStoreNames], 'readwrite').objectStore('chats')
+  const hold = () => void (store.count().onsuccess = hold)
+  hold()
+}
+
 test('a pack is made and its sticker sent; the receiver gets the pack and sends one back', async ({
   visitor,
 }) => {
@@ -73,6 +83,14 @@ test('a pack is made and its sticker sent; the receiver gets the pack and sends 
   // The pack's chat is no conversation.
   expect(await boris.page.locator('[data-testid^=chat-row-]').count()).toBe(1)
   expect(await anna.see('message-input').inputValue()).toBe('Unsent')
+
+  // Anna leaves the page while her database is busy, so the sticker is not stored.
+  await anna.see('sticker-button').click()
+  await anna.see(`sticker-${transparent!.id}`).waitFor()
+  await anna.page.evaluate(keepDatabaseBusy)
+  await anna.see(`sticker-${transparent!.id}`).click()
+  await anna.page.reload()
+  await anna.page.locator('ion-toast').getByText('Failed to send: Sticker').waitFor()
 
   // A chat that the user has left has no composer, but the packs of its stickers can be seen.
   const address = boris.page.url()

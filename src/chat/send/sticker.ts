@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { StickerSendRefusal } from '@/stickers/errors'
 import type { ChatContext } from '../chat-context'
 import { requireChatEncryptionMode } from './encryption-mode'
@@ -5,7 +6,10 @@ import { requireFileService } from './files'
 import { sendOwnMessage } from './messages'
 import { newOutgoingMessage } from './new-outgoing-message'
 
-/** Sends a sticker of an installed pack, and returns the message's id. */
+/**
+ * Sends a sticker of an installed pack. Returns the message's id as soon as it is certain to be sent, if need be
+ * by the next page.
+ */
 export async function sendStickerMessage(
   context: ChatContext,
   packId: string,
@@ -29,6 +33,6 @@ export async function sendStickerMessage(
     fileRefs: [await files.sendStickerAsFile(chatId, file, packId)],
     stickerMeta,
   })
-  await sendOwnMessage(context, message)
+  sendOwnMessage(context, message).catch(logError('[ChatService] Sticker not sent yet:'))
   return message.id
 }

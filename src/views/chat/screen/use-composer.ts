@@ -6,6 +6,7 @@ import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
+import { whileSendingFiles } from '@/shell/files-in-flight'
 import { isPersonBlocked } from '@/stores/blocked-list'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts } from '@/stores/drafts'
@@ -124,7 +125,10 @@ export function useComposer(
   async function sendSticker(packChatId: string, stickerId: string): Promise<void> {
     const chat = targetChat()
     onSending(false)
-    const outcome = await store.sendSticker(packChatId, stickerId, chat)
+    // If the page is left before the sticker is stored, the next one says that it was not sent.
+    const outcome = await whileSendingFiles(chat, [t('message.preview.sticker')], () =>
+      store.sendSticker(packChatId, stickerId, chat),
+    )
     if (outcome.ok) return
     const reason = t(`stickers.refused.${outcome.code ?? 'unknown'}`)
     const message = t('stickers.send_failed', { reason })
