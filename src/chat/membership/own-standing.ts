@@ -16,12 +16,18 @@ export interface OwnStanding {
 export interface StandingFacts {
   form: string | undefined
   isPublic: boolean
-  /** Whether the chat is in the trash on this device. */
+  /** Whether the chat is in the trash on this device. It stays there for some seconds after the user has rejoined. */
   isLeft: boolean
   myDid: string | undefined
   creatorDid: string | undefined
   seat:
-    | { isActive: boolean; roles?: readonly string[]; leftReason?: string | undefined }
+    | {
+        isActive: boolean
+        roles?: readonly string[]
+        leftReason?: string | undefined
+        hotPublicKey?: string | undefined
+        awaitedSince?: Date | undefined
+      }
     | undefined
   /**
    * Whether the user has joined, but waits to be let in, because they lack the members' key or had left before. It
@@ -37,8 +43,10 @@ const NO_RIGHTS = { isCreator: false, mayPost: false, mayInvite: false, mayRotat
 /** Decides the user's standing in a chat. The screens and the engine's checks both use this rule. */
 export function ownStanding(facts: StandingFacts): OwnStanding {
   const { form, isPublic, isLeft, myDid, creatorDid, seat, isKeyless, isShutOut } = facts
-  if (isLeft) return { kind: 'left', ...NO_RIGHTS }
   const hasActiveSeat = seat?.isActive === true
+  // An invite opens the seat of a former member too, but only their own join brings them back.
+  const hasJoined = hasActiveSeat && Boolean(seat.hotPublicKey) && !seat.awaitedSince
+  if (isLeft && !hasJoined) return { kind: 'left', ...NO_RIGHTS }
   if (!hasActiveSeat && seat?.leftReason === 'removed')
     return { kind: isKeyless ? 'reader' : 'removed', ...NO_RIGHTS }
 

@@ -72,6 +72,20 @@ it('does not let somebody who has left write until the members accept the return
   expect(mayPostIn(row)).toBe(false)
 })
 
+it('lets somebody who has left write as soon as they have joined again, but not when only invited', () => {
+  contract.push('chats', [{ id: 'juice', type: 'group', leftAt: new Date() } as ChatRow])
+  const { membershipCache } = chatState()
+  const roster = membershipCache.getOrCreate('juice')
+  const standing = useOwnStanding(() => 'juice')
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(1) })
+  roster.deactivate('anna', { leftAt: new Date(2), reason: 'left' })
+  roster.addMember({ did: 'anna', joinedAt: new Date(3) })
+  expect(standing.value).toMatchObject({ kind: 'left', mayPost: false })
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(4) })
+  membershipCache.touch('juice')
+  expect(standing.value).toMatchObject({ kind: 'member', mayPost: true })
+})
+
 it('does not let a newcomer write whose link is void because its author has left', () => {
   contract.push('chats', [{ id: 'cocoa', type: 'group', inviterDid: 'boris' } as ChatRow])
   const { membershipCache } = chatState()

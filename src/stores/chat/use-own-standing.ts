@@ -30,9 +30,7 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       isPublic: isPublicChannel(row),
-      // When the user rejoins, the member list is updated shortly before `leftAt` is cleared. An invite opens the
-      // seat again, too, but without a key.
-      isLeft: Boolean(row?.leftAt) && !isReturning && !(seat?.isActive && seat.hotPublicKey),
+      isLeft: Boolean(row?.leftAt) && !isReturning,
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.

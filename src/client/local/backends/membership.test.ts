@@ -76,6 +76,22 @@ it('lets a member come back to the missed messages, but not after a key rotation
   expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
 })
 
+it('lets a returning member write before the chat list shows the return', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  const { command } = screenOf(boris, chat)
+  await boris.service.leaveChat(chat)
+  const { participation } = (await boris.db.chats.get(chat))!
+  expect(await command('send', { chat, text: 'Hello?' })).toMatchObject(DENIED)
+
+  await command('chat.return', { chat })
+  await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+  // On a busy device, the chat's row is updated seconds after the seat.
+  await boris.db.chats.update(chat, { participation })
+  expect(await command('send', { chat, text: 'I am back' })).toMatchObject({ ok: true })
+  await untilAllRead(chat, all, ['I am back'])
+})
+
 it.each([false, true])(
   'admits a guest who joined while the chat was closed, once it is opened (knows the genesis: %s)',
   async (knowsGenesis) => {
