@@ -503,6 +503,26 @@ it.each(['basic', 'enhanced'] as const)(
   },
 )
 
+it('tells a member whom the laptop removed offline after the phone had changed the hot key', async () => {
+  const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
+  // The chat's key is changed only if others remain.
+  await phone.client.admit(await ChatClient.named('vera', relay), chat)
+  await both(async () => expect(await laptop.client.members(chat)).toHaveLength(3))
+  const reconnect = await disconnect(relay, 'laptop', laptop)
+  expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+  await until(async () => expect(await boris.db.eventsOfTypes(chat, ['K'])).toHaveLength(1))
+  // The clock stands still while a device is at work, but the removal has to be later than the new key.
+  await sleep(5000)
+  await laptop.client.service.removeParticipant(chat, boris.did)
+  reconnect()
+  await both(async () => {
+    for (const { db } of [phone.client, boris])
+      expect(await db.getIntroductionByDid(chat, boris.did)).toMatchObject({
+        leftReason: 'removed',
+      })
+  })
+})
+
 it('does not count as sent what the laptop wrote with the old hot key, until the phone hands the new one over', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
   const connectLaptop = await disconnect(relay, 'laptop', laptop)

@@ -1,10 +1,7 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { isNonEmptyString } from '@/base/values'
-import {
-  type ChatKeyRecord,
-  keyUsedInEpoch,
-  type PreparedEpoch,
-} from '@/keys/epochs/chat-key-records'
+import { type EpochPair, keysOfEpoch } from '@/keys/epochs/chat-epochs'
+import type { PreparedEpoch } from '@/keys/epochs/chat-key-records'
 import type { HotKeyAccess } from '@/keys/identity/key-access'
 import type { AvatarRow } from '@/keys/rows'
 import { relayTimeOf } from '@/protocol/events/envelope'
@@ -164,15 +161,10 @@ async function rotate(context: ChatContext, chatId: string, reason: string): Pro
   })
 }
 
-interface CurrentKeys {
-  meta: ChatKeyRecord
-  content: ChatKeyRecord
-}
-
 async function publishRotation(
   context: ChatContext,
   rotator: AvatarRow,
-  current: CurrentKeys,
+  current: EpochPair,
   reason: string,
 ): Promise<void> {
   const { db, keys } = context
@@ -261,12 +253,6 @@ async function hotKeyAt(
   return key && hotKeys.forPublicKey?.(key.publicKey)
 }
 
-function keysOfEpoch(chain: readonly ChatKeyRecord[], version: number): CurrentKeys | undefined {
-  const meta = keyUsedInEpoch(chain, 'meta', version)
-  const content = keyUsedInEpoch(chain, 'content', version)
-  return meta && content && { meta, content }
-}
-
 /**
  * Returns the time that a new key must follow to settle what the chat owes. It may lie ahead, as a
  * removal may be dated.
@@ -284,7 +270,7 @@ async function lastDebtAt({ db, state }: ChatContext, chatId: string): Promise<D
  */
 async function buildRotationPayload(
   { keys: { chatKeys } }: ChatContext,
-  current: CurrentKeys,
+  current: EpochPair,
   { version, meta, content }: PreparedEpoch,
 ): Promise<TechnicalData> {
   const { chatId } = current.meta

@@ -116,10 +116,11 @@ export async function sealOwnTransport(
   chatId: string,
   id: string,
   ts: number,
+  options?: Pick<SealingOptions, 'chatKeys'>,
 ): Promise<TransportEnvelope> {
   const sender = await context.identities.findSigner(event.S)
   if (!sender) throw new Error('No hot key for signing')
-  return sealEvent(context, sender, event, { chatId, id, ts })
+  return sealEvent(context, sender, event, { chatId, id, ts }, options)
 }
 
 /** One of our events, ready to be sent. */

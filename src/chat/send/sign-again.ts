@@ -1,4 +1,5 @@
 import { Dexie } from 'dexie'
+import { type EpochPair, keysOfEpoch } from '@/keys/epochs/chat-epochs'
 import { EnvelopeEncryptionService } from '@/keys/envelopes/envelope-encryption'
 import { TrustLevel } from '@/protocol/codes'
 import { parseTransport, type SplitEvent } from '@/protocol/events/envelope'
@@ -48,9 +49,21 @@ export async function signAgain(
     const { level } = await verifier.verify(event.metadata, transport)
     if (level !== TrustLevel.REJECTED && transport.ts < changedAt) continue
     const whole = unsealed({ ...event.metadata, ...event.content })
-    await replace(context, await sealOwnTransport(context, whole, chatId, id, transport.ts))
+    // A removed member does not get the chat key that has followed the removal.
+    const chatKeys = whole.T === 'R' ? await chatKeysOf(context, transport) : undefined
+    const sealed = await sealOwnTransport(context, whole, chatId, id, transport.ts, { chatKeys })
+    await replace(context, sealed)
   }
   return isComplete
+}
+
+/** Returns the chat keys under which an envelope is encrypted. */
+async function chatKeysOf(
+  { keys: { chatKeys, envelopes } }: ChatContext,
+  { c: chatId, e }: TransportEnvelope,
+): Promise<EpochPair | undefined> {
+  const meta = await envelopes.epochThatOpens(chatId, e)
+  return meta ? keysOfEpoch(await chatKeys.getChatKeyChain(chatId), meta.version) : undefined
 }
 
 /**

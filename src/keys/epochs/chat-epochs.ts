@@ -7,6 +7,7 @@ import {
   encryptionKeys,
   nextEpochVersion,
   type PreparedEpoch,
+  keyUsedInEpoch,
   provenAtMs,
   readExportedKey,
   validKeysOfEpoch,
@@ -17,6 +18,16 @@ import type { ChatKeyType } from '../rows'
 export interface EpochPair {
   meta: ChatKeyRecord
   content: ChatKeyRecord
+}
+
+/** Returns the keys that the chat used in an epoch, even if they have expired. */
+export function keysOfEpoch(
+  chain: readonly ChatKeyRecord[],
+  version: number,
+): EpochPair | undefined {
+  const meta = keyUsedInEpoch(chain, 'meta', version)
+  const content = keyUsedInEpoch(chain, 'content', version)
+  return meta && content && { meta, content }
 }
 
 /** Returns the key to use for an epoch, or the current key if `version` is 0. */
