@@ -125,6 +125,18 @@ describe('timelineSlots', () => {
     expect(slots[1]!.startsDay).toBe(true)
   })
 
+  it('tells once of a co-author whom two devices have appointed', () => {
+    const invite = (id: string, avatarDid: string, role: string) =>
+      row(id, { type: 'invite', technicalData: { avatarDid, role } })
+    const roles = [
+      invite('a', 'boris', 'admin'),
+      invite('b', 'boris', 'admin'),
+      invite('c', 'clara', 'admin'),
+      invite('d', 'clara', 'reader'),
+    ]
+    expect(displayRows(roles).map(({ id }) => id)).toEqual(['a', 'c', 'd'])
+  })
+
   it('shows no join that the members have not accepted', () => {
     const waiting = list.with(1, { ...join('b', 'Boris'), unaccepted: true })
     const slots = timelineSlots(displayRows(waiting), { list: waiting, ...names })

@@ -36,6 +36,17 @@ export const shouldShowUsername = (row: Neighbour, previous: Neighbour | undefin
 const isJoin = (row: MessageRow | undefined): boolean =>
   row?.type === 'avatar_introduction' && !row.unaccepted && !row.repeated
 
+/**
+ * Whether an invite or a change of a role only repeats the line before it. The user may have pressed the button on two
+ * devices.
+ */
+function repeatsInvite(row: MessageRow, previous: MessageRow | undefined): boolean {
+  if (row.type !== 'invite' || previous?.type !== 'invite' || startsNewDay(row, previous))
+    return false
+  const [now, before] = [row.technicalData, previous.technicalData]
+  return now?.avatarDid === before?.avatarDid && now?.role === before?.role
+}
+
 /** Whether a message is deleted, or consists only of files that are all deleted. */
 const isGone = (
   { isDeleted, fileRefs, content }: MessageRow,
@@ -45,9 +56,9 @@ const isGone = (
   (fileRefs?.length && !content.trim() && fileRefs.every((id) => deletedFileIds?.has(id)))
 
 /**
- * Returns the rows to show. Consecutive joins of one day collapse into one. Repeated joins are dropped,
- * and so are our own until it has been accepted, and deleted messages unless `showDeleted` or the others
- * still see them.
+ * Returns the rows to show. Consecutive joins of one day collapse into one. Repeated joins and invites are
+ * dropped, and so are our own join until it has been accepted, and deleted messages unless `showDeleted` or the
+ * others still see them.
  */
 export const displayRows = (
   rows: readonly MessageRow[],
@@ -60,6 +71,7 @@ export const displayRows = (
       !row.unaccepted &&
       !row.repeated &&
       !(isJoin(row) && isJoin(rows[at - 1]) && !startsNewDay(row, rows[at - 1])) &&
+      !repeatsInvite(row, rows[at - 1]) &&
       (showDeleted || !isGone(row, deletedFileIds) || hasUnsentChange(row.id)),
   )
 
