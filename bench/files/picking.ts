@@ -16,7 +16,7 @@ const photo = await drawPhoto(4000, 3000)
 const pickPhotos = () =>
   Array.from({ length: PHOTO_COUNT }, (_, at) => new File([photo], `${at}.jpg`, photo))
 
-const sending = useFileSending()
+const sending = useFileSending(() => undefined)
 const dialog = () =>
   h(FilePreviewModal, { isOpen: sending.isOpen.value, files: sending.pending.value.files })
 createApp(() => h(IonApp, dialog))

@@ -25,7 +25,7 @@ function fillDisk(): void {
     })
 }
 
-test('sends a dropped song with edited tags, and returns the caption of a failed send', async ({
+test('sends a dropped song with edited tags, and keeps a caption when its chat is left or the send fails', async ({
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
@@ -45,8 +45,15 @@ test('sends a dropped song with edited tags, and returns the caption of a failed
     v: { album: 'Rainy days' },
   })
 
+  await boris.createChat('Map')
+  await boris.choose('Tea')
+  await boris.see('file-input').setInputFiles(fixture('photo.jpg'))
+  await boris.see('file-preview-message').fill('The garden')
+  await boris.page.goBack()
+  await boris.isIn('Map')
+  await boris.page.goForward()
   await boris.page.evaluate(fillDisk)
-  await boris.sendFiles(fixture('photo.jpg'), 'The garden')
+  await boris.see('file-preview-send').click()
   await toast('Failed to send files')
   await until(async () => expect(await boris.see('message-input').inputValue()).toBe('The garden'))
 })

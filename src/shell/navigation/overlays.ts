@@ -2,11 +2,16 @@ import { shallowReactive, watch } from 'vue'
 import type { Router } from 'vue-router'
 import { isTouchDevice } from '@/platform/window/is-touch-device'
 
-/** The functions that close the open dialogs and menus, topmost last. */
-const closers = shallowReactive<(() => void)[]>([])
+interface Overlay {
+  close: () => void
+  /** False for states that Back ends although they cover nothing, such as a selection. */
+  coversPage: boolean
+  /** Closes it because the page shows something else now, and not because the user dismissed it. */
+  setAside: () => void
+}
 
-/** The closers of states that Back ends although they cover nothing, such as a selection. */
-const nonCovering = new WeakSet<() => void>()
+/** The open dialogs and menus, topmost last. */
+const overlays = shallowReactive<Overlay[]>([])
 
 /**
  * Closes a dialog, menu or picker when the URL changes, so that it never acts on another chat than
@@ -15,15 +20,15 @@ const nonCovering = new WeakSet<() => void>()
 export function closeOnNavigation(
   isOpen: () => boolean,
   close: () => void,
-  { coversPage = true } = {},
+  { coversPage = true, setAside = close }: Partial<Omit<Overlay, 'close'>> = {},
 ): void {
-  if (!coversPage) nonCovering.add(close)
+  const overlay = { close, coversPage, setAside }
   watch(
     isOpen,
     (open, _, onCleanup) => {
       if (!open) return
-      closers.push(close)
-      onCleanup(() => closers.splice(closers.indexOf(close), 1))
+      overlays.push(overlay)
+      onCleanup(() => overlays.splice(overlays.indexOf(overlay), 1))
     },
     { immediate: true, flush: 'sync' },
   )
@@ -40,21 +45,21 @@ const SHOWN_OVERLAY =
 export const isDialogOpen = (): boolean => document.querySelector(SHOWN_OVERLAY) !== null
 
 /** Like `isOverlayOpen`, but reactive, and false as soon as the last one begins to close. */
-export const isPageCovered = (): boolean => closers.some((close) => !nonCovering.has(close))
+export const isPageCovered = (): boolean => overlays.some(({ coversPage }) => coversPage)
 
 /** Whether a dialog, menu or picker is open, in which case page-wide keys must not act. */
 export const isOverlayOpen = (): boolean => isPageCovered() || isDialogOpen()
 
 /** Returns false if nothing was open. */
 export function closeTopmostOverlay(): boolean {
-  const close = closers.at(-1)
-  close?.()
-  return close !== undefined
+  const topmost = overlays.at(-1)
+  topmost?.close()
+  return topmost !== undefined
 }
 
 /** Closes all dialogs, menus and pickers, for a step that shows the page without navigating. */
 export function closeOverlays(): void {
-  for (const close of [...closers].reverse()) close()
+  for (const { setAside } of [...overlays].reverse()) setAside()
 }
 
 /** Closes overlays when the router navigates. On a phone, Back closes the topmost one instead. */
@@ -63,10 +68,10 @@ export function closeOverlaysWith(router: Router): void {
   let isGoingBack = false
   router.options.history.listen((_to, _from, { delta }) => (isGoingBack = delta < 0))
   router.beforeEach(() => {
-    const closeTopmost = isGoingBack && isTouchDevice() ? closers.at(-1) : undefined
+    const topmost = isGoingBack && isTouchDevice() ? overlays.at(-1) : undefined
     isGoingBack = false
-    closeTopmost?.()
-    return !closeTopmost
+    topmost?.close()
+    return !topmost
   })
   router.afterEach((_to, _from, failure) => {
     if (!failure) closeOverlays()
@@ -79,12 +84,12 @@ export function closeOverlaysWith(router: Router): void {
  */
 function keepBackOnPage({ options: { history } }: Router): void {
   watch(
-    () => closers.length > 0,
+    () => overlays.length > 0,
     (isCovered) => {
       if (isCovered && !history.state.back) history.push(history.location)
     },
   )
   history.listen((to, from, { delta }) => {
-    if (delta < 0 && to === from && !closers.length) history.go(-1)
+    if (delta < 0 && to === from && !overlays.length) history.go(-1)
   })
 }

@@ -1,7 +1,8 @@
-import { effectScope, nextTick } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { pickedFromFile } from '@/files/describe/picked-file'
+import { closeOverlays, closeTopmostOverlay } from '@/shell/navigation/overlays'
 import { useFileSending } from './use-file-sending'
 
 it('keeps a note of the picked files until they are sent or dismissed, in case the page closes', async () => {
@@ -12,7 +13,7 @@ it('keeps a note of the picked files until they are sent or dismissed, in case t
     scope.stop()
     vi.unstubAllGlobals()
   })
-  const sending = scope.run(useFileSending)!
+  const sending = scope.run(() => useFileSending(() => 'tea'))!
   const notes = () =>
     Array.from({ length: storage.length }, (_, at) => storage.getItem(storage.key(at)!))
 
@@ -26,4 +27,47 @@ it('keeps a note of the picked files until they are sent or dismissed, in case t
   sending.clear()
   expect(await whenSent).toBe(false)
   expect(notes()).toEqual([])
+})
+
+it('returns the files and caption with their chat if the user was taken elsewhere, but not after Back', async () => {
+  const storage = new MemoryStorage()
+  vi.stubGlobal('localStorage', storage)
+  const scope = effectScope()
+  onTestFinished(() => {
+    scope.stop()
+    vi.unstubAllGlobals()
+  })
+  const shownChat = shallowRef('tea')
+  const sending = scope.run(() => useFileSending(() => shownChat.value))!
+  const pick = (name: string) => [pickedFromFile(new File(['a'], name))]
+  const dialog = () => [
+    sending.caption.value,
+    ...sending.pending.value.files.map(({ name }) => name),
+  ]
+  async function show(chat: string): Promise<void> {
+    shownChat.value = chat
+    closeOverlays()
+    await nextTick()
+  }
+
+  const whenTeaSent = sending.add(pick('plan.txt'), 'tea')
+  sending.caption.value = 'For the tea'
+  await show('map')
+  expect(dialog()).toEqual([''])
+  expect(storage.getItem(storage.key(0)!)).toBe('["plan.txt"]')
+
+  void sending.add(pick('map.png'), 'map')
+  expect(dialog()).toEqual(['', 'map.png'])
+  await show('tea')
+  expect(dialog()).toEqual(['For the tea', 'plan.txt'])
+  const { files, report } = sending.take()
+  report(files)
+  expect(await whenTeaSent).toBe(true)
+
+  await show('map')
+  expect(dialog()).toEqual(['', 'map.png'])
+  closeTopmostOverlay()
+  await show('tea')
+  await show('map')
+  expect(dialog()).toEqual([''])
 })

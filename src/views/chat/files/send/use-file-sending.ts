@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { ValueLatch } from '@/base/latch'
 import type { PickedFile } from '@/files/describe/picked-file'
 import { noteUnsent } from '@/shell/files-in-flight'
@@ -10,20 +10,30 @@ import {
   addPendingFiles,
   emptyPendingFiles,
   filterPendingFiles,
+  type PendingFiles,
   removePendingFile,
   splitBySizeLimit,
 } from './pending-files'
 
 export type FileSending = ReturnType<typeof useFileSending>
 
-/** Holds the files of the send dialog, which is open whenever there are any. */
-export function useFileSending() {
+/**
+ * Holds the files and the caption of the send dialog, which is open whenever there are files. If the user
+ * is taken to another page, the dialog closes, and opens again once `shownChat` returns its chat.
+ */
+export function useFileSending(shownChat: () => string | undefined) {
   const pending = shallowRef(emptyPendingFiles())
+  const caption = shallowRef('')
   const isOpen = computed(() => pending.value.files.length > 0)
   /** The files whose readability is being checked. */
   const probed = shallowRef<readonly PickedFile[]>([])
+  const unreadable = new WeakSet<PickedFile>()
   /** Gets the files that the open dialog sends in the end, or none if it is dismissed. */
   let outcome = new ValueLatch<readonly PickedFile[]>()
+  /** What the dialog held when it was closed without the user's doing, by chat. */
+  const unfinished = shallowReactive(
+    new Map<string | undefined, { files: PendingFiles; text: string; result: typeof outcome }>(),
+  )
 
   /** Empties the dialog. Returns its files, and a function that reports which of them were sent. */
   function take() {
@@ -38,10 +48,28 @@ export function useFileSending() {
     report([])
     releasePickedCopies(files)
   }
-  closeOnNavigation(() => isOpen.value, clear)
+  function setAside(): void {
+    const files = pending.value
+    unfinished.set(files.chat, { files, text: caption.value, result: outcome })
+    take()
+  }
+  /** Fills the dialog, unless it is open, with what it last held for a chat. */
+  function resume(chat: string | undefined): void {
+    if (isOpen.value) return
+    const earlier = unfinished.get(chat)
+    unfinished.delete(chat)
+    caption.value = earlier?.text ?? ''
+    if (!earlier) return
+    outcome = earlier.result
+    pending.value = filterPendingFiles(earlier.files, (file) => !unreadable.has(file))
+  }
+  closeOnNavigation(() => isOpen.value, clear, { setAside })
+  watch(shownChat, (chat) => chat && resume(chat))
   suspendReadMarksWhile('file-preview', () => isOpen.value)
-  watch(pending, ({ files }, _, onCleanup) => {
-    if (files.length) onCleanup(noteUnsent(files.map(({ name }) => name)))
+  const unsent = () => [pending.value, ...[...unfinished.values()].map(({ files }) => files)]
+  watch(unsent, (all, _, onCleanup) => {
+    const names = all.flatMap(({ files }) => files.map(({ name }) => name))
+    if (names.length) onCleanup(noteUnsent(names))
   })
 
   /**
@@ -50,13 +78,15 @@ export function useFileSending() {
    */
   async function add(files: readonly PickedFile[], chat?: string): Promise<boolean> {
     const { accepted, refused } = splitBySizeLimit(files)
+    if (accepted.length) resume(chat)
     const sending = outcome.when()
     pending.value = addPendingFiles(pending.value, accepted, chat)
     releasePickedCopies(refused)
     probed.value = [...probed.value, ...accepted]
     const failures = await Promise.all(accepted.map(readRefusalText))
-    const unreadable = new Set(accepted.filter((_, index) => failures[index]))
-    if (unreadable.size)
+    const failed = accepted.filter((_, index) => failures[index])
+    for (const file of failed) unreadable.add(file)
+    if (failed.length)
       pending.value = filterPendingFiles(pending.value, (file) => !unreadable.has(file))
     probed.value = probed.value.filter((file) => !accepted.includes(file))
     showRefusals([...refused.map(sizeRefusalText), ...failures.flatMap((text) => text ?? [])])
@@ -66,6 +96,7 @@ export function useFileSending() {
 
   return {
     pending: computed(() => pending.value),
+    caption,
     isOpen,
     /** Turns true at the first opening, when the dialog's code is loaded. */
     wasOpened: computed<boolean>((before) => before || isOpen.value),
