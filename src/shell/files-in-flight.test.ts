@@ -74,3 +74,14 @@ it('names the files of a tab that is closed while this one stays open', async ()
     expect(showOutcome.mock.calls).toEqual([['danger', 'Failed to send: plan.txt']]),
   )
 })
+
+it('names two of many files and counts the others', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  showOutcome.mockClear()
+  const photos = Array.from({ length: 90 }, (_, at) => `${at}.jpg`)
+  localStorage.setItem('kiv-sending-files:tea 1', JSON.stringify(photos))
+  await tellLostFiles()
+  const text = 'Failed to send: 0.jpg, 1.jpg and 88 others (to "Tea time")'
+  expect(showOutcome.mock.calls).toEqual([['danger', text]])
+})

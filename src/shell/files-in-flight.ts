@@ -7,6 +7,7 @@ import { translate } from '@/locales'
 import { localStorageKeys } from '@/platform/local-storage'
 import { awaitPageNote, keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { useChatStore } from '@/stores/chat'
+import { listNames } from '@/text/list-names'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { showOutcome } from './dialogs/toast'
 
@@ -77,7 +78,7 @@ async function tell(keys: string[], take: (key: string) => Promise<unknown>): Pr
   const lost = await Promise.all(
     keys.map(async (key) => {
       const names = await take(key)
-      return Array.isArray(names) && names.length ? withChat(names.join(', '), key) : []
+      return Array.isArray(names) && names.length ? withChat(listNames(names), key) : []
     }),
   )
   const files = lost.flat().join(', ')

@@ -8,6 +8,7 @@ import type { ChatRow } from '@/client/contract/types'
 import { pickedFromPath } from '@/files/describe/picked-file'
 import { translate } from '@/locales'
 import { escapeHtml } from '@/text/escape-html'
+import { listNames } from '@/text/list-names'
 import { useChatStore } from '@/stores/chat'
 import { sendFilesAwaitingOutcome } from '@/stores/chat/file-sending'
 import { mayPostIn } from '@/stores/chat/use-own-standing'
@@ -175,7 +176,7 @@ export async function sendSharedFilesTo(chatId: string): Promise<void> {
     await releaseSharedFile(file)
   }
   if (failed.length)
-    return showOutcome('danger', translate('share.send_failed', { files: failed.join(', ') }))
+    return showOutcome('danger', translate('share.send_failed', { files: listNames(failed) }))
   // During an outage the files have reached nobody yet. Their messages show that they are waiting.
   await until(() => store.isConnected && !store.isOutOfReach(chatId)).toBe(true)
   showOutcome('success', translate('share.sent', { count: files.length, chat }))

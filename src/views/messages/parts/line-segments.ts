@@ -5,6 +5,7 @@ import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
 import { sentAtOf } from '@/storage/messages/order'
 import { isPersonBlocked, useBlockedPersonName } from '@/stores/blocked-list'
 import { screenState } from '@/stores/screen-state'
+import { splitNamed } from '@/text/list-names'
 import { chatMetaSystemLine, type Translate } from '@/text/previews'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { nameFromAnyChat, useDisplayName } from '../../people/display-name'
@@ -15,13 +16,9 @@ export type LineSegments = readonly (string | { name: string; avatarId?: string 
 
 const blockedName = useBlockedPersonName()
 
-const ALL_NAMED = 3
-const NAMED_OF_MANY = 2
-
 /** Builds the line for consecutive joins, such as "A, B and 2 others joined the chat". */
 export function joinLineSegments(people: readonly JoinedPerson[], t: Translate): LineSegments {
-  const others = people.length > ALL_NAMED ? people.length - NAMED_OF_MANY : 0
-  const named = people.slice(0, others ? NAMED_OF_MANY : ALL_NAMED)
+  const { named, others } = splitNamed(people)
   const segments = named.flatMap(({ avatarId, avatarName: name }, at) => {
     if (!at) return [{ name, avatarId }]
     const isLast = !others && at === named.length - 1

@@ -10,6 +10,7 @@ import {
   type PackProgress,
   type SqueezedSticker,
 } from '@/stickers/service/sticker-pack-service'
+import { listNames } from '@/text/list-names'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { collectionErrorText } from '../../playlists/collection-error-text'
 
@@ -92,7 +93,7 @@ export function usePackForm({ keptCount = () => 0, failureKey, logTag }: PackFor
   async function run<Result>(action: () => Promise<Result>): Promise<Result | undefined> {
     Object.assign(form, { error: '', isBusy: true, progress: undefined })
     const stopAsking = askBeforeLeaving()
-    const files = pictures.map(({ file }) => file.name).join(', ')
+    const files = listNames(pictures.map(({ file }) => file.name))
     const unsent = { files, chat: shortLabel(form.name, NAME_MAX_CHARS) }
     endNote = noteUnsent(files ? [t('share.files_to_chat', unsent)] : [])
     try {

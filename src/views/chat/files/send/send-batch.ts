@@ -8,6 +8,7 @@ import type { ChatStore } from '@/stores/chat'
 import { ComposerDrafts } from '@/stores/drafts'
 import type { SendFilesOptions } from '@/stores/files/ports'
 import { screenState } from '@/stores/screen-state'
+import { listNames } from '@/text/list-names'
 import { createDraftRestorer } from '../../../messages/composer/use-composer-text'
 import { aboutChat } from '../../about-chat'
 
@@ -55,7 +56,7 @@ export async function sendBatch(
 
   if (!sentCount && caption) restoreCaption(chat, caption)
   const message = sentCount
-    ? translate('share.send_failed', { files: unsent.join(', ') })
+    ? translate('share.send_failed', { files: listNames(unsent) })
     : refusalWords(refusal, translate, 'chat_view.send_files_failed')
   showOutcome('danger', aboutChat(chat, message))
   return false
