@@ -237,6 +237,24 @@ it('copies from an open dialog when the Clipboard API is denied', async () => {
   await answer
 })
 
+it('lets the user scroll through a text that is longer than the toast', async () => {
+  const toast = await createToast({ message: 'Not sent.\n'.repeat(100) })
+  await toast.present()
+  const [box, text] = ['container', 'message'].map((name) =>
+    toast.shadowRoot!.querySelector(`.toast-${name}`)!,
+  )
+  const edges = () => [box!, text!].map((element) => element.getBoundingClientRect())
+  const [shown, first] = edges()
+  expect(shown!.bottom).toBeLessThanOrEqual(innerHeight)
+  expect(first!.top).toBeGreaterThanOrEqual(shown!.top)
+  await userEvent.wheel(box!, { delta: { y: 10_000 } })
+  await until(() => {
+    const [seen, last] = edges()
+    expect(last!.bottom).toBeLessThanOrEqual(seen!.bottom)
+  })
+  await toast.dismiss()
+})
+
 it("anchors a toast to the visible page's header and shows its message as plain text", async () => {
   const toast = await createToast({ message: 'Hi <b>Anna</b>', duration: 200 })
   const bottom = await createToast({ message: 'Below', position: 'bottom', duration: 200 })
