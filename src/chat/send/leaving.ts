@@ -2,12 +2,12 @@ import { refuseStorageChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { relayTimeOf } from '@/protocol/events/envelope'
-import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../chat-context'
 import { announceChatMembership, dropChatMembership } from '../devices/chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { isPublicChannel } from '../membership/is-public-channel'
 import { readPackChat } from '../membership/pack-chat'
+import { standingInRow } from '../membership/read-own-standing'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { evaluateParticipation } from '../participation/evaluate-participation'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
@@ -23,9 +23,10 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   const { db } = context
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error('Нет чата')
-  if (chatIsLeft(chat)) return
   const { id, did } = await context.identities.requireSender(chat.participantAvatarId)
   const seat = await anySeatOf(context, chatId, did)
+  // The row says so for some seconds more after the user has rejoined.
+  if (standingInRow(chat, seat, did).kind === 'left') return
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   if (isPack && !seat) await erasePack(context, chatId)
   else if (seat ? seat.isActive : !isPublicChannel(chat)) await sendLeaveEvent(context, chatId, id)

@@ -76,7 +76,7 @@ it('lets a member come back to the missed messages, but not after a key rotation
   expect(await borises.command('chat.return', { chat })).toMatchObject({ code: 'key-rotated' })
 })
 
-it('lets a returning member write before the chat list shows the return', async () => {
+it('lets a returning member write and leave again before the chat list shows the return', async () => {
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
   const [anna, boris] = all
   const { command } = screenOf(boris, chat)
@@ -90,6 +90,12 @@ it('lets a returning member write before the chat list shows the return', async 
   await boris.db.chats.update(chat, { participation })
   expect(await command('send', { chat, text: 'I am back' })).toMatchObject({ ok: true })
   await untilAllRead(chat, all, ['I am back'])
+
+  await boris.db.chats.update(chat, { participation })
+  await boris.service.leaveChat(chat)
+  expect(await boris.members(chat)).toHaveLength(1)
+  expect(await boris.service.evaluateParticipation(chat)).toBe('leaving')
+  await until(async () => expect(await anna.members(chat)).toHaveLength(1))
 })
 
 it.each([false, true])(
