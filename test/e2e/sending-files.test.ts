@@ -31,7 +31,8 @@ test('sends a dropped song with edited tags, and keeps a caption when its chat i
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const toast = (text: string) => boris.page.locator('ion-toast').getByText(text).waitFor()
 
-  // The fixtures' folder is dropped too, and cannot be read.
+  // Nothing can be dropped before the chat has its input. The fixtures' folder is dropped too, and cannot be read.
+  await boris.see('message-input').waitFor()
   await drop(boris, [fixture('v24.mp3'), fixture('')])
   await toast('Failed to read "media"')
   await boris.see('file-preview-read-tags').waitFor()

@@ -244,6 +244,24 @@ test('a count does not replace that of another tab in which the chat was read me
   expect(await unread()).toBe(0)
 })
 
+test('a count does not replace a newer one of another tab, which has counted one more message', async () => {
+  const otherTab = new ReadCursorManager()
+  onTestFinished(() => otherTab.clear())
+  for (const tab of [cursors, otherTab]) tab.init(db, ME_NOW)
+  await read(1)
+  await db.persistMessages([{ message: message(2) }])
+  const countUnread = db.countUnread.bind(db)
+  vi.spyOn(db, 'countUnread').mockImplementationOnce(async (...args) => {
+    const counted = await countUnread(...args)
+    await db.persistMessages([{ message: message(3) }])
+    await otherTab.recountChat(CHAT)
+    return counted
+  })
+  await cursors.recountChat(CHAT)
+  await cursors.flushRecounts()
+  expect(await unread()).toBe(2)
+})
+
 test('late messages that were deleted, or whose author is blocked, are not late any more', async () => {
   cursors.init(db, ME_NOW)
   await cursors.advanceCursor(CHAT, at(10), READ_ON_SCREEN)

@@ -207,11 +207,12 @@ export class UnreadRecounts {
         db.getReadCursor(chatId, did),
       ])
       if (!chat) return
-      // Another tab may have moved the cursor since, and have stored its own count already.
-      if (cursor && cursor.lastReadTs > mark) return this.queue(chatId)
-      const { unreadStaleAt = 0 } = chat
+      const { unreadCount, unreadStaleAt = 0 } = chat
+      // Another tab may have moved the cursor since, or have counted newer messages, and stored its own count already.
+      const isOvertaken = unreadCount !== row?.unreadCount && unreadCount !== count
+      if (isOvertaken || (cursor && cursor.lastReadTs > mark)) return this.queue(chatId)
       const isFinal = unreadStaleAt > 0 && unreadStaleAt <= stamp
-      if (chat.unreadCount === count && !isFinal) return
+      if (unreadCount === count && !isFinal) return
       // With a message to come, the chat is counted again also after a reload.
       const staleAt = nextKey === undefined ? 0 : stamp
       await db.chats.put({
