@@ -113,6 +113,33 @@ describe('access to a closed chat’s history', () => {
     expect(await ask({ since: 1 })).toHaveLength(answers)
   })
 
+  it.each([
+    ['answers another device of ours itself once we have been removed', false, 1],
+    ['leaves the answer to a member who was faster while we are one', true, 0],
+  ])('%s', async (_, isActive, answers) => {
+    room = new SyncGroup()
+    const others = ['boris', 'vera', 'gleb', 'dora'].map((name) => `did:${name}`)
+    anna = await room.join('anna', { memberDids: async () => others })
+    await anna.log(event('m', '2024-05-01T10:00:00Z'))
+    const exit = isActive ? {} : ({ leftReason: 'removed', leftAt: new Date(START) } as const)
+    anna.storage.seats.push(seat({ avatarDid: anna.did, isActive, ...exit }))
+    await anna.receive(request({ S: anna.did, D: 'laptop', since: 1 }))
+    expect(room.frames).toEqual([])
+    // After a removal, this is sealed with a key that neither device has.
+    const response = {
+      v: 3,
+      id: 'r',
+      c: CHAT,
+      ts: 1,
+      rt: 'tag',
+      cl: 'r',
+      e: 'e'.repeat(2000),
+    } as const
+    anna.coordinator.noteOthersResponse(response)
+    await room.settle()
+    expect(room.frames.filter(({ frame }) => frame.T === 'CRS')).toHaveLength(answers)
+  })
+
   it('lets one member tell a requester that his hot key was replaced', async () => {
     await meet({ encryptionMode: 'enhanced', inviteMode: 'closed' })
     const change = event('k', '2024-05-01', { st: 'membership', et: 'K', e: 'k'.repeat(300) })

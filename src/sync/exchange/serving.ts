@@ -59,11 +59,25 @@ export async function handleChunkRequest(
   // If the request is repeated, another member's response did not reach the requester, and must not
   // cancel ours again.
   const isRepeated = noteRequest(context, chatId, request)
-  const key = isRepeated ? request.rid : turnKey(chatId, request.mt)
+  const isOnOurOwn = isRepeated || (await isOwnAfterExit(context, chatId, request))
+  const key = isOnOurOwn ? request.rid : turnKey(chatId, request.mt)
   const work = { request, days, askedAt: steadyNow() }
   await context.turns.take(key, { delayMs, isSpare }, (turn) =>
     answerRequest(context, chatId, work, turn),
   )
+}
+
+/**
+ * Whether another device of the user asks although the user is no member any more. The members respond under a newer
+ * key, which only they have.
+ */
+async function isOwnAfterExit(
+  context: SyncContext,
+  chatId: string,
+  { S: did }: ChunkRequest,
+): Promise<boolean> {
+  if (did !== (await context.frameHeader(chatId)).S) return false
+  return (await context.storage.getChatIntroduction(chatId, did))?.isActive === false
 }
 
 /** The maximum number of requests kept that have not passed the history gate. */
