@@ -153,9 +153,12 @@ describe('after leaving a chat', () => {
     expect((await chat()).participation?.state).toBe('member')
   })
 
-  it('a new invite does not restore membership, but we can still return', async () => {
+  it.each([
+    ['a new invite', true],
+    ['an invite that arrives together with our departure from another device', false],
+  ])('%s does not restore membership, but we can still return', async (_, isNoted) => {
     await leave()
-    await evaluate()
+    if (isNoted) await evaluate()
     await device.chatKeys.generateDualKeys(chatId)
     await device.take(await anna.invite(chatId, 20, boris))
     expect(await device.seat(chatId, boris)).toMatchObject({ isActive: true })

@@ -43,7 +43,7 @@ export async function evaluateParticipation(
   const seat = did ? await anySeatOf(context, chatId, did) : undefined
   // A departure begins with a closed seat. Any member's change of name leads here, so do not read the
   // whole group's membership history for it.
-  if (before === 'member' && seat?.isActive) return before
+  if (before === 'member' && seat?.isActive && !seat.awaitedSince) return before
   const own = did ? await ownSeat(context, chatId, did, seat) : undefined
   if (!own) await moveToSeatedIdentity(context, chat)
   const { record, action } = nextParticipation(chat.participation, own, Date.now())
@@ -177,11 +177,14 @@ async function ownSeat(
   const logged = ownLeaveOf(await ownMembershipLog(db, chatId), did)
   if (!seat) return logged
 
-  const { isActive, leftReason, leftAt, introducedAt } = seat
+  const { isActive, leftReason, awaitedSince, leftAt = awaitedSince, introducedAt } = seat
   const joins = [logged?.joinedAt, hasJoined(seat) ? introducedAt.getTime() : undefined]
   const joinedAt = Math.max(...joins.filter((at) => at !== undefined))
   return {
-    leftByOwnLeave: !isActive && leftReason === 'left',
+    // An invite that arrived together with the departure has opened the seat again, but the user has not joined.
+    leftByOwnLeave: awaitedSince
+      ? Boolean(logged?.leftByOwnLeave)
+      : !isActive && leftReason === 'left',
     ...(leftAt && { leftAt: leftAt.getTime() }),
     ...(Number.isFinite(joinedAt) && { joinedAt }),
   }
