@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
+import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -257,6 +258,13 @@ it('counts a post as unsent whose acceptance is confirmed after the right to pos
 it.each<[string, (boris: ChatClient, chat: string) => Promise<unknown>]>([
   ['joined again', ({ service, avatar }, chat) => service.ensureIntroduced(avatar, chat)],
   ['written something', (boris, chat) => boris.say(chat, 'Here I am')],
+  [
+    'opened the chat on a device without an invite link',
+    async ({ db, service, avatar }, chat) => {
+      await db.chats.update(chat, { inviteToken: undefined })
+      await createChatEngine(service).runHousekeeping(chat, avatar.id)
+    },
+  ],
 ])(
   'counts a removed member who is invited again as a member only once he has %s',
   async (_, comeBack) => {

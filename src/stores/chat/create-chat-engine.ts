@@ -17,14 +17,18 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
   async function finishJoin(chatId: string, avatarId: string): Promise<void> {
     const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
-    if (!avatar?.did || !chat?.inviteToken || chatIsLeft(chat)) return
+    if (!avatar?.did || !chat || chatIsLeft(chat)) return
     if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
     // Readers of a public channel stay unannounced.
     if (isPublicChannel(chat)) return
+    const seat = await anySeatOf(chats, chatId, avatar.did)
+    // Only the device that opened the invite link has its token. But if the user was removed and invited again
+    // while away, the members await a join from any device.
+    if (!chat.inviteToken && !seat?.awaitedSince) return
     // Do not rejoin for a user who has left or was removed, unless they have already joined again and wait to
     // be let in. `chatIsLeft` is not enough: leaving closes the seat first, and marks the chat's row a moment
     // later.
-    const isGone = (await anySeatOf(chats, chatId, avatar.did))?.leftReason !== undefined
+    const isGone = seat?.leftReason !== undefined
     if (isGone && !(await chats.membership.hasPendingJoinFrom(chatId, avatar.did))) return
     console.log(`[ChatStore] The join of ${chatId} was not finished`)
     await chats
