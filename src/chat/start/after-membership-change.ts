@@ -76,9 +76,10 @@ async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<voi
 }
 
 function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
-  evaluateParticipation(context, chatId).catch(
-    logError(`[ChatService] Шаг участия не удался для ${chatId}:`),
-  )
+  evaluateParticipation(context, chatId)
+    // While the user was out of the chat, it was not assembled.
+    .then(() => ensureChatAssembled(context, chatId))
+    .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }

@@ -9,7 +9,7 @@ import {
   untilJoined,
   untilQuiet,
 } from '@test/support/chat/group'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -270,4 +270,22 @@ it('tells a member who missed an earlier new key, too, of her removal once anybo
       leftReason: 'removed',
     }),
   )
+})
+
+it('completes a chat that the user had left before its history came, once they are back', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+  const [anna] = all
+  const vera = await ChatClient.named('vera', relay)
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  relay.client('vera').cut({ outMs: Infinity })
+  await join(vera.service, vera.avatar, link)
+  await vera.service.leaveChat(chat)
+  relay.client('vera').cut()
+  await until(async () => expect(await vera.db.eventsOfTypes(chat, ['G'])).toHaveLength(1))
+  await untilQuiet(relay)
+  expect(await vera.db.chats.get(chat)).toMatchObject({ assemblyMissing: 'genesis' })
+
+  await rejoin(vera.service, vera.avatar, link)
+  await until(async () => expect((await vera.db.chats.get(chat))?.assemblyMissing).toBe(undefined))
 })
