@@ -185,6 +185,8 @@ it("does not say in the chat list's search that there is nothing while the index
   await note.toHaveTextContent('Message search did not start')
   searchIndexFailed.value = false
   await note.toHaveTextContent('Nothing found')
+  // A chat is found by its title.
+  expect(seen('sidebar-search-count').element().textContent).toBe('')
 })
 
 it("does not show another chat's messages as found in this one until that has been searched", async () => {
