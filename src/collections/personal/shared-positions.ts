@@ -1,6 +1,7 @@
 import { asFiniteNumber, isNonEmptyString } from '@/base/values'
 import { fieldsOf } from '@/protocol/encoding'
 import type { ChatDatabase } from '@/storage/database'
+import { MAX_LATE } from '@/storage/messages/read-cursors'
 import { accountTimeNow } from '@/storage/messages/relay-clock'
 import type { ReadCursorRow } from '@/storage/schema'
 import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
@@ -8,8 +9,6 @@ import { stripKeyPrefix } from './record-store'
 
 const READ = 'read'
 const READ_WRITE_INTERVAL_MS = 1000
-/** With more late messages than this, only the last ones stay unread on the other devices. */
-const MAX_SHARED_LATE = 100
 
 export type PositionKind = 'video' | 'audio' | 'voice'
 
@@ -139,7 +138,7 @@ export class SharedReadMarks implements SharedThing {
     const { records, setReadWriter, onLate } = this.deps
     setReadWriter((chatId, t) => this.#write('chat', chatId, { t }, records.target?.owner))
     const stopLate = onLate(({ chatId, avatarDid, lastReadTs, late = [] }) => {
-      const ids = late.slice(-MAX_SHARED_LATE).map(({ id }) => id)
+      const ids = late.map(({ id }) => id)
       const state = { at: lastReadTs, late: ids }
       // The other identities of this device have accounts of their own.
       if (avatarDid === records.target?.owner) this.#write('late', chatId, state, avatarDid)
@@ -158,7 +157,7 @@ export class SharedReadMarks implements SharedThing {
       const readAt = asFiniteNumber(at)
       if (!chatId || !readAt || !Array.isArray(late)) continue
       if (this.#applied.get(`${owner} ${key}`) === t) continue
-      const ids = late.filter(isNonEmptyString).slice(0, MAX_SHARED_LATE)
+      const ids = late.filter(isNonEmptyString).slice(0, MAX_LATE)
       await this.deps.followLate(chatId, { readAt, ids })
       this.#applied.set(`${owner} ${key}`, Number(t))
     }

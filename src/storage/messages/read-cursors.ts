@@ -49,7 +49,7 @@ export const advanceReadCursor = (
   })
 
 /** With more late messages than this, the others count as read, so that the cursor stays small. */
-const MAX_LATE = 1000
+export const MAX_LATE = 1000
 
 /**
  * Keeps messages unread that arrived after later ones had been read, because their sender was offline.
