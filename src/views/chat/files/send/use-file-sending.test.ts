@@ -38,7 +38,13 @@ it('returns the files and caption with their chat if the user was taken elsewher
     vi.unstubAllGlobals()
   })
   const shownChat = shallowRef('tea')
-  const sending = scope.run(() => useFileSending(() => shownChat.value))!
+  const isInCall = shallowRef(false)
+  const sending = scope.run(() =>
+    useFileSending(
+      () => shownChat.value,
+      () => isInCall.value,
+    ),
+  )!
   const pick = (name: string) => [pickedFromFile(new File(['a'], name))]
   const dialog = () => [
     sending.caption.value,
@@ -58,6 +64,20 @@ it('returns the files and caption with their chat if the user was taken elsewher
 
   void sending.add(pick('map.png'), 'map')
   expect(dialog()).toEqual(['', 'map.png'])
+  await show('tea')
+  expect(dialog()).toEqual(['For the tea', 'plan.txt'])
+  // The address has changed, but still shows the chat.
+  await show('tea')
+  expect(dialog()).toEqual(['For the tea', 'plan.txt'])
+  isInCall.value = true
+  await show('tea')
+  expect(dialog()).toEqual(['For the tea'])
+  isInCall.value = false
+  await nextTick()
+  expect(dialog()).toEqual(['For the tea', 'plan.txt'])
+  // During a call, the user looks at another chat and comes back.
+  isInCall.value = true
+  await show('map')
   await show('tea')
   expect(dialog()).toEqual(['For the tea', 'plan.txt'])
   const { files, report } = sending.take()

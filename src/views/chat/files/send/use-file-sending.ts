@@ -19,9 +19,13 @@ export type FileSending = ReturnType<typeof useFileSending>
 
 /**
  * Holds the files and the caption of the send dialog, which is open whenever there are files. If the user
- * is taken to another page, the dialog closes, and opens again once `shownChat` returns its chat.
+ * is taken to another page, the dialog closes, and opens again once `shownChat` returns its chat. If the user
+ * answers a call in that chat, it opens again after the call.
  */
-export function useFileSending(shownChat: () => string | undefined) {
+export function useFileSending(
+  shownChat: () => string | undefined,
+  isInCall: () => boolean = () => false,
+) {
   const pending = shallowRef(emptyPendingFiles())
   const caption = shallowRef('')
   const isOpen = computed(() => pending.value.files.length > 0)
@@ -64,7 +68,10 @@ export function useFileSending(shownChat: () => string | undefined) {
     pending.value = filterPendingFiles(earlier.files, (file) => !unreadable.has(file))
   }
   closeOnNavigation(() => isOpen.value, clear, { setAside })
-  watch(shownChat, (chat) => chat && resume(chat))
+  // The size tells of a dialog that was closed although its chat is still shown.
+  watch([shownChat, isInCall, () => unfinished.size], ([chat, inCall], [before]) => {
+    if (chat && (chat !== before || !inCall)) resume(chat)
+  })
   suspendReadMarksWhile('file-preview', () => isOpen.value)
   const unsent = () => [pending.value, ...[...unfinished.values()].map(({ files }) => files)]
   watch(unsent, (all, _, onCleanup) => {
