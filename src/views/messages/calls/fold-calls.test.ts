@@ -125,13 +125,22 @@ test.each<[string, MessageRow[], number]>([
 })
 
 test.each([
-  ['at the moment when somebody answered', 0],
-  ['offline while others were talking', 300],
-])('does not take ringing for talk if the caller gave up %s', (_, seconds) => {
+  ['at the moment when somebody answered', 0, 0],
+  ['offline while others were talking', 300, 0],
+  ['offline while others were talking, whose clocks are slow', 300, 200],
+])('does not take ringing for talk if the caller gave up %s', (_, seconds, slow) => {
   const unanswered = [offer(), enter('anna#phone', 0), end('anna', 35, ['anna'])]
   const answered = end('boris', 35 + seconds, ['boris', 'anna'])
   answered.call!.durationSec = seconds
-  const others = [enter('boris#phone', 35), { ...answered, id: 'end again' }]
+  const others = [enter('boris#phone', 35), { ...answered, id: 'end again' }].map((each) => ({
+    ...each,
+    clockOffset: -slow * 1e6,
+    createdAt: new Date(each.createdAt.getTime() - slow * 1000),
+    call: {
+      ...each.call!,
+      ...(each.call!.endedTs && { endedTs: each.call!.endedTs - slow * 1000 }),
+    },
+  }))
   const lengthOf = (rows: MessageRow[]) =>
     [...foldCallRows(rows).widgets.values()].map(({ record }) => record.durationSec)
   expect(lengthOf(unanswered)).toEqual([35])

@@ -329,14 +329,15 @@ export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefi
  * up or while the caller was offline, only their own end can tell how long they talked.
  */
 function withoutRinging(record: CallRecord, rows: readonly CallRow[]): CallRecord {
-  const { initiator, participants, startedAt } = record
+  const { initiator, participants } = record
   const isAlone = (people: readonly string[]) => people.every((did) => did === initiator)
   const ends = rows.filter(({ call }) => call.endedTs !== undefined).map(({ call }) => call)
   const end = ends.find(({ endedTs }) => endedTs === record.endedTs)
   if (!end || !isAlone(end.participants) || isAlone(participants)) return record
-  const { durationSec = 0, endedTs = startedAt } =
+  const { durationSec = 0, endedTs: othersEndedAt = record.startedAt } =
     ends.find((other) => !isAlone(other.participants)) ?? {}
-  const longestMs = Math.max(0, endedTs - startedAt - ringTimeOf(record, rows))
+  const { startedAt, endedTs } = withRelayTimes({ ...record, endedTs: othersEndedAt }, rows)
+  const longestMs = Math.max(0, Number(endedTs) - startedAt - ringTimeOf(record, rows))
   return { ...record, durationSec: Math.min(durationSec, Math.round(longestMs / 1000)) }
 }
 
