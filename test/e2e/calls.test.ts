@@ -49,6 +49,22 @@ test('two people hear each other until one hangs up, and then nothing stays on',
   await untilAllOff(anna.page, boris.page)
 })
 
+test('files that were not sent when a call came wait until their chat is shown after it', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpCallers(visitor)
+  await anna.see('file-input').setInputFiles('test/fixtures/media/photo.jpg')
+  await anna.see('file-preview-message').fill('The garden')
+  await boris.see('chat-call').click()
+  await anna.see('call-overlay-accept').click()
+  await anna.see('call-leave').waitFor()
+  await anna.see('chat-back').click()
+  await boris.see('call-leave').click()
+  await anna.see('call-overlay').waitFor({ state: 'detached' })
+  await anna.choose('Tea')
+  expect(await anna.see('file-preview-message').inputValue()).toBe('The garden')
+})
+
 test('erasing the device hangs up', async ({ visitor }) => {
   const { anna, boris } = await setUpCallers(visitor)
   await call(anna, boris)
