@@ -1137,12 +1137,13 @@ describe('a call that is cut off', () => {
   })
 
   it.each([
-    ['stops restoring it', 0],
-    ['gives it up after ten minutes', 610_000],
-  ])('is not declared over by whoever %s offline while others go on', async (_, wait) => {
-    const clara = room.device('clara')
+    ['stops restoring it', 0, 'clara'],
+    ['gives it up after ten minutes', 610_000, 'clara'],
+    ['stops restoring it on one of two devices', 0, 'anna'],
+  ])('is not declared over by whoever %s offline while others go on', async (_, wait, did) => {
+    const third = room.device(did, 'tablet')
     await call()
-    await clara.service.acceptCall('chat')
+    await third.service.acceptCall('chat')
     await room.pass(10_000)
     room.cut(anna!)
     await room.pass(40_000)
@@ -1152,7 +1153,7 @@ describe('a call that is cut off', () => {
     expect(anna!.phase).toBe('idle')
     room.offline.clear()
     await room.pass(60_000)
-    expect([boris!.phase, clara.phase]).toEqual(['active', 'active'])
+    expect([boris!.phase, third.phase]).toEqual(['active', 'active'])
     expect(room.types()).not.toContain('CE')
     expect(room.types(anna)).toContain('CX')
   })
