@@ -115,6 +115,21 @@ it('accepts one request of a person whom the user asks at the same time', async 
   expect(acceptOfferOf).toHaveBeenCalledOnce()
 })
 
+it('leaves it to the user whether to let a person back in who has joined since and was removed', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const acceptOfferOf = vi.fn<() => Promise<string | undefined>>(async () => undefined)
+  fakeStores(contract, { ...fakeEngine(), acceptOfferOf })
+  showChat('invited')
+  await sendDirectRequest({ to: BORIS, chat: CHAT })
+  await sleep(0)
+  const removed = { did: BORIS, leftAt: new Date() } as MemberEntry
+  contract.push('members', { chatId: CHAT, active: [], former: [removed], loaded: true })
+  contract.push('knocks', { knocks: [{ id: '1', from: { id: BORIS, name: 'Boris' }, at: '' }] })
+  await sleep(0)
+  expect(acceptOfferOf).not.toHaveBeenCalled()
+})
+
 it('accepts the request to come back to a chat that the user has left', async () => {
   fakeStores(contract, { ...fakeEngine(), acceptOfferOf: async () => CHAT })
   showChat('joined', { leftAt: new Date() })

@@ -318,7 +318,14 @@ async function repeatUnlessRefused(
 async function acceptCrossingOffer({ chat, to, name = '', card }: DirectKnock, withinMs: number) {
   const asks = ({ knocks }: ViewValues['knocks']) =>
     knocks.some(({ from, refusal }) => from.id === to && !refusal)
+  const lastExit = async () => {
+    const members = await waitForMembersLoaded(chatContract(), chat)
+    return Number(members?.former.find(({ did }) => did === to)?.leftAt ?? 0)
+  }
+  const exitBefore = await lastExit()
   if (!(await watchUntil(chatContract(), 'knocks', {}, asks, withinMs))) return
+  // If the person has joined and is gone again, the user may have removed them, and decides.
+  if ((await lastExit()) > exitBefore) return
   const chats = await once(chatContract(), 'chats', {})
   const shared = chats.filter((row) => row.peer === to && isMemberOf(row))
   if (shared.length !== 1 || shared[0]?.id !== chat) return
