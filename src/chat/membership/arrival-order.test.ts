@@ -28,6 +28,13 @@ const STORIES = [
   { story: 'invite join close leave join open join', stays: [[2, 4], [7]] },
   { story: 'invite join remove remove', stays: [[2, 3]] },
   { story: 'invite join remove leave', stays: [[2, 3]] },
+  {
+    story: 'join remove join remove',
+    stays: [
+      [1, 2],
+      [3, 4],
+    ],
+  },
 ]
 
 it.each(STORIES)('$story: Vera is a member in any order of arrival', async ({ story, stays }) => {
