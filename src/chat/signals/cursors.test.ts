@@ -228,7 +228,10 @@ test('another tab learns what has come late, and can mark it as read', async () 
   await expect.poll(() => cursors.lateMessages(CHAT)).toBeUndefined()
 })
 
-test('a count does not replace that of another tab in which the chat was read meanwhile', async () => {
+test.each([
+  ['in which the chat was read meanwhile', false, 0],
+  ['which has counted one more message', true, 2],
+])('a count does not replace that of another tab %s', async (_, hasMore, count) => {
   const otherTab = new ReadCursorManager()
   onTestFinished(() => otherTab.clear())
   for (const tab of [cursors, otherTab]) tab.init(db, ME_NOW)
@@ -237,29 +240,15 @@ test('a count does not replace that of another tab in which the chat was read me
   const countUnread = db.countUnread.bind(db)
   vi.spyOn(db, 'countUnread').mockImplementationOnce(async (...args) => {
     const counted = await countUnread(...args)
-    await otherTab.advanceCursor(CHAT, at(2), READ_ON_SCREEN)
-    return counted
-  })
-  await cursors.recountChat(CHAT)
-  expect(await unread()).toBe(0)
-})
-
-test('a count does not replace a newer one of another tab, which has counted one more message', async () => {
-  const otherTab = new ReadCursorManager()
-  onTestFinished(() => otherTab.clear())
-  for (const tab of [cursors, otherTab]) tab.init(db, ME_NOW)
-  await read(1)
-  await db.persistMessages([{ message: message(2) }])
-  const countUnread = db.countUnread.bind(db)
-  vi.spyOn(db, 'countUnread').mockImplementationOnce(async (...args) => {
-    const counted = await countUnread(...args)
-    await db.persistMessages([{ message: message(3) }])
-    await otherTab.recountChat(CHAT)
+    if (hasMore) await db.persistMessages([{ message: message(3) }])
+    await (hasMore
+      ? otherTab.recountChat(CHAT)
+      : otherTab.advanceCursor(CHAT, at(2), READ_ON_SCREEN))
     return counted
   })
   await cursors.recountChat(CHAT)
   await cursors.flushRecounts()
-  expect(await unread()).toBe(2)
+  expect(await unread()).toBe(count)
 })
 
 test('late messages that were deleted, or whose author is blocked, are not late any more', async () => {

@@ -1,4 +1,4 @@
-const ALPHABET = 'abcdefghijklmnopqrstuvwxyz0123456789'
+const SLUG_ALPHABET = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
 /**
  * Returns a slug that tells nothing about its chat. A slug is the middle part of a chat id, which relays can read. Without
@@ -6,5 +6,5 @@ const ALPHABET = 'abcdefghijklmnopqrstuvwxyz0123456789'
  */
 export function randomSlug(length = 32): string {
   const bytes = crypto.getRandomValues(new Uint8Array(length))
-  return Array.from(bytes, (byte) => ALPHABET[byte % ALPHABET.length]).join('')
+  return Array.from(bytes, (byte) => SLUG_ALPHABET[byte % SLUG_ALPHABET.length]).join('')
 }
