@@ -5,7 +5,7 @@ import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { resendRotations } from './resend-rotations'
+import { MARGIN_MS, resendRotations } from './resend-rotations'
 import { shouldResend } from './should-resend'
 
 const PAUSE_MS = 30_000
@@ -37,7 +37,8 @@ export async function resendRemoval(
   const hotKeys = hotPublicKey
     ? [hotPublicKey]
     : [wrapPublicKey, ...(await membership.provenKeys(chatId, did))]
-  // Nobody accepts a hot key that she has taken since. So the removal is sent whoever asks, but no more than that.
+  // Nobody accepts a hot key that she has taken since. So the removal is sent whoever asks, but no seats or chat keys
+  // that she has missed.
   const isHers = await isSignedWithAny(request, hotKeys)
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did} ${isHers}`
@@ -50,17 +51,22 @@ export async function resendRemoval(
   if (!sealed) return
   const neededKey = await keys.envelopes.epochThatOpens(chatId, sealed.e)
   // If the chat's key was replaced in her absence before the removal, she cannot open that without the new one,
-  // which she was given as a member. The same goes for the signature and the remover's hot key. Without the
-  // seats, a newcomer cannot judge the removal.
+  // which she was given as a member. Without the seats, a newcomer cannot judge the removal.
   const isOutdated = usedKey && neededKey && usedKey.version < neededKey.version
-  const mayLackSigner = events.slice(at).some(({ event }) => event.T === 'K')
-  if (isHers && (isOutdated || mayLackSigner || !hotPublicKey) && typeof since === 'number')
+  if (isHers && (isOutdated || !hotPublicKey) && typeof since === 'number')
     await resendRotations(context, chatId, since, {
       until: removal.row.timestamp,
       members: [did, seat.removedBy],
     })
+  // She may not have heard of the hot key that signs the removal.
+  const missedSince = (Number(since) - MARGIN_MS) * 1000
+  const signerKeys = events
+    .slice(at)
+    .filter(({ event, row }) => event.T === 'K' && row.timestamp >= missedSince)
   // The key change that followed makes her device wait for the members' decision if she joins again.
   const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
-  for (const transport of [sealed, rotation && parseTransport(rotation.row.envelope)])
+  for (const { row } of [...signerKeys.reverse(), removal, ...(rotation ? [rotation] : [])]) {
+    const transport = parseTransport(row.envelope)
     if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+  }
 }

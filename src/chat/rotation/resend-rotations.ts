@@ -6,7 +6,7 @@ import { loggedChanges } from './logged-changes'
 type ResendContext = Pick<ChatContext, 'db' | 'identities' | 'keys' | 'wsAdapter'>
 
 /** Covers events that were written before the last one that a member received, and sent after it. */
-const MARGIN_MS = 86_400_000
+export const MARGIN_MS = 86_400_000
 
 /**
  * Sends all members' key rotations since a time (ms) again, and what proves the seats of those who

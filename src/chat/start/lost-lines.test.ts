@@ -232,15 +232,16 @@ it.each([
   ['of an open chat', OPEN],
   ['who changed her hot key since', {}, 'vera'],
   ['who missed a new hot key of the remover', {}, 'anna'],
+  ['who missed that and has changed hers, too', {}, 'anna and vera'],
 ])('tells a member %s that she was removed in her absence', async (_, mode, newHotKeyOf = '') => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
   const [anna, , vera] = all
   await missedBy(relay, ['vera'], async () => {
-    if (newHotKeyOf === 'anna') await anna.rotateHotKey()
+    if (newHotKeyOf.includes('anna')) await anna.rotateHotKey()
     await anna.service.removeParticipant(chat, vera.did)
   })
-  if (newHotKeyOf === 'vera') await vera.rotateHotKey()
+  if (newHotKeyOf.includes('vera')) await vera.rotateHotKey()
 
   reconnect(relay, 'vera')
   await until(async () =>
