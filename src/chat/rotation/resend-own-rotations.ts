@@ -30,20 +30,20 @@ interface UnconfirmedRotation {
 const unconfirmedOf = perOwner<ChatContext['db'], Map<string, UnconfirmedRotation>>(() => new Map())
 
 /**
- * Sends our chat key rotations again if we have received nothing in their chat since, together with
- * the hot key changes and removals around them.
+ * Sends our chat key rotations and removals again if we have received nothing in their chat since,
+ * together with the hot key changes around them. A removal may still be without its new key, if the
+ * page closed in between.
  */
 export async function resendOwnRotations(
   { db, keys, wsAdapter }: Pick<ChatContext, 'db' | 'keys' | 'wsAdapter'>,
   chatIds: readonly string[],
 ): Promise<void> {
-  for (const chat of await db.chats.bulkGet([...chatIds])) {
-    if (!chat?.keyEpochAt) continue
-    const unanswered = await ownEventsSinceReceived(db, chat.id)
-    if (!unanswered.some(({ envelopeType }) => envelopeType === 'CK')) continue
+  for (const chatId of chatIds) {
+    const unanswered = await ownEventsSinceReceived(db, chatId)
+    if (!unanswered.some(({ envelopeType }) => envelopeType !== 'K')) continue
     const since = Math.min(...unanswered.map(({ timestamp }) => timestamp))
-    const metaKeyId = (await keys.chatKeys.getCurrentMetaKey(chat.id))?.id
-    unconfirmedOf(db).set(chat.id, { since, metaKeyId, repeatedFor: new Set() })
+    const metaKeyId = (await keys.chatKeys.getCurrentMetaKey(chatId))?.id
+    unconfirmedOf(db).set(chatId, { since, metaKeyId, repeatedFor: new Set() })
     sendInOrder(wsAdapter, unanswered)
   }
 }

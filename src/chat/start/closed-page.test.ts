@@ -160,7 +160,8 @@ describe('a client closed at any write', () => {
           await until(async () => expect(await anna.db.firstEventOfType(chat, 'CK')).toBeDefined())
           await anna.say(chat, 'Tea?')
           await untilAllRead(chat, [anna, boris], ['Tea?'])
-          await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+          for (const each of [boris, vera])
+            await until(async () => expect(await each.members(chat)).toHaveLength(2))
           expect(await vera.messages(chat)).toEqual([])
         },
       }
