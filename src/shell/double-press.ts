@@ -1,5 +1,5 @@
-/** The longest pause between the two halves of a double press. */
-const DOUBLE_PRESS_MS = 400
+/** The longest pause between the two halves of a double press. Some people are slow at it. */
+const DOUBLE_PRESS_MS = 700
 
 /** In pixels. A finger does not hit the same point twice. */
 const DOUBLE_PRESS_RANGE = 24
