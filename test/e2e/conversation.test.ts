@@ -227,6 +227,8 @@ test('sign-up, chat creation, inviting, sending and editing work by keyboard alo
   await reach('create-chat-submit')
   await keyboard.press('Enter')
   await isIn('Tea')
+  // Once the dialog has faded out, the input gets the focus again.
+  await see('create-chat-modal').waitFor({ state: 'hidden' })
   await until(async () => expect(await focused()).toBe('message-input'))
 
   // Tab passes over the button while the members are loading.
