@@ -85,6 +85,7 @@ test('the extension signs after the local keys are erased, and carries the accou
     [false, 'ok'],
   ] as const) {
     await vault.locator('#locked').setChecked(isLocked)
+    await vault.locator('#result').getByText('Done').waitFor()
     await anna.focus(true)
     await anna.page.locator(`[data-testid=coldkey-holder-state][data-link=${link}]`).waitFor()
   }
