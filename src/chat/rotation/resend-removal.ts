@@ -37,8 +37,8 @@ export async function resendRemoval(
   const hotKeys = hotPublicKey
     ? [hotPublicKey]
     : [wrapPublicKey, ...(await membership.provenKeys(chatId, did))]
-  // Nobody accepts a hot key that she has taken since. So the removal is sent whoever asks, but no seats or chat keys
-  // that she has missed.
+  // If she has changed her hot key since the removal, the members do not know the new one, and cannot check that the
+  // request is hers. They then send the removal, but no seats or earlier chat keys.
   const isHers = await isSignedWithAny(request, hotKeys)
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did} ${isHers}`

@@ -5,7 +5,7 @@ import { pickedFromFile } from '@/files/describe/picked-file'
 import { closeOverlays, closeTopmostOverlay } from '@/shell/navigation/overlays'
 import { useFileSending } from './use-file-sending'
 
-it('keeps a note of the picked files until they are sent or dismissed, in case the page closes', async () => {
+function openDialog(...facts: Parameters<typeof useFileSending>) {
   const storage = new MemoryStorage()
   vi.stubGlobal('localStorage', storage)
   const scope = effectScope()
@@ -13,7 +13,11 @@ it('keeps a note of the picked files until they are sent or dismissed, in case t
     scope.stop()
     vi.unstubAllGlobals()
   })
-  const sending = scope.run(() => useFileSending(() => 'tea'))!
+  return { sending: scope.run(() => useFileSending(...facts))!, storage }
+}
+
+it('keeps a note of the picked files until they are sent or dismissed, in case the page closes', async () => {
+  const { sending, storage } = openDialog(() => 'tea')
   const notes = () =>
     Array.from({ length: storage.length }, (_, at) => storage.getItem(storage.key(at)!))
 
@@ -30,21 +34,12 @@ it('keeps a note of the picked files until they are sent or dismissed, in case t
 })
 
 it('returns the files and caption with their chat if the user was taken elsewhere, but not after Back', async () => {
-  const storage = new MemoryStorage()
-  vi.stubGlobal('localStorage', storage)
-  const scope = effectScope()
-  onTestFinished(() => {
-    scope.stop()
-    vi.unstubAllGlobals()
-  })
   const shownChat = shallowRef('tea')
   const isInCall = shallowRef(false)
-  const sending = scope.run(() =>
-    useFileSending(
-      () => shownChat.value,
-      () => isInCall.value,
-    ),
-  )!
+  const { sending, storage } = openDialog(
+    () => shownChat.value,
+    () => isInCall.value,
+  )
   const pick = (name: string) => [pickedFromFile(new File(['a'], name))]
   const dialog = () => [
     sending.caption.value,
