@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { startRelay, type Relay, type RelayOptions, type RuleAction, type RuleMatch } from './relay'
 import { DEVELOPMENT_POOL } from './pool'
 import { credentialOf, RawClient, type Credential } from './raw-client'
+import { startTcpProxy } from './tcp-proxy'
 
 const CHAT = 'dev:general:1'
 
@@ -347,6 +348,30 @@ test('keeps the connection open after malformed input', async () => {
   anna.sendText('{"type":"ping","payload":{"p":"pool","h":[],"w":"all"}}')
   expect(await anna.payload('pong')).not.toHaveProperty('on')
   expect(relay.frames.slice(0, bad.length).map(({ text }) => text)).toEqual(bad)
+})
+
+test('takes a client as gone whose line has died', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const proxy = await startTcpProxy(relay.url)
+  onTestFinished(proxy.stop)
+  const anna = await connect('anna')
+  const boris = await call('boris', { url: proxy.url } as Relay).opened()
+  const [a, b] = ['a'.repeat(16), 'b'.repeat(16)]
+  const whoIsOn = async () => {
+    anna.send('ping', { p: 'pool', h: a, w: [a, b], t1: 1 })
+    return (await anna.payload('pong')).on
+  }
+  boris.send('ping', { p: 'pool', h: b, t1: 1 })
+  await boris.next('pong')
+  expect(await whoIsOn()).toEqual([a, b])
+
+  proxy.freeze()
+  vi.advanceTimersByTime(15_000)
+  // Anna has answered the probe by the first pong, and the relay has read that by the second.
+  for (let round = 0; round < 2; round++) expect(await whoIsOn()).toEqual([a, b])
+  vi.advanceTimersByTime(15_000)
+  expect(await anna.payload('presence_update')).toMatchObject({ h: b, on: false })
 })
 
 test('restarts on the same port after a stop', async () => {

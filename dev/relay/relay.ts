@@ -54,6 +54,8 @@ export interface ClientSwitches {
 const HOST = '127.0.0.1'
 /** How long to wait for the client's reply to a close frame. */
 const CLOSE_MS = 200
+/** How often a connection is probed. One that has not answered by the next probe is ended. */
+const PROBE_MS = 15_000
 /** Shorter than the test timeout, so that a failure names the frame that never came. */
 const SEEN_MS = 90_000
 
@@ -238,7 +240,26 @@ class Relay {
       connection.receive(isBinary ? '(binary)' : data.toString())
     })
     socket.on('error', () => socket.terminate())
-    socket.on('close', () => this.#forget(connection))
+    const stopProbing = this.#probe(connection)
+    socket.on('close', () => {
+      stopProbing()
+      this.#forget(connection)
+    })
+  }
+
+  /** Ends the connection once its client no longer answers, so that nobody sees it as connected. */
+  #probe(connection: Connection): () => void {
+    const { socket } = connection
+    let hasAnswered = true
+    socket.on('pong', () => (hasAnswered = true))
+    const timer = setInterval(() => {
+      // A paused socket would not tell of an answer.
+      if (!hasAnswered && !socket.isPaused) return this.#end(connection, true)
+      hasAnswered = false
+      socket.ping()
+    }, PROBE_MS)
+    timer.unref()
+    return () => clearInterval(timer)
   }
 
   #end(connection: Connection, abrupt: boolean): void {
