@@ -2,7 +2,7 @@ import { logError } from '@/base/errors'
 import { chatActivityFromFile } from '@/keys/account-file/account-file-format'
 import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
-import type { AvatarRow } from '@/storage/schema'
+import type { AvatarRow, ChatRow } from '@/storage/schema'
 import { type RestoredChat, restoredChatRow } from '../restored-chat'
 import type { VaultServiceDeps } from './deps'
 import type { VaultChatEntry } from './vault-snapshot'
@@ -45,13 +45,25 @@ export async function importSnapshotChats(
     }
     const isSystem = chatId === syncChatId
     const restore = chat
-      ? isSystem && !chat.isSystem && db.chats.update(chatId, { isSystem })
+      ? updateChat(deps, chat, entry, isSystem)
       : addChat(deps, entry, avatar, isSystem)
-    await Promise.resolve(restore).catch(
-      logError(`[VaultService] Failed to restore chats entry for ${chatId}:`),
-    )
+    await restore.catch(logError(`[VaultService] Failed to restore chats entry for ${chatId}:`))
   }
   return taken
+}
+
+async function updateChat(
+  { db }: ImportDeps,
+  { id, name, isSystem: wasSystem }: ChatRow,
+  { chatName, chatType }: VaultChatEntry,
+  isSystem: boolean,
+): Promise<void> {
+  if (isSystem && !wasSystem) await db.chats.update(id, { isSystem })
+  // Older versions announce a chat to the other devices without its title. An entry without one has the chat's id.
+  if (name || chatName === id || chatType === 'direct') return
+  await db.chats.where({ id }).modify((chat) => {
+    chat.name ||= chatName
+  })
 }
 
 async function addChat(

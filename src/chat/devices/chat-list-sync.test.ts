@@ -86,6 +86,21 @@ it('lists a chat that came with an account file, which has no date of its own', 
   expect(await chatsOf(laptop)).toMatchObject([{ id: TEA }])
 })
 
+it('names a chat on the other devices while its genesis is missing, but not a direct one after the user', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  const classHint = { form: 'direct', encryption: 'basic', invite: 'closed' }
+  await enter(phone, TEA, { assemblyMissing: 'genesis' })
+  await enter(phone, 'dev:direct:1', { name: ANNA.name, type: 'direct' })
+  await enter(phone, 'dev:direct:2', { name: ANNA.name, classHint })
+  await follow(phone)
+  await follow(laptop)
+  expect((await chatsOf(laptop)).map(({ id, name }) => [id, name])).toEqual([
+    ['dev:direct:1', ''],
+    ['dev:direct:2', ''],
+    [TEA, 'Tea'],
+  ])
+})
+
 it('copies a chat and all its keys from one device to another', async () => {
   const [phone, laptop] = [await newDevice(), await newDevice()]
   const chatClass = { type: 'group', encryptionMode: 'basic', inviteMode: 'open' }

@@ -168,7 +168,9 @@ async function buildMembershipRecord(
   context: Pick<ChatContext, 'db' | 'keys'>,
   chat: ChatRow,
 ): Promise<ChatMembershipRecord> {
-  const { id: chatId, type: form, encryptionMode: encryption, inviteMode } = chat
+  const { id: chatId, name, type: form, encryptionMode: encryption, inviteMode } = chat
+  // A direct chat's own name can be the user's.
+  const isDirect = (form ?? chat.classHint?.form) === 'direct'
   // Until the genesis arrives, the name comes from a link, whose maker may call any chat a pack.
   const isPack = isMarkedAsPack(chat.assemblyMissing === 'genesis' ? { ...chat, name: '' } : chat)
   // A chat from an account file has no date of its own, and a record with the time 0 means that the user has declined.
@@ -182,6 +184,7 @@ async function buildMembershipRecord(
     pool: poolSlugOf(chatId),
     joinedAtMicros: joinedAt ? joinedAt * 1000 : nowMicroseconds(),
     epochs,
+    ...(name && !isDirect && { name }),
     ...(isChatForm(form) && { form }),
     ...(encryption && { encryption }),
     ...(inviteMode && { inviteMode }),
@@ -272,7 +275,15 @@ export function connectRestoredChat(context: ChatContext, chatId: string): void 
 const addChatRow = (
   { db }: ChatContext,
   { id: participantAvatarId }: Identity,
-  { chatId, joinedAtMicros, form, encryption, inviteMode: invite, isPack }: ChatMembershipRecord,
+  {
+    chatId,
+    joinedAtMicros,
+    name,
+    form,
+    encryption,
+    inviteMode: invite,
+    isPack,
+  }: ChatMembershipRecord,
 ): Promise<boolean> =>
   db.transaction('rw', db.chats, db.chatFolders, async () => {
     const known = await db.chats.get(chatId)
@@ -297,8 +308,9 @@ const addChatRow = (
       id: chatId,
       createdAt: joinedAt,
       lastActivity: joinedAt,
+      ...(name && { name }),
       ...(classHint && { classHint }),
-      // Until the genesis brings the title, nothing else would keep a pack out of the chat list.
+      // Until the genesis arrives, nothing else is sure to keep a pack out of the chat list.
       ...(isPack && { metadata: { isStickerPack: true } }),
     }
     await db.chats.add(restoredChatRow(chat, participantAvatarId))

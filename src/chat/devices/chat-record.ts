@@ -23,6 +23,8 @@ export interface ChatMembershipRecord {
   chatId: string
   /** The slug of the chat's pool. */
   pool: string
+  /** The title to show until the chat's genesis arrives. */
+  name?: string
   form?: ChatType
   encryption?: EncryptionMode
   inviteMode?: InviteMode
@@ -38,14 +40,24 @@ export const poolSlugOf = (chatId: string): string =>
   chatId.slice(0, Math.max(chatId.indexOf(':'), 0))
 
 export const chatMembershipRecordBody = (record: ChatMembershipRecord): object => {
-  const { chatId, pool, joinedAtMicros, form, encryption, inviteMode, epochs, genesisId, isPack } =
-    record
+  const {
+    chatId,
+    pool,
+    joinedAtMicros,
+    name,
+    form,
+    encryption,
+    inviteMode,
+    epochs,
+    genesisId,
+    isPack,
+  } = record
   return {
     t: { y: 'chat', i: chatId },
     s: {
       p: pool,
       jt: joinedAtMicros,
-      ...omitNullish({ f: form, e: encryption, i: inviteMode, g: genesisId }),
+      ...omitNullish({ n: name, f: form, e: encryption, i: inviteMode, g: genesisId }),
       ...(epochs.length > 0 && { ks: epochs }),
       ...(isPack && { sp: true }),
     },
@@ -70,7 +82,7 @@ export function parseChatMembershipRecord(
   state: unknown,
 ): ChatMembershipRecord | undefined {
   if (!key.startsWith(CHAT) || key.length === CHAT.length || !isRecord(state)) return undefined
-  const { p: pool, jt: joinedAtMicros, f, e, i, g, ks, sp } = state
+  const { p: pool, jt: joinedAtMicros, n, f, e, i, g, ks, sp } = state
   if (!isNonEmptyString(pool) || typeof joinedAtMicros !== 'number' || !joinedAtMicros)
     return undefined
   return {
@@ -78,6 +90,7 @@ export function parseChatMembershipRecord(
     pool,
     joinedAtMicros,
     epochs: parseEpochs(ks),
+    ...(isNonEmptyString(n) && { name: n }),
     ...(isChatForm(f) && { form: f }),
     ...(isEncryptionMode(e) && { encryption: e }),
     ...(isInviteMode(i) && { inviteMode: i }),

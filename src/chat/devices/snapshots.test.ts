@@ -42,6 +42,18 @@ it('shares folders, settings, the picture and chats, and sends nothing twice', a
   expect(await snapshots(phone)).toHaveLength(length)
 })
 
+it('names a chat that an older version has announced without its title', async () => {
+  const relay = await testRelay()
+  const phone = await AccountDevice.named('phone', relay)
+  const laptop = await phone.device('laptop', relay)
+  const chat = await phone.client.create()
+  const { chats } = laptop.client.db
+  await until(async () => expect(await chats.get(chat)).toMatchObject({ type: 'group' }))
+  await chats.update(chat, { name: '' })
+  await sendSettings(phone, { language: 'ru' })
+  await until(async () => expect(await chats.get(chat)).toMatchObject({ name: 'Tea' }))
+})
+
 it('keeps only the newest snapshot that it has sent, from which a new device starts', async () => {
   const relay = await testRelay()
   const phone = await AccountDevice.named('phone', relay)
