@@ -257,6 +257,7 @@ async function watchBlockList(watch: CollectionWatch): Promise<void> {
   const mayShowBlocked = ({ unreadCount, lastMessageSenderId }: ChatRow) =>
     Boolean(unreadCount) || blockedPeople.has(lastMessageSenderId ?? '')
   await refreshChatsWith(context, [...blockedPeople], mayShowBlocked).catch(logError(NOT_REFRESHED))
+  await refreshAfterUnblocking(watch).catch(logError(NOT_REFRESHED))
   if (!account.syncEnabled()) return
   for (const value of known) {
     if (signal.aborted) return
@@ -294,6 +295,22 @@ async function refreshChatsWith(
     if (isUnblocked) resyncDropped(context, chat.id)
     await db.refreshChatPreview(chat.id)
     state.readCursors.queueRecount(chat.id)
+  }
+}
+
+/** How far the clock that dates an unblocking may be behind that of the messages. */
+const CLOCK_MARGIN_MICROS = 24 * 3600 * 1e6
+
+/**
+ * Updates the chats that still leave out somebody who is no longer blocked, because the page was closed just
+ * after the unblocking. A chat that shows a newer message has been updated since.
+ */
+async function refreshAfterUnblocking({ context, account, place }: CollectionWatch): Promise<void> {
+  for (const [key, unblockedAt] of await account.removals(place)) {
+    const did = personOfBlockKey(key)
+    const isOlder = ({ lastMessagePos = 0 }: ChatRow) =>
+      lastMessagePos < unblockedAt + CLOCK_MARGIN_MICROS
+    if (did) await refreshChatsWith(context, [did], isOlder)
   }
 }
 

@@ -39,6 +39,11 @@ it('keeps what a blocked person wrote, but leaves it out of the unread count and
   await until(async () => expect(await shown(again.client)).toEqual([4, 'Three']))
   await again.command('block.add', { did: mallory.did })
   await until(async () => expect(await shown(again.client)).toEqual([1, 'Hello, Anna']))
+
+  // The page closes before it has updated its chats.
+  await again.command('block.remove', { did: mallory.did })
+  const { client } = await again.restart()
+  await until(async () => expect(await shown(client)).toEqual([4, 'Three']))
 })
 
 it('serves no history to a blocked person, even while account sync is off', async () => {
