@@ -267,6 +267,39 @@ describe('a call of two', () => {
     expect(new Set(lengths)).toEqual(new Set([70]))
   })
 
+  it.each([
+    ['and waits for them', false, [12]],
+    ['and hangs up, too', true, [0, 12]],
+  ])(
+    'logs how long people talked if somebody else answers just as they hang up, %s',
+    async (_, hangsUp, expected) => {
+      const clara = room.device('clara')
+      await call()
+      await room.pass(12_000)
+      const leaving = [anna!, boris!].map(({ service }) => service.leaveCall())
+      await Promise.all([...leaving, clara.service.acceptCall('chat')])
+      await room.pass(500)
+      if (hangsUp) await clara.service.leaveCall()
+      await room.pass(15_000)
+      const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+      expect([clara.phase, new Set(lengths)]).toEqual(['idle', new Set(expected)])
+    },
+  )
+
+  it('soon leaves a call that everybody else has left while the connections were being prepared', async () => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(6000)
+    clara.iceMs = 500
+    void clara.service.acceptCall('chat')
+    await room.pass(100)
+    await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
+    await room.pass(500)
+    expect(clara.phase).toBe('active')
+    await room.pass(10_000)
+    expect([clara.phase, clara.openMicrophones]).toEqual(['idle', 0])
+  })
+
   it('logs no summary of a call that we left together with its chat, once we are back', async () => {
     const clara = room.device('clara')
     await call()
@@ -476,6 +509,25 @@ describe('a call of two', () => {
     expect(tablet.phase).toBe('idle')
     await room.pass(6000)
     expect(tablet.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  })
+
+  it('goes on for somebody who leaves it on one device while another one is entering', async () => {
+    const clara = room.device('clara')
+    const tablet = room.device('anna', 'anna-tablet')
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(100)
+    tablet.iceMs = 300
+    void tablet.service.acceptCall('chat')
+    await room.pass(100)
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    // The others greet the tablet late.
+    for (const other of [boris!, clara]) room.offline.add(other)
+    await room.pass(2500)
+    room.offline.clear()
+    await room.pass(6000)
+    expect([tablet.phase, tablet.hears]).toEqual(['active', ['boris', 'clara']])
   })
 
   it('does not ring again for somebody who left it', async () => {
@@ -1292,6 +1344,107 @@ describe('a call that is cut off', () => {
     await page.service.call('chat')
     await room.pass(100)
     expect([page.hears, page.service.viewFor('chat').cid]).toEqual([['anna'], cid])
+  })
+
+  it.each([
+    ['during an attempt', 'ringing_out'],
+    ['between two attempts', 'reconnecting'],
+  ])('is shown without a pause until the user stops restoring it %s', async (_, phase) => {
+    const laptop = room.device('anna', 'anna-laptop')
+    await call()
+    room.closePage(boris!)
+    const tablet = room.device('boris', 'boris-tablet')
+    while (anna!.phase !== 'reconnecting') await room.pass(1000)
+    while (!tablet.service.viewFor('chat').joinable) await room.pass(1000)
+    const seen = new Set<string>()
+    for (let waited = 0; waited < 150; waited++) {
+      await room.pass(1000)
+      seen.add(`${tablet.phase}, ${laptop.phase}`)
+    }
+    expect([...seen]).toEqual(['ringing_in, elsewhere'])
+    while (anna!.phase !== phase) await room.pass(1000)
+    await room.pass(1000)
+    anna!.service.stopReconnecting()
+    await room.pass(100)
+    expect([tablet.phase, laptop.phase]).toEqual(['idle', 'idle'])
+  })
+
+  it.each(['joins', 'declines'])('ends its redials if somebody %s between two', async (action) => {
+    await call()
+    room.closePage(boris!)
+    const { service } = room.device('boris', 'boris-tablet')
+    while (!service.viewFor('chat').joinable) await room.pass(1000)
+    for (const phase of ['ringing_out', 'reconnecting'])
+      while (anna!.phase !== phase) await room.pass(1000)
+    if (action === 'joins') await service.call('chat')
+    else service.declineCall('chat')
+    await room.pass(20_000)
+    expect([anna!.phase, anna!.hears]).toEqual(
+      action === 'joins' ? ['active', ['boris']] : ['idle', []],
+    )
+  })
+
+  it('calls nobody if the last one declines while the next attempt opens the microphone', async () => {
+    const clara = room.device('clara')
+    await call()
+    room.closePage(boris!)
+    const { service } = room.device('boris', 'boris-tablet')
+    anna!.promptMs = 2000
+    while (!service.viewFor('chat').joinable) await room.pass(1000)
+    for (const phase of ['ringing_out', 'reconnecting'])
+      while (anna!.phase !== phase) await room.pass(1000)
+    const { requests } = anna!
+    while (anna!.requests === requests) await room.pass(100)
+    const onRing = vi.fn()
+    clara.service.onIncoming(onRing)
+    service.declineCall('chat')
+    await room.pass(20_000)
+    expect([anna!.phase, anna!.openMicrophones, onRing.mock.calls]).toEqual(['idle', 0, []])
+  })
+
+  it('is not restored if the other one declines it before the first attempt', async () => {
+    await call()
+    room.closePage(anna!)
+    const { service } = room.device('anna', 'anna-tablet')
+    while (boris!.phase !== 'reconnecting') await room.pass(500)
+    expect(service.phaseOf('chat')).toBe('ringing_in')
+    const onRing = vi.fn()
+    service.onIncoming(onRing)
+    service.declineCall('chat')
+    await room.pass(60_000)
+    expect([boris!.phase, onRing.mock.calls]).toEqual(['idle', []])
+  })
+
+  it.each([
+    ['comes back for somebody who joins just as an attempt to restore it ends', false],
+    ['rings for nobody if the user stops restoring it just as somebody joins', true],
+  ])('%s', async (_, stops) => {
+    const clara = room.device('clara')
+    await call()
+    room.closePage(boris!)
+    const tablet = room.device('boris', 'boris-tablet')
+    tablet.promptMs = 2000
+    while (anna!.phase !== 'ringing_out') await room.pass(100)
+    await room.pass(45_000)
+    const onRing = vi.fn()
+    clara.service.onIncoming(onRing)
+    void tablet.service.acceptCall('chat')
+    if (stops) anna!.service.stopReconnecting()
+    while (anna!.phase === 'ringing_out') await room.pass(100)
+    await room.pass(7000)
+    expect([anna!.hears, tablet.hears]).toEqual(stops ? [[], []] : [['boris'], ['anna']])
+    if (stops) expect([tablet.phase, onRing.mock.calls]).toEqual(['idle', []])
+  })
+
+  it('is not restored if the other one declines it on another device before we notice', async () => {
+    await call()
+    room.closePage(boris!)
+    const { service } = room.device('boris', 'boris-tablet')
+    await room.pass(17_000)
+    expect([anna!.phase, service.phaseOf('chat')]).toEqual(['active', 'ringing_in'])
+    service.declineCall('chat')
+    await room.pass(60_000)
+    expect([anna!.phase, service.phaseOf('chat')]).toEqual(['idle', 'idle'])
   })
 
   it('is redialled without ringing on another device of somebody who was in it', async () => {

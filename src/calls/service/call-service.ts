@@ -10,8 +10,7 @@ import { buildCallOverview, buildCallView } from './call-view'
 import { reviveCallOfOthers } from './company'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent, handleTabMessage } from './incoming'
-import { finishInterruptedCall } from './interrupted'
-import { decline, dropAnswer, hangUp } from './leaving'
+import { decline, dropAnswer, hangUp, stopRestoring } from './leaving'
 import { setMuted } from './participants'
 import { CallState } from './state'
 import type { CallMedia, CallService, JoinOptions } from './types'
@@ -86,8 +85,10 @@ export class PageCallService implements CallService {
       state.interrupted!.needsUser = false
       state.interrupted!.lastAttemptAt = 0
     }
-    // An offer without a heartbeat may come from somebody who is not there.
-    else if (call && call.live !== false) await acceptCall(state, chatId, { orNew: true })
+    // An offer without a heartbeat may come from somebody who is not there. And the user's other device may be
+    // between two attempts to restore a call.
+    else if (call && call.live !== false && !(call.own && call.hasCallerLeft))
+      await acceptCall(state, chatId, { orNew: true })
     else if (call || actions.canCall) await startCall(state, chatId, media)
   }
 
@@ -102,15 +103,7 @@ export class PageCallService implements CallService {
 
   readonly leaveCall = () => hangUp(this.#state)
 
-  stopReconnecting(): void {
-    const state = this.#state
-    const { interrupted, session, attempt } = state
-    if (!interrupted) return
-    finishInterruptedCall(state)
-    if ((session ?? attempt)?.chatId === interrupted.chatId)
-      hangUp(state).catch(logError('[CallService] Ending a redial:'))
-    state.notify()
-  }
+  readonly stopReconnecting = () => stopRestoring(this.#state)
 
   readonly setMuted = (on: boolean) => setMuted(this.#state, on)
 

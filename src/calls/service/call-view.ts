@@ -61,7 +61,7 @@ function fieldsOf(
       }
     }
     case 'elsewhere': {
-      const { cid, at: startedAt, own, from: user } = is.call
+      const { cid, at: startedAt, own, from: user, hasCallerLeft } = is.call
       const heard = peopleHeardInCall(state, chatId, cid)
       return {
         cid,
@@ -69,7 +69,8 @@ function fieldsOf(
         // This page does not hear the other tabs of its own browser.
         heard: heard && [...new Set([user, ...heard])],
         elsewhereTab: own === 'tab',
-        actions: { ...NO_ACTIONS, canAnswer: true },
+        // Between two attempts to restore a call, there is none to go on with.
+        actions: { ...NO_ACTIONS, canAnswer: !hasCallerLeft },
       }
     }
     case 'reconnecting': {

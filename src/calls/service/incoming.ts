@@ -18,7 +18,7 @@ import type { CallTabMessage } from './call-tabs'
 import { followCompany, heardInCall, isDeserted, mayBeGreeted } from './company'
 import { answerCall, redirectAnswer, replaceEndedCall, switchTo } from './entering'
 import { finishInterruptedCall, isReturningPeer } from './interrupted'
-import { close, dropAnswer, hangUp, leave } from './leaving'
+import { close, dropAnswer, hangUp, leave, stopRestoring } from './leaving'
 import { followLeftCall } from './left-call'
 import { admit, preloadMesh, reconcile, sendHeartbeat, tellTabs } from './participants'
 import type { CallSession } from './session'
@@ -48,7 +48,7 @@ export function handleCallEvent(
     const isLive = arrival === 'live'
     if (isLive) leaveForRedial(state, chatId, event)
     const isForOthers = event.addressees?.includes(me) === false && from !== me
-    const isLate = isLive && !isOwnOtherDevice(state, chatId, from) && noteRedial(state, chatId)
+    const isLate = isLive && noteRedial(state, chatId) && !isOwnOtherDevice(state, chatId, from)
     if (isForOthers && state.session?.chatId !== chatId) return ignoreCaller(state, chatId, event)
     if (isLate) stopRinging(state, chatId, event.cid)
     // The user was in the call that this one restores, but on another device. They can join from here.
@@ -64,6 +64,8 @@ export function handleCallEvent(
     return
   }
   followCompany(state, chatId, event)
+  if (event.kind === 'end' && !event.addressees) onRestoringEnded(state, chatId, event)
+  else if (awaitsNextRedial(state, chatId, event)) return
   switch (event.kind) {
     case 'offer':
       return onOffer(state, chatId, event, sentAt)
@@ -145,6 +147,38 @@ function leaveForRedial(
   const leave = { kind: 'leave', cid: known.cid, from, device } as const
   followCompany(state, chatId, leave)
   onLeave(state, chatId, leave)
+}
+
+/**
+ * Goes on showing a call that was begun to restore another one, if its caller has just given up this attempt: the next
+ * one follows within seconds. Otherwise, the call would disappear and come back every minute. Returns whether it does.
+ */
+function awaitsNextRedial(state: CallState, chatId: string, event: IncomingCallEvent): boolean {
+  if (event.kind !== 'leave' && event.kind !== 'end') return false
+  const call = state.observed.get(chatId)
+  if (!call?.isRedial || call.cid !== event.cid || call.from !== event.from) return false
+  const since = state.redialledSince.get(chatId) ?? Infinity
+  // An attempt that still rings must stop doing so at once.
+  if (Date.now() - since < RING_EXPIRY_MS) return false
+  state.updateObserved(call, { ongoing: true, hasCallerLeft: true, lastSeen: Date.now() })
+  state.notify()
+  return true
+}
+
+/** Expects no further attempt to restore a call, because whoever made them has told everybody that it is over. */
+function onRestoringEnded(state: CallState, chatId: string, { from }: EventOf<'end'>): void {
+  const answered = state.answer?.call.chatId === chatId ? state.answer.call : undefined
+  const call = answered ?? state.observed.get(chatId)
+  if (!call?.isRedial || call.from !== from) return
+  state.redialledSince.delete(chatId)
+  if (!call.hasCallerLeft) return
+  if (answered) endAnswer(state)
+  else if (state.forget(chatId, 'no longer restored')) state.notify()
+}
+
+/** Gives up an answer to a call that is over, unless the user wants a new one in its place. */
+function endAnswer(state: CallState): void {
+  if (!replaceEndedCall(state)) dropAnswer(state)
 }
 
 const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {
@@ -454,6 +488,9 @@ function onLeave(
 ): void {
   const session = ownSession(state, chatId, event)
   forgetIfDeserted(state, chatId, event).catch(logError('[CallService] Peers not read:'))
+  // The connections are still being prepared, so the caller does not count as a participant yet.
+  const answered = isAnswered(state, chatId, event.cid) ? state.answer?.call : undefined
+  if (answered?.from === event.from && !answered.own) answered.hasCallerLeft = true
   const known = state.observed.get(chatId)
   // Expect a sign of the remaining members within this time. A device that is still in the call is
   // heard by then, unless it has lost its connection.
@@ -554,7 +591,8 @@ const checkCompany = (...args: Parameters<typeof leaveIfDeserted>): void =>
 
 function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   if (isAnswered(state, chatId, event.cid)) {
-    if (!replaceEndedCall(state)) dropAnswer(state)
+    // Whoever goes on restoring a call ends only this attempt, and comes to us as soon as we are heard in it.
+    if (!event.addressees || !state.redialledSince.has(chatId)) endAnswer(state)
     return
   }
   endWithHistory(state, chatId, event)
@@ -599,14 +637,39 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
     return
   }
   if (isOwnOtherDevice(state, chatId, from)) return declineWith(state, chatId, cid)
+  if (!session) declineNextRedial(state, chatId, event)
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
   if (!session || from === session.did) return
   // A member whose page was reloaded during the call can decline to return to it.
   if (session.participants.has(spotOf(from, event.device))) return onLeave(state, chatId, event)
+  // They can also do so on another device, before we have noticed that the first one is gone.
+  const lost = session.others.find(
+    ({ did, state: link }) => did === from && (link === 'disconnected' || link === 'failed'),
+  )
+  if (lost) return onLeave(state, chatId, { ...event, device: lost.device })
   if (!session.decliners.has(from)) state.on.declined.emit(chatId, reason)
   session.decliners.add(from)
   leaveIfAllDeclined(state, session).catch(logError('[CallService] Ending a declined call:'))
+}
+
+/**
+ * Does not call somebody again who declines the call that we are restoring, or our last attempt to do so, just after we
+ * have given it up.
+ */
+function declineNextRedial(
+  state: CallState,
+  chatId: string,
+  { cid, from }: EventOf<'decline'>,
+): void {
+  const { interrupted, answer, session } = state
+  if (interrupted?.chatId !== chatId || !interrupted.peers.includes(from)) return
+  if (cid !== interrupted.cid && cid !== interrupted.lastAttempt) return
+  const peers = interrupted.peers.filter((did) => did !== from)
+  const isReturning =
+    answer?.call.chatId === chatId || (session?.chatId === chatId && session.others.length > 0)
+  if (peers.length) interrupted.peers = peers
+  else if (!isReturning) stopRestoring(state)
 }
 
 /** Stops ringing here, because the user has declined the call in another tab or on another device. */

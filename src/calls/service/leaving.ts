@@ -37,6 +37,16 @@ export async function hangUp(state: CallState): Promise<void> {
   else await leave(state, 'hung-up')
 }
 
+/** Ends the attempts to restore a call that was cut off, also the one that is under way. */
+export function stopRestoring(state: CallState): void {
+  const { interrupted, session, attempt } = state
+  if (!interrupted) return
+  finishInterruptedCall(state)
+  if ((session ?? attempt)?.chatId === interrupted.chatId)
+    hangUp(state).catch(logError('[CallService] Ending a redial:'))
+  state.notify()
+}
+
 /**
  * Leaves the running call. Resolves once the call's summary is logged, if that falls to us. `goOn` runs
  * once everything is off, and before the others are told.
@@ -56,6 +66,7 @@ export async function leave(
   console.log(`[CallService] Leaving a call after ${secondsBetween(startedAt, now)} s: ${reason}`)
   if (reason === 'unanswered' && redialOf) {
     redialOf.lastAttemptAt = now
+    redialOf.lastAttempt = session.cid
     redialOf.peers = redialOf.peers.filter((did) => !session.decliners.has(did))
   } else if (reason === 'interrupted') rememberInterrupted(state, session, talk, now)
   else if (reason !== 'switched') finishInterruptedCall(state)
@@ -145,8 +156,10 @@ async function announceExit(
     everyone.size > 1 &&
     (!deps.canHear(chatId) ||
       (hasReachedNobody && peopleHeardInCall(state, chatId, cid)?.some(isOther)))
+  // Those who hung up just as we answered know better how long they talked, and tell it soon.
+  const isToldByOthers = hasReachedNobody && !session.isInitiator && reason === 'deserted'
   // The call of those who have not greeted us yet goes on.
-  if (others.length || isCutOff || (await mayBeGreeted(state, session))) {
+  if (others.length || isCutOff || isToldByOthers || (await mayBeGreeted(state, session))) {
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     const overAt = others.length ? now : now + EMPTY_CALL_MS
@@ -158,7 +171,8 @@ async function announceExit(
   await exit
   await publish(summary)
   // Our own event does not come back to us, and a heartbeat that crossed our exit may have shown the call again.
-  followCompany(state, chatId, { kind: 'end', cid, from: did, device })
+  const hasLength = seconds > 0
+  followCompany(state, chatId, { kind: 'end', cid, from: did, device, addressees, hasLength })
   if (state.forget(chatId, 'звонок кончился', cid)) state.notify()
 }
 

@@ -11,17 +11,22 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   if (event.kind === 'end') dropCallNote(event.cid)
   const leftCall = 'cid' in event ? state.leftCalls.get(event.cid) : undefined
   if (leftCall?.chatId !== chatId) return
+  // Somebody who answers just as the others hang up finds nobody, and logs an end without a length. Only those who
+  // have talked know it.
+  if (event.kind === 'end' && (event.hasLength || !hasLength(leftCall)))
+    return void state.leftCalls.delete(event.cid)
+  const { others } = leftCall
   const spot = spotOf(event.from, event.device)
-  // Unlike an exit, these never come late with the history.
-  if (event.kind === 'heartbeat' || event.kind === 'leave') leftCall.lastHeard = Date.now()
-  if (event.kind === 'end') state.leftCalls.delete(event.cid)
-  else if (event.kind === 'heartbeat') leftCall.others.set(spot, Date.now())
-  else if (event.kind === 'leave' || event.kind === 'exit') {
-    // The last one out logs the end at once, unless others hang up at the same moment. An exit may come late with the
-    // history, and its sender may be back since.
-    const wait = event.kind === 'leave' ? GREETING_MS : EMPTY_CALL_MS
-    if (leftCall.others.delete(spot)) leftCall.overAt = Math.max(leftCall.overAt, Date.now() + wait)
-  }
+  const now = Date.now()
+  if (event.kind === 'heartbeat') others.set(spot, now)
+  // Unlike an exit, these never come late with the history. Whoever is alone in the call only waits for the others.
+  const isLive = event.kind === 'heartbeat' || event.kind === 'leave'
+  if (isLive && others.size > 1) leftCall.lastHeard = now
+  if (event.kind !== 'leave' && event.kind !== 'exit' && event.kind !== 'end') return
+  // The last one out logs the end at once, unless others hang up at the same moment. An exit may come late with the
+  // history, and its sender may be back since.
+  const wait = event.kind === 'exit' ? EMPTY_CALL_MS : GREETING_MS
+  if (others.delete(spot)) leftCall.overAt = Math.max(leftCall.overAt, now + wait)
 }
 
 /** Logs the summaries of the calls that we left, if everybody else has left them too without doing so. */
@@ -49,9 +54,12 @@ function summarizeIfOver(state: CallState, leftCall: LeftCall, now: number): voi
     .catch(logError('[CallService] Summary not sent:'))
 }
 
+// Only the end of an unanswered call is sealed in advance.
+const hasLength = ({ summary }: LeftCall): boolean =>
+  !('transport' in summary) && Boolean(summary.dur)
+
 /** Returns the summary with the time that the others went on talking after we had left. */
 function wholeSummary({ summary, lastHeard }: LeftCall): LeftCall['summary'] {
-  // Only the end of an unanswered call is sealed in advance.
   if (!lastHeard || 'transport' in summary || !summary.dur) return summary
   return { ...summary, dur: secondsBetween(Number(summary.st), lastHeard) }
 }

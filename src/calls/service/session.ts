@@ -35,6 +35,8 @@ export interface InterruptedCall {
   /** When the attempts to restore it end. */
   readonly until: number
   lastAttemptAt: number
+  /** The id of the last attempt to restore it that nobody has answered. */
+  lastAttempt?: string
   /**
    * Whether the microphone was refused. From then on, nothing asks for it again before the user returns
    * to the call themselves.
@@ -58,7 +60,7 @@ export interface LeftCall {
   readonly summary: ProtocolEvent | SealedEvent
   /** The spots that are still in the call, and when each was last heard. */
   readonly others: Map<string, number>
-  /** When somebody was last heard in the call, since we left it. */
+  /** When at least two devices were last heard in the call, since we left it. */
   lastHeard?: number
   /** From when on (epoch ms) the call counts as over, if nobody is heard in it until then. */
   overAt: number

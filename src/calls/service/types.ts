@@ -102,8 +102,8 @@ export interface ObservedCall {
   readonly from: string
   readonly fromDevice?: string | undefined
   readonly fromName: string
-  /** Set until somebody else in the call has been heard. */
-  readonly hasCallerLeft?: boolean | undefined
+  /** Set until somebody else in the call has been heard. Changes in place while the user is answering. */
+  hasCallerLeft?: boolean | undefined
   readonly media: CallMedia
   /** When the call began, as far as known. */
   readonly at: number

@@ -119,7 +119,10 @@ export function applyReject(
   return write({ ...(record ?? newCallRecord(event)), rejectedBy: [...rejectedBy, event.did] })
 }
 
-/** Applies an end event. The earliest one sets the duration; later ones only add participants. */
+/**
+ * Applies an end event. The earliest one with a length sets the duration; the others only add participants. An end
+ * without a length can come from somebody who joined as the others hung up, and found nobody.
+ */
 export function applyEnd(
   record: CallRecord | undefined,
   end: CallEvent & { startedAt: number; durationSec: number; participants: readonly string[] },
@@ -128,7 +131,10 @@ export function applyEnd(
   const call = record ?? newCallRecord({ ...end, ts: startedAt })
   const named = end.participants.slice(0, MAX_PARTICIPANTS)
   const participants = union(call.participants, named).slice(0, MAX_PARTICIPANTS)
-  if (call.endedTs !== undefined && call.endedTs <= endedTs)
+  const hasLength = durationSec > 0
+  const isEarlier = endedTs < (call.endedTs ?? Infinity)
+  const isBetter = hasLength === Boolean(call.durationSec) ? isEarlier : hasLength
+  if (!isBetter)
     return participants.length > call.participants.length ? write({ ...call, participants }) : SKIP
   const known = call.startedAt || startedAt
   return write({ ...call, startedAt: known, durationSec, participants, endedTs })
@@ -208,7 +214,7 @@ export type IncomingCallEvent =
   | (CallEventBase & { kind: 'enter' })
   | (CallEventBase & { kind: 'leave' })
   | (CallEventBase & { kind: 'exit' })
-  | (CallEventBase & { kind: 'end' })
+  | (AddressedCallEvent & { kind: 'end'; hasLength: boolean })
   | (AddressedCallEvent & {
       kind: 'heartbeat'
       startedAt: number | undefined
@@ -249,7 +255,7 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
     case 'CX':
       return { ...base, kind: 'exit' }
     case 'CE':
-      return { ...base, kind: 'end' }
+      return { ...base, addressees, kind: 'end', hasLength: Number(event.dur) > 0 }
     case 'CD':
       return {
         ...base,

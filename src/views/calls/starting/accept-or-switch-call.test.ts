@@ -40,6 +40,26 @@ test.each([
   expect(done).toEqual(expected)
 })
 
+test('closes the question when the running call ends, and lets the new one ring on', async () => {
+  const active = shallowRef<{ chatId: string } | null>({ chatId: 'oskar' })
+  const accept = vi.fn<Calls['accept']>()
+  const calls: Partial<Calls> = {
+    viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
+    overview: () => ({ active: active.value }) as ReturnType<Calls['overview']>,
+    phaseOf: () => 'ringing_in',
+    accept,
+  }
+  callStorePorts.fill({ calls: calls as Calls })
+  const answering = acceptOrSwitchCall('tea', (chatId) => chatId)
+  await vi.waitFor(() => expect(confirmDialog.currentDialog.value).toBeTruthy())
+  active.value = null
+  await nextTick()
+  expect(confirmDialog.currentDialog.value?.withdrawal?.aborted).toBe(true)
+  confirmDialog.handleDismiss({ role: 'cancel', data: {} })
+  expect(await answering).toBe(false)
+  expect(accept).not.toHaveBeenCalled()
+})
+
 test.each([
   ['answers once the keys are unlocked', true, 'ringing_in', ['tea']],
   ['does not answer while the keys stay locked', false, 'ringing_in', []],

@@ -40,8 +40,8 @@ async function answer(
   const isOver = () => calls().phaseOf(chatId) === 'idle'
   // With locked keys, nobody would learn that the user has answered.
   if (!(await ensureUnlocked()) || isOver()) return false
-  const { active: activeHere, inOtherTab } = calls().overview()
-  const running = activeHere ?? inOtherTab
+  const runningCall = () => calls().overview().active ?? calls().overview().inOtherTab
+  const running = runningCall()
   if (!running || running.chatId === chatId) {
     await calls().accept(chatId, options)
     return true
@@ -49,7 +49,9 @@ async function answer(
   const label = (id: string) =>
     escapeHtml(shortLabel(titleOf(id) || translate('call.switch.unnamed'), NAME_MAX_CHARS))
   const withdrawal = new AbortController()
-  const stopWatching = watch(isOver, () => withdrawal.abort())
+  // Without the running call there is nothing to ask, and the ringing call can be answered as usual.
+  const isPointless = () => isOver() || !runningCall()
+  const stopWatching = watch(isPointless, () => withdrawal.abort())
   const isSure = await useConfirmDialog().confirmDestructive(
     translate('call.switch.title'),
     translate('call.switch.message', { from: label(running.chatId), to: label(chatId) }),

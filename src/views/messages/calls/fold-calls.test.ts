@@ -56,6 +56,11 @@ const end = (by: string, at: number, participants: string[]) => {
   const times = { startedAt: START, durationSec: at, endedTs: START + at * 1000 }
   return row({ id: 'end', by, at, call: { ...times, participants } })
 }
+/** The end that somebody logs who has reached nobody. */
+const endWithoutTalk = (by: string, at: number) => {
+  const row = end(by, at, [by, 'anna'])
+  return { ...row, call: { ...row.call!, durationSec: 0 } }
+}
 const text = (at: number) => row({ id: `text ${at}`, by: 'anna', at, type: 'text' })
 
 const idsOf = (rows: readonly MessageRow[]) => rows.map(({ id }) => id)
@@ -118,6 +123,21 @@ test.each<[string, MessageRow[], number]>([
     90,
   ],
   ['somebody joined in that moment and found nobody', [end('clara', 50, ['clara'])], 41],
+  [
+    'somebody joined in that moment, found nobody, and told the end first',
+    [endWithoutTalk('clara', 43), end('anna', 44, ['anna', 'boris'])],
+    44,
+  ],
+  [
+    'somebody joined in that moment, found nobody, and told the end last',
+    [
+      end('anna', 41, ['anna', 'boris']),
+      enter('dora#phone', 42),
+      exit('boris#phone', 43),
+      endWithoutTalk('dora', 44),
+    ],
+    41,
+  ],
 ])('knows how long a call lasted if %s', (_, later, durationSec) => {
   const ends = later.map((each) => ({ ...each, id: `${each.id} again` }))
   const rows = [...finished.slice(0, -1), enter('clara#phone', 42), ...ends]
@@ -176,6 +196,22 @@ test('shows an attempt to restore a call only once somebody has answered it', ()
   const call = { cid: 'd', initiator: 'clara' }
   const other = row({ id: 'other', by: 'clara', at: 2, call })
   expect(idsOf(foldCallRows([...rows, other]).rows)).toEqual(['other'])
+})
+
+test('knows who is restoring a call that was cut off, and not an earlier one whose end is missing', () => {
+  const talkAt = (cid: string, start: number) =>
+    [offer(start), enter('anna#phone', start + 1), enter('boris#phone', start + 3)].map((each) => ({
+      ...each,
+      id: `${cid} ${each.id}`,
+      call: { ...each.call!, cid },
+    }))
+  const call = { cid: 'next', initiator: 'anna', isRedial: true as const }
+  const attempt = row({ id: 'attempt', by: 'anna', at: 900, call })
+  const { widgets } = foldCallRows([...talkAt('a', 0), ...talkAt('b', 800), attempt])
+  expect([...widgets.values()].map(({ cid, restored }) => [cid, restored])).toEqual([
+    ['a', undefined],
+    ['b', { by: 'anna', until: START + 960_000 }],
+  ])
 })
 
 test('tells when people called and joined by the relay’s clock', () => {

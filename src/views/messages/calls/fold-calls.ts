@@ -1,5 +1,9 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
-import { PEER_RECOVERY_MS, RECONNECT_WINDOW_MS } from '@/calls/service/call-timing'
+import {
+  PARTICIPANT_EXPIRY_MS,
+  PEER_RECOVERY_MS,
+  RECONNECT_WINDOW_MS,
+} from '@/calls/service/call-timing'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import {
   applyEnd,
@@ -42,6 +46,11 @@ export interface CallWidget {
    * later.
    */
   redialledUntil?: number
+  /**
+   * Set if somebody has tried to restore this call after it was cut off: who, and until when (ms) the call counts as
+   * running if no further attempt follows.
+   */
+  restored?: { by: string; until: number }
   /** Set if the call is over, but nobody has told when it ended, or only those who could read it. */
   isEndUnknown?: true
 }
@@ -93,13 +102,15 @@ export function foldCallRows(
     return record ? endWithMembership(record, group, rows) : []
   })
   // An attempt to restore a call has no card until somebody answers it.
-  const candidates = records.filter(
-    ({ cid }) => !groups.get(cid)!.every(({ call }) => call.isRedial),
-  )
+  const isAttempt = ({ cid }: CallRecord) => groups.get(cid)!.every(({ call }) => call.isRedial)
+  const candidates = records.filter((record) => !isAttempt(record))
   const timed = new Map(
     candidates.map((record) => [record.cid, withRelayTimes(record, groups.get(record.cid)!)]),
   )
   const others = [...timed.values()]
+  const lastAttempt = records.findLast(isAttempt)
+  const attempt = lastAttempt && withRelayTimes(lastAttempt, groups.get(lastAttempt.cid)!)
+  const restoredCall = attempt && others.findLast((call) => wasCutOff(call, attempt))
   const entries = events.filter(isEntry)
   for (const record of candidates) {
     const { cid } = record
@@ -115,6 +126,11 @@ export function foldCallRows(
     const moves = callMoves(group, record.initiator)
     const isEndUnknown =
       isAbandoned(record, group, records) || isEndUnreadable(record, group) || undefined
+    const restored = attempt &&
+      restoredCall?.cid === cid && {
+        by: attempt.initiator,
+        until: attempt.startedAt + ATTEMPT_MS,
+      }
     const clockOffset = group.find(isOffer)?.clockOffset
     const widget = {
       cid,
@@ -123,6 +139,7 @@ export function foldCallRows(
       ...(clockOffset && { clockOffset }),
       ...(cutOff && { redialled: cutOff.participants }),
       ...(redialledUntil && { redialledUntil }),
+      ...(restored && { restored }),
       ...(isEndUnknown && { isEndUnknown }),
     }
     shown.set(row.id, reuse(known.get(row.id), next))
@@ -275,6 +292,9 @@ const isAboutToYield = (record: CallRecord, other: CallRecord): boolean =>
   !callWasConnected(record) &&
   (callWasConnected(other) || other.cid < record.cid)
 
+/** The longest time between the beginnings of two attempts to restore a call: it rings, and then there is a pause. */
+const ATTEMPT_MS = RING_EXPIRY_MS + PARTICIPANT_EXPIRY_MS
+
 /** Whether two members called at the same moment. */
 const isCrossing = (one: CallRecord, other: CallRecord): boolean =>
   one.initiator !== other.initiator && Math.abs(one.startedAt - other.startedAt) < RING_EXPIRY_MS
@@ -335,20 +355,22 @@ function withoutRinging(record: CallRecord, rows: readonly CallRow[]): CallRecor
   const end = ends.find(({ endedTs }) => endedTs === record.endedTs)
   if (!end || !isAlone(end.participants) || isAlone(participants)) return record
   const { durationSec = 0, endedTs: othersEndedAt = record.startedAt } =
-    ends.find((other) => !isAlone(other.participants)) ?? {}
+    ends.find((other) => other.durationSec && !isAlone(other.participants)) ?? {}
   const { startedAt, endedTs } = withRelayTimes({ ...record, endedTs: othersEndedAt }, rows)
   const longestMs = Math.max(0, Number(endedTs) - startedAt - ringTimeOf(record, rows))
   return { ...record, durationSec: Math.min(durationSec, Math.round(longestMs / 1000)) }
 }
 
 /**
- * Whether a call went on after its end was logged, because others joined before they heard of that. If somebody found
- * nobody in it any more, they alone have logged anything since.
+ * Whether a call went on after its end was logged, because others joined before they heard of that. Somebody who found
+ * nobody in it any more logs an end without a length, or they alone have logged anything since.
  */
 function wentOn(later: readonly CallRow[]): boolean {
-  const isEndedAgain = later.some(({ call }) => call.endedTs !== undefined)
+  const hasTalkedAgain = later.some(({ call }) => call.durationSec)
   return (
-    later.some(isEntry) && isEndedAgain && new Set(later.map((row) => row.senderAvatarId)).size > 1
+    later.some(isEntry) &&
+    hasTalkedAgain &&
+    new Set(later.map((row) => row.senderAvatarId)).size > 1
   )
 }
 
