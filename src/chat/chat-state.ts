@@ -49,6 +49,8 @@ export function createChatState(eventStore = new EventStore()) {
      * been removed (ms). A later exit ends the wait.
      */
     returns: shallowReactive(new Map<string, number>()),
+    /** Chats that are closed to open links, as somebody in them has told us while we wait to be let in. */
+    closedChats: shallowReactive(new Set<string>()),
     /** Direct chats in which a person who is connected does not answer, as if they lacked the chat. */
     silentChats: shallowReactive(new Set<string>()),
     /** When somebody else last sent a sync frame in each chat (ms). */

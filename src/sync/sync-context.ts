@@ -70,6 +70,8 @@ export interface SyncCoordinatorDeps {
   /** Returns a member's logged membership events of the given types. */
   eventsOf?(chatId: string, did: string, types: readonly string[]): Promise<RawEventRow[]>
   isPersonBlocked?(did: string, chatId: string): Promise<boolean>
+  /** Returns when somebody without a seat has joined, if the members have yet to let them in. */
+  waitsToJoinSince?(chatId: string, did: string): Promise<Date | undefined>
   /**
    * Returns the time (epoch ms) before which a chat's history is not kept, or 0 if all of it is.
    */

@@ -17,7 +17,7 @@ import {
 } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
-import { REOPENED } from '@/sync/wire/frames'
+import { CLOSED, REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
@@ -113,6 +113,7 @@ export async function routeUnlogged(
       )
       return handleEphemeralEvent(context, event, chatId, { keyId: usedKey?.id })
     }
+    if (type === 'CRS' && event.why === CLOSED) return void context.state.closedChats.add(chatId)
     if (type === 'CRS' && event.why === REOPENED) {
       const { joinReopenedChat } = await import('../rotation/reopened-chat')
       return joinReopenedChat(context, chatId)

@@ -31,11 +31,13 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
   await untilQuiet(relay)
   expect(await names()).not.toContain('kai')
   expect(before.service.state.keylessChats.has(chat)).toBe(true)
+  expect(before.service.state.closedChats.has(chat)).toBe(true)
   const kai = await (await before.restart()).openMailbox(relay)
   expect(kai.service.state.keylessChats.has(chat)).toBe(true)
 
   await anna.service.setChatInviteMode(chat, 'open')
   await untilJoined(chat, [anna, felix, kai])
+  expect(kai.service.state.closedChats.has(chat)).toBe(false)
   await kai.say(chat, 'Thanks')
   await untilAllRead(chat, [anna, felix, kai], ['Thanks'])
 })

@@ -8,7 +8,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import { ServeGuard } from '@/sync/exchange/guards'
-import { REOPENED } from '@/sync/wire/frames'
+import { type CLOSED, REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { sealEvent } from '../send/sealing'
@@ -35,19 +35,31 @@ export async function callRefusedGuest(
   waitMs: number,
 ): Promise<void> {
   const { chatId } = used
-  // Without a session tag, the guest would drop the response.
   if (!isNonEmptyString(mt) || !(await isRefused(context, chatId, did))) return
   await sleep(waitMs)
   if (!(await isRefused(context, chatId, did))) return
   if (guardOf(context).holdFor(`${chatId} ${did}`, mt) > 0) return
+  await tellGuest(context, used, { rid, mt }, REOPENED)
+}
+
+/** Sends a guest who has requested history a response with a reason alone, under the key that he has. */
+export async function tellGuest(
+  context: ChatContext,
+  used: ChatKeyRecord,
+  { rid, mt }: { rid?: unknown; mt: unknown },
+  why: typeof CLOSED | typeof REOPENED,
+): Promise<void> {
+  // Without a session tag, the guest would drop the response.
+  if (!isNonEmptyString(mt)) return
+  const { chatId } = used
   const sender = await context.identities.seatIdentityOf(chatId)
   const chain = await context.keys.chatKeys.getChatKeyChain(chatId)
   const content = keyUsedInEpoch(chain, 'content', used.version)
   if (!sender || !content) return
-  const call = { T: 'CRS', S: sender.did, rid, rt: mt, chunks: [], why: REOPENED }
+  const answer = { T: 'CRS', S: sender.did, ...(rid ? { rid } : {}), rt: mt, chunks: [], why }
   const binding = { chatId, id: opaqueId(), ts: nowMicroseconds() }
   const options = { cl: syncFrameKind('CRS'), chatKeys: { meta: used, content } }
-  const transport = await sealEvent(context, sender, call, binding, options)
+  const transport = await sealEvent(context, sender, answer, binding, options)
   context.wsAdapter.sendTransportEnvelopeNoAck({ ...transport, rt: mt })
 }
 
@@ -76,6 +88,7 @@ export async function joinReopenedChat(context: ChatContext, chatId: string): Pr
   const avatar = await context.identities.findSender(chat?.participantAvatarId)
   if (!avatar || !chat?.inviteToken || chatIsLeft(chat)) return
   if (!(await awaitsSeat(context, chatId, avatar.did))) return
+  context.state.closedChats.delete(chatId)
   if (guardOf(context).holdFor(chatId, '') === 0)
     await ensureIntroduced(context, avatar, chatId, { force: true })
 }

@@ -5,9 +5,10 @@ import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
+import { CLOSED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { awaitsSeat } from './reopened-chat'
+import { awaitsSeat, tellGuest } from './reopened-chat'
 import { shouldResend } from './should-resend'
 
 /** A guest may request history before his join has arrived, and only once. */
@@ -18,7 +19,8 @@ const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 /**
  * Sends the creator's changes of the invite mode again to a guest of a closed chat who requests history. A member
  * who had not heard of the closing may have let him in. The others refuse his join and give him no history, so he
- * would go on as if he were a member.
+ * would go on as if he were a member. Without the chat's description or its present key, he cannot read these changes,
+ * and would wait for good, so he is also told the result.
  *
  * @param usedKey the key under which the request came
  */
@@ -38,6 +40,8 @@ export async function resendClosing(
   if (!creator || !(await shouldResend(context, chatId, creator))) return
   if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
   if (guardOf(context).holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
+  // With the request's id, older clients would take this for an answer, and stop asking.
+  await tellGuest(context, usedKey, { mt: request.mt }, CLOSED)
   const changes = await membership.eventsOf(chatId, creator, ['AC'])
   for (const { row } of changes.reverse()) {
     const transport = parseTransport(row.envelope)

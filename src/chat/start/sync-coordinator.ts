@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { syncFrameKind } from '@/protocol/events/envelope'
 import { opaqueId } from '@/protocol/encoding'
-import { nowMicroseconds } from '@/protocol/time'
+import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { EncryptionMode, TransportEnvelope } from '@/protocol/types'
 import { logSendFailure } from '@/keys/identity/hot-key-pending'
 import { getDeviceId } from '@/relay/device-id'
@@ -16,6 +16,7 @@ import { receiveSyncedRecord } from '../receive/apply/receive-synced-record'
 import { handleSyncedEvents } from '../receive/history'
 import { getChatEncryptionMode, holdsChatKeys } from '../send/encryption-mode'
 import { sealEvent, sealUnsigned } from '../send/sealing'
+import { lastJoinOf } from '../send/seat/repeat-refused-join'
 import { ChatHorizons } from './horizons'
 import type { SyncHooks } from './sync-hooks'
 
@@ -47,6 +48,10 @@ export async function initializeSyncCoordinator(context: ChatContext): Promise<v
     eventsOf: async (chatId, did, types) =>
       (await context.membership.eventsOf(chatId, did, types)).map(({ row }) => row),
     isPersonBlocked: async (did, chatId) => isPersonBlocked(context, await identityOf(chatId), did),
+    async waitsToJoinSince(chatId, did) {
+      const joinedAt = await lastJoinOf(context, chatId, did, undefined)
+      return joinedAt === undefined ? undefined : microsToDate(joinedAt)
+    },
     horizonMs,
     onMissingHistory: setMissingHistory,
     receiveLoad: () => receiveQueueDepth(context),

@@ -32,6 +32,9 @@ it.each([
     const row = { id: 'group', type: 'group', inviteMode: 'closed', isLinkOpen } as ChatRow
     expect(needsPersonalInvite(row)).toBe(isNeeded)
     expect(needsPersonalInvite({ ...row, inviteMode: 'open' })).toBe(false)
+    // A guest without the chat's newest key cannot read that it was closed.
+    chatState().closedChats.add('told')
+    expect(needsPersonalInvite({ ...row, id: 'told', inviteMode: 'open' })).toBe(isNeeded)
   },
 )
 

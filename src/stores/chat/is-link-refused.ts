@@ -18,10 +18,9 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
  * for a direct chat has such a link too, but nobody else there could invite them.
  */
 export const needsPersonalInvite = (row: ChatRow | undefined): boolean =>
-  row?.inviteMode === 'closed' &&
+  row?.isLinkOpen === true &&
   row.type !== 'direct' &&
-  row.isLinkOpen === true &&
-  isLinkRefused(row)
+  ((row.inviteMode === 'closed' && isLinkRefused(row)) || chatState().closedChats.has(row.id))
 
 /**
  * Whether the members would let nobody in by that link even if the chat were opened again: the link's author has

@@ -1,5 +1,6 @@
 import { requiresMemberGate } from '@/protocol/events/genesis'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
+import { goneSince } from '@/storage/user/identities'
 import type { SyncContext } from '../sync-context'
 import { type ChunkRequest, type SyncFrame } from '../wire/frames'
 import { isExcluded } from './answer-trust'
@@ -28,13 +29,19 @@ export async function historyClaim(
   if (did && (await options.isPersonBlocked?.(did, chatId))) return 'person_blocked'
   const access = await storage.getChatAccessState(chatId)
   if (!access) return 'chat_class_unknown'
-  if (await isNewSinceRemoval(context, chatId, did)) return 'excluded'
-  if (!requiresMemberGate(access)) return 'serve'
+  const isGated = requiresMemberGate(access)
+  // A public channel refuses nobody, and never will.
+  const mayBeClosed = !isGated && access.cls !== 'open'
+  const seat = await storage.getChatIntroduction(chatId, did)
+  const exit = await ownExit(context, chatId, mayBeClosed)
+  const isNewSince = exit && !(seat && seat.introducedAt <= exit.at)
+  if (isNewSince && exit.isRemoval) return 'excluded'
+  if (!isGated && !(mayBeClosed && exit)) return 'serve'
 
   if (!did || !signed?.sig) return 'signature_unverified'
-  const seat = await storage.getChatIntroduction(chatId, did)
   if (!seat) return 'seat_unknown'
   if (!seat.hotPublicKey) return 'seat_without_key'
+  if (isNewSince && !isGated) return 'excluded'
   if (await isExcluded(context, chatId, did, seat))
     return seat.leftReason === 'removed' ? 'excluded' : 'exit_reason_unnamed'
   try {
@@ -47,21 +54,23 @@ export async function historyClaim(
 }
 
 /**
- * Whether we have been removed, and the given person was no member by then. We do not learn whether the
- * chat was closed since, and with our history a guest would see themselves among members who have not
- * let them in. Earlier members may need it: if two of them have replaced the chat's key at once, only we
- * may hold both keys.
+ * Returns since when we have been out of the chat, if the members have removed us or not let us in, or we have left.
+ * We do not learn whether it was closed since, and with our history a guest would see themselves among members who
+ * have not let them in. Earlier members may need it: if two of them have replaced the chat's key at once, only we may
+ * hold both keys.
  */
-async function isNewSinceRemoval(
+async function ownExit(
   context: SyncContext,
   chatId: string,
-  did: string,
-): Promise<boolean> {
-  const { S: ownDid } = await context.frameHeader(chatId)
-  const own = await context.storage.getChatIntroduction(chatId, ownDid)
-  if (own?.isActive !== false || own.leftReason !== 'removed' || !own.leftAt) return false
+  mayBeClosed: boolean,
+): Promise<{ at: Date; isRemoval: boolean } | undefined> {
+  const { S: did } = await context.frameHeader(chatId)
   const seat = await context.storage.getChatIntroduction(chatId, did)
-  return !seat || seat.introducedAt > own.leftAt
+  // Without a seat, this reads the membership log, so do it only where it matters.
+  const waitsSince = () =>
+    mayBeClosed ? context.options.waitsToJoinSince?.(chatId, did) : undefined
+  const at = seat ? goneSince(seat) : await waitsSince()
+  return at && { at, isRemoval: seat?.leftReason === 'removed' }
 }
 
 /**

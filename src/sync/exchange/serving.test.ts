@@ -113,6 +113,24 @@ describe('access to a closed chat’s history', () => {
     expect(await ask({ since: 1 })).toHaveLength(answers)
   })
 
+  it.each<[string, Partial<SeatRow> | null]>([
+    ['have left', { ...gone, leftReason: 'left', leftAt: new Date(START) }],
+    ['wait to be let in', null],
+  ])('serves only those who were members before while we %s', async (_, own) => {
+    room = new SyncGroup({ encryptionMode: 'basic', inviteMode: 'open' })
+    anna = await room.join('anna', { waitsToJoinSince: async () => new Date(START) })
+    boris = await room.join('boris')
+    if (own) anna.storage.seats.push(seat({ avatarDid: anna.did, ...own }))
+    const signed = await boris.signed(request({}))
+    const claim = (frame: SyncFrame) => anna.coordinator.historyClaim(CHAT, frame)
+    expect(await claim({ ...request({}), signed })).toBe('seat_unknown')
+    anna.storage.seats.push(seat({ introducedAt: new Date(START + 1) }))
+    expect(await claim({ ...request({}), signed })).toBe('excluded')
+    anna.storage.seats.at(-1)!.introducedAt = new Date(START - 1)
+    expect(await claim({ ...request({}), signed })).toBe('serve')
+    expect(await claim(request({}))).toBe('signature_unverified')
+  })
+
   it.each([
     ['answers another device of ours itself once we have been removed', false, 1],
     ['leaves the answer to a member who was faster while we are one', true, 0],

@@ -137,6 +137,9 @@ export type RefusalReason = 'cool' | 'nothing'
  */
 export const REOPENED = 'reopened'
 
+/** The reason in a response that tells a guest that the chat was closed to links like his. Handled like `REOPENED`. */
+export const CLOSED = 'closed'
+
 export interface ChunkResponse extends SyncFrameHead {
   T: 'CRS'
   /** The id of the request being answered. Absent in an unsolicited response. */

@@ -197,7 +197,8 @@ async function join(
   if (accepted) return 'sent'
   // The members can help a guest who lacks their key only once they know her join.
   if (isReturn && reason === 'seat_not_announced') awaitNewKey(context, chatId)
-  else if (state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
+  // A repeated join does not begin the wait anew, or the user would never learn that it takes long.
+  else if (!isWaiting && state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
 }

@@ -41,6 +41,7 @@ export async function repeatRefusedJoin(context: ChatContext, chat: ChatRow): Pr
   if (seat?.isActive && !(await wasClosedAt(context, chatId, seat.introducedAt))) return
   const joinedAt = await lastJoinOf(context, chatId, avatar.did, seat)
   if (!joinedAt || joinedAt >= openedAt) return
+  context.state.closedChats.delete(chatId)
   await ensureIntroduced(context, avatar, chatId, { force: true, afterRefusal: true })
   await placeRefusedJoins(context, chatId)
 }
