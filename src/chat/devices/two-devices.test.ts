@@ -29,6 +29,7 @@ import { LEAVING_GRACE_MS } from '@/sync/participation'
 import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
+import { announceMissedProfile } from '../send/seat/announce-missed-profile'
 import { announceChatMembership, unblockJoinedChat } from './chat-list-sync'
 
 beforeEach(useVirtualTime)
@@ -470,6 +471,42 @@ it('keeps the language chosen on the phone, although the laptop then makes a cha
   expect(await languages()).toEqual(['es', 'es'])
 })
 
+it('announces a new name and picture once in a chat that the phone did not know when it changed them', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  relay.client('phone').cut({ outMs: Infinity })
+  const chat = await laptop.client.create()
+  await laptop.client.admit(boris, chat)
+  const { avatar, db, service } = phone.client
+  const change = { name: 'Yara Blau', image: btoa('GIF89a and some pixels') }
+  await updateAvatar({ db, seats: service.seatAnnouncer() }, avatar.id, change)
+  relay.client('phone').cut()
+
+  await both(async () => {
+    const seat = await boris.db.getIntroductionByDid(chat, avatar.did)
+    expect(seat?.avatarName).toBe(change.name)
+    expect(seat?.avatarImageFile).toBeTruthy()
+  })
+  await sleep(120_000)
+  expect(await boris.service.membership.eventsOf(chat, avatar.did, ['J'])).toHaveLength(2)
+})
+
+it('announces each name once if both devices chose theirs while their clocks were ahead', async () => {
+  const { phone, laptop, boris, chat } = await twoDevicesAndBoris()
+  for (const [{ account, client }, name] of [
+    [phone, 'Yara'],
+    [laptop, 'Yara Blau'],
+  ] as const) {
+    await account.setSyncEnabled(false)
+    const nameAt = (Date.now() + 3_600_000) * 1000
+    await client.db.avatars.update(client.avatar.id, { name, nameAt })
+    await announceMissedProfile(client.service, chat)
+  }
+  await sleep(120_000)
+  const joins = await boris.service.membership.eventsOf(chat, phone.client.did, ['J'])
+  expect(joins.length).toBeLessThanOrEqual(3)
+})
+
 it('gives the laptop a hot key that the phone made while offline', async () => {
   const { relay, phone, laptop, both } = await twoDevices()
   const reconnect = await disconnect(relay, 'phone', phone)
@@ -811,7 +848,7 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
-it.each(['was removed', 'left on the phone'])(
+it.each(['was removed', 'was removed twice', 'left on the phone'])(
   'is back on both devices after opening an invite on the laptop, which did not know yet that the user %s',
   async (how) => {
     const { relay, phone, laptop, both } = await twoDevices()
@@ -820,8 +857,14 @@ it.each(['was removed', 'left on the phone'])(
     await boris.admit(phone.client, chat)
     await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
     const reconnect = await disconnect(relay, 'laptop', laptop)
-    if (how === 'was removed') await boris.service.removeParticipant(chat, phone.client.did)
-    else await phone.command('chat.leave', { chat })
+    if (how === 'left on the phone') await phone.command('chat.leave', { chat })
+    else await boris.service.removeParticipant(chat, phone.client.did)
+    if (how === 'was removed twice') {
+      await boris.service.announceInvitee(chat, { inviteeDid: phone.client.did })
+      // The laptop does not know this key, so it takes no chat key from the invite.
+      await boris.rotateHotKey()
+      await boris.service.removeParticipant(chat, phone.client.did)
+    }
     await both(async () => expect(await boris.members(chat)).toHaveLength(1))
     await sleep(5000)
 

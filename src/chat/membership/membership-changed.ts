@@ -24,6 +24,7 @@ export class MembershipChanges {
   readonly #steps = new Set<(chatId: string) => Promise<void>>()
   readonly #ownSteps = new Listeners<[chatId: string]>('[ChatService] Own change not followed up:')
   readonly #keySteps = new Listeners<[chatId: string]>('[ChatService] Chat keys not checked:')
+  readonly #givenKeySteps = new Listeners<[chatId: string]>('[ChatService] A key was not shared:')
 
   /** `steps` runs after each change that came from elsewhere. Returns a function to unsubscribe. */
   onReceived(steps: (chatId: string) => Promise<void>): () => void {
@@ -41,6 +42,11 @@ export class MembershipChanges {
     return this.#keySteps.add(steps)
   }
 
+  /** `steps` runs whenever we begin to use a key that a member gave us. Returns a function to unsubscribe. */
+  onKeyGiven(steps: (chatId: string) => void): () => void {
+    return this.#givenKeySteps.add(steps)
+  }
+
   /** Resolves when the events that waited for the change have been applied. */
   async followUp(chatId: string): Promise<void> {
     for (const steps of this.#steps) await steps(chatId)
@@ -52,6 +58,10 @@ export class MembershipChanges {
 
   checkKeyDue(chatId: string): void {
     this.#keySteps.emit(chatId)
+  }
+
+  noteKeyGiven(chatId: string): void {
+    this.#givenKeySteps.emit(chatId)
   }
 }
 

@@ -2,6 +2,7 @@ import { combineStops } from '@/base/combine-stops'
 import { isStateType } from '@/protocol/codes'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { announceMissedProfiles } from '../send/seat/announce-missed-profile'
 import { catchUpPool, ensureServicesReady } from '../start/connecting'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
 import { dropIfLogged } from './decode'
@@ -108,7 +109,11 @@ async function handlePoolReady(
   await ensureServicesReady(context)
   if (wereServicesUp) catchUpPool(context, poolId, chatIds)
   console.log(`[ChatService] Pool ready with ${chatIds.length} chats (sync owned by CLM)`)
-  if (chatIds.length) context.ports.refreshOwnJoins?.(chatIds)
+  if (!chatIds.length) return
+  context.ports.refreshOwnJoins?.(chatIds)
+  announceMissedProfiles(context, chatIds).catch(
+    logError('[ChatService] Changed profiles not announced:'),
+  )
 }
 
 export interface ReceiveLanes {

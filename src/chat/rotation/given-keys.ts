@@ -23,6 +23,7 @@ import { type LoggedChange, loggedChanges } from './logged-changes'
 // and without the later keys we would go on writing under one that removed members have.
 
 type GivenKeysContext = Pick<ChatContext, 'db' | 'keys' | 'verifier'>
+type ReviewContext = GivenKeysContext & Pick<ChatContext, 'membershipChanges'>
 
 /** The version of a chat's first epoch, which no rotation event announces. */
 const FIRST_VERSION = 1
@@ -74,7 +75,7 @@ async function isAuthentic(
  * whether there were any.
  */
 export async function acceptAnnouncedKeys(
-  context: GivenKeysContext,
+  context: ReviewContext,
   chatId: string,
   epoch?: number,
 ): Promise<boolean> {
@@ -102,7 +103,7 @@ export async function confirmGivenKey(
  * Decides anew which given keys may encrypt: those announced by a member who has not been removed since.
  * Returns whether there are new ones.
  */
-export async function reviewGivenKeys(context: GivenKeysContext, chatId: string): Promise<boolean> {
+export async function reviewGivenKeys(context: ReviewContext, chatId: string): Promise<boolean> {
   const { chatKeys } = context.keys
   const announcers = await findAnnouncers(context, chatId)
   const isRemoved = async (did: string) =>
@@ -114,5 +115,7 @@ export async function reviewGivenKeys(context: GivenKeysContext, chatId: string)
     if (reason !== key.reason) changed.push({ ...key, reason })
   }
   if (changed.length) await chatKeys.updateKeys(chatId, changed)
-  return changed.some(({ reason }) => reason === GIVEN_ON_REQUEST)
+  const hasNew = changed.some(({ reason }) => reason === GIVEN_ON_REQUEST)
+  if (hasNew) context.membershipChanges.noteKeyGiven(chatId)
+  return hasNew
 }

@@ -7,11 +7,13 @@ import {
   keyUsedInEpoch,
   UNANNOUNCED,
 } from '@/keys/epochs/chat-key-records'
+import { CHATKEY_GIVE_KIND } from '@/protocol/contact/knock-messages'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { QuarantineRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
 import { acceptAnnouncedKeys } from './given-keys'
+import { mayBeRefused, noteKeyGiven } from './keys-of-guests'
 import { mayGiveEpoch } from './withheld-epochs'
 
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
@@ -78,11 +80,14 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     ...epochRoomDeps(context, true),
     fingerprints: (chatId) => chatKeys.askFingerprints(chatId),
     currentEpoch: (chatId) => chatKeys.currentEpochForAnswer(chatId),
-    mayGive: (chatId, did, epoch) => mayGiveEpoch(context, chatId, did, epoch),
+    mayGive: async (chatId, did, epoch) =>
+      !(await mayBeRefused(context, chatId, did)) && mayGiveEpoch(context, chatId, did, epoch),
     importEpoch: (chatId, keyText) => chatKeys.importChatKey(chatId, keyText, 'meta', UNANNOUNCED),
     peers: (chatId) => listKeyPeers(context, chatId),
     async seal(peer, message) {
-      const member = await participantIdentity(context, message.chatId)
+      const { chatId, kind } = message
+      const member = await participantIdentity(context, chatId)
+      if (kind === CHATKEY_GIVE_KIND) noteKeyGiven(context, chatId, peer.did)
       return context.ports.knocks?.seal(member, peer, message) ?? false
     },
     async blindEnvelopes(chatId) {

@@ -1,16 +1,20 @@
 import { perOwner } from '@/base/per-owner'
+import { sleep } from '@/base/sleep'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
 import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
+import { type LoggedChange, loggedChanges } from './logged-changes'
 import { MARGIN_MS, resendRotations } from './resend-rotations'
 import { shouldResend } from './should-resend'
 
 const PAUSE_MS = 30_000
+/** How long a device usually needs at most to apply a hot key. */
+const HOT_KEY_LEAD_MS = 1000
 
-/** When a removal was last sent again, by chat and removed member. */
+/** When a removal was last sent again, or is about to be, by chat and removed member. */
 const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
 
 /**
@@ -42,10 +46,18 @@ export async function resendRemoval(
   const isHers = await isSignedWithAny(request, hotKeys)
   const times = lastSentAtOf(context)
   const key = `${chatId} ${did} ${isHers}`
-  if (Date.now() - (times.get(key) ?? 0) < PAUSE_MS) return
-  times.set(key, Date.now())
-  const events = await membership.eventsOf(chatId, seat.removedBy, ['R', 'K', 'CK'])
-  const at = events.findIndex(({ event }) => event.T === 'R' && event.p === did)
+  const [now, last = 0] = [Date.now(), times.get(key)]
+  if (last > now) return
+  // She asks again if the removal has overtaken the new hot key that signs it, or on another device.
+  const next = Math.max(now, last + PAUSE_MS)
+  times.set(key, next)
+  if (next > now) await sleep(next - now)
+  if ((await anySeatOf(context, chatId, did))?.isActive !== false) return
+
+  const changes = await loggedChanges(context, chatId, ['R', 'K', 'CK'])
+  const events = changes.sort((a, b) => b.row.timestamp - a.row.timestamp)
+  const isHerRemoval = ({ event }: LoggedChange) => event.T === 'R' && event.p === did
+  const at = events.findIndex((each) => isHerRemoval(each) && each.event.S === seat.removedBy)
   const removal = events[at]
   const sealed = removal && parseTransport(removal.row.envelope)
   if (!sealed) return
@@ -58,15 +70,28 @@ export async function resendRemoval(
       until: removal.row.timestamp,
       members: [did, seat.removedBy],
     })
-  // She may not have heard of the hot key that signs the removal.
-  const missedSince = (Number(since) - MARGIN_MS) * 1000
-  const signerKeys = events
-    .slice(at)
-    .filter(({ event, row }) => event.T === 'K' && row.timestamp >= missedSince)
-  // The key change that followed makes her device wait for the members' decision if she joins again.
-  const rotation = events.slice(0, at).findLast(({ event }) => event.T === 'CK')
-  for (const { row } of [...signerKeys.reverse(), removal, ...(rotation ? [rotation] : [])]) {
-    const transport = parseTransport(row.envelope)
-    if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+
+  const send = (resent: readonly LoggedChange[]) => {
+    for (const { row } of resent) {
+      const transport = parseTransport(row.envelope)
+      if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
+    }
   }
+  const missedSince = (Number(since) - MARGIN_MS) * 1000
+  const missed = events
+    .slice(at)
+    .filter((each) => each === removal || each.row.timestamp >= missedSince)
+    .reverse()
+  // If she was invited and removed again meanwhile, she can open only the first of her removals.
+  const removals = missed.filter(isHerRemoval)
+  const removers = new Set(removals.map(({ event }) => event.S))
+  // She may not have heard of the hot keys that sign them, and her device does not wait until it has applied these.
+  const signerKeys = missed.filter(({ event }) => event.T === 'K' && removers.has(event.S))
+  send(signerKeys)
+  if (signerKeys.length) await sleep(HOT_KEY_LEAD_MS)
+  // The key change that followed makes her device wait for the members' decision if she joins again.
+  const rotation = events
+    .slice(0, at)
+    .findLast(({ event }) => event.T === 'CK' && event.S === seat.removedBy)
+  send([...removals, ...(rotation ? [rotation] : [])])
 }

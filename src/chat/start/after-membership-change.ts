@@ -1,11 +1,13 @@
 import { combineStops } from '@/base/combine-stops'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { announceChatMembership } from '../devices/chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { ensureChatAssembled } from '../membership/assembly'
 import { evaluateParticipation } from '../participation/evaluate-participation'
 import { resendChanges } from '../send/blocked-chats'
 import { moveMuteToSeat } from '../send/mute'
+import { announceMissedProfile } from '../send/seat/announce-missed-profile'
 import {
   announcePendingProfile,
   announcePendingProfiles,
@@ -22,6 +24,7 @@ export function followMembershipChanges(context: ChatContext): () => void {
     context.membershipChanges.onReceived((chatId) => afterMembershipChange(context, chatId)),
     context.membershipChanges.onOwn((chatId) => afterOwnMembershipChange(context, chatId)),
     context.membershipChanges.onKeyDue((chatId) => settleKeyRotationLater(context, chatId)),
+    context.membershipChanges.onKeyGiven((chatId) => shareKeyAfterReturn(context, chatId)),
     // A profile that was changed while the keys were locked or being replaced could not be announced.
     keyStore.onOpened(announceProfiles),
     hotKeyPending.onChanged(announceProfiles),
@@ -63,6 +66,17 @@ async function stopWaitingIfRemoved(context: ChatContext, chatId: string): Promi
   if (!(await membership.hasPendingJoinFrom(chatId, did))) state.keylessChats.delete(chatId)
 }
 
+/**
+ * Gives the user's other devices the key with which the members have let the user in again. These devices may still
+ * count the user as removed, and only that key opens what tells them otherwise.
+ */
+function shareKeyAfterReturn(context: ChatContext, chatId: string): void {
+  if (!context.state.returns.has(chatId)) return
+  announceChatMembership(context, chatId).catch(
+    logError('[ChatService] The other devices were not given the new key:'),
+  )
+}
+
 /** Sends what our seat still lacks, if the change has made that possible. */
 async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<void> {
   const chat = await context.db.chats.get(chatId)
@@ -71,7 +85,10 @@ async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<voi
     .then(({ repeatRefusedJoin }) => repeatRefusedJoin(context, chat))
     .catch(logError('[ChatService] The join was not repeated:'))
   returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
-  announcePendingProfile(context, chat).catch(logError('[ChatService] Profile not announced:'))
+  const announce = chat.isProfileUnannounced
+    ? announcePendingProfile(context, chat)
+    : announceMissedProfile(context, chatId)
+  announce.catch(logError('[ChatService] Profile not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
 

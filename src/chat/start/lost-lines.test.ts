@@ -233,24 +233,32 @@ it.each([
   ['who changed her hot key since', {}, 'vera'],
   ['who missed a new hot key of the remover', {}, 'anna'],
   ['who missed that and has changed hers, too', {}, 'anna and vera'],
-])('tells a member %s that she was removed in her absence', async (_, mode, newHotKeyOf = '') => {
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
-  const [anna, , vera] = all
-  await missedBy(relay, ['vera'], async () => {
-    if (newHotKeyOf.includes('anna')) await anna.rotateHotKey()
-    await anna.service.removeParticipant(chat, vera.did)
-  })
-  if (newHotKeyOf.includes('vera')) await vera.rotateHotKey()
+  ['who was invited and removed again since', {}, '', 2],
+])(
+  'tells a member %s that she was removed in her absence',
+  async (_, mode, newHotKeyOf = '', times = 1) => {
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], mode)
+    const [anna, , vera] = all
+    await missedBy(relay, ['vera'], async () => {
+      if (newHotKeyOf.includes('anna')) await anna.rotateHotKey()
+      await anna.service.removeParticipant(chat, vera.did)
+      for (let more = 1; more < times; more++) {
+        await anna.service.announceInvitee(chat, { inviteeDid: vera.did })
+        await anna.service.removeParticipant(chat, vera.did)
+      }
+    })
+    if (newHotKeyOf.includes('vera')) await vera.rotateHotKey()
 
-  reconnect(relay, 'vera')
-  await until(async () =>
-    expect(await vera.db.getIntroductionByDid(chat, vera.did)).toMatchObject({
-      isActive: false,
-      leftReason: 'removed',
-    }),
-  )
-})
+    reconnect(relay, 'vera')
+    await until(async () =>
+      expect(await vera.db.getIntroductionByDid(chat, vera.did)).toMatchObject({
+        isActive: false,
+        leftReason: 'removed',
+      }),
+    )
+  },
+)
 
 it('tells a member who missed an earlier new key, too, of her removal once anybody is there', async () => {
   const relay = await testRelay()

@@ -15,6 +15,7 @@ import {
   readMembershipEvents,
 } from '../../rosters/periods'
 import type { RosterMember } from '../../rosters/roster'
+import { replaceKeyOfRefused } from '../../rotation/keys-of-guests'
 import type { Arrival } from '../outcomes'
 import { mayRetract, retractSince } from './retract-after-exit'
 
@@ -79,6 +80,11 @@ async function judgeAgain(
 ): Promise<void> {
   await context.locks.withLiveChatLock(chatId, () => takeSeatsBack(context, chatId, guests))
   await context.seatWaits.applyLog(chatId)
+  await replaceKeyOfRefused(
+    context,
+    chatId,
+    guests.map(({ did }) => did),
+  )
 }
 
 async function takeSeatsBack(

@@ -154,9 +154,10 @@ it('does not bring back a member who leaves while a new name is being announced'
     return prove(...args)
   })
   await updateAvatar(depsOf(boris), boris.avatar.id, { name: 'Bo' })
+  // Anna may apply the new name before the exit, which was sent first.
   const applied = async () =>
-    (await anna.db.eventsOfTypes(chat, ['J'])).filter(({ materialized }) => materialized)
-  await until(async () => expect(await applied()).toHaveLength(3))
+    (await anna.db.eventsOfTypes(chat, ['J', 'L'])).filter(({ materialized }) => materialized)
+  await until(async () => expect(await applied()).toHaveLength(4))
   expect(await anna.members(chat)).toHaveLength(1)
 })
 

@@ -1,0 +1,77 @@
+import { expect, it } from 'vitest'
+import { ChatClient } from '@test/support/chat/chat-client'
+import { untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { invite, join, rejoin } from '@test/support/chat/joining'
+import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
+import { askForChatKey, chatKeyAsk } from './key-requests'
+
+/** Creates an open group of Anna, Boris and Gleb. Vera has a link to it that will be older than its key. */
+async function openGroup() {
+  useVirtualTime()
+  const relay = await testRelay()
+  const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+  const [anna, boris, gleb] = [await open('anna'), await open('boris'), await open('gleb')]
+  const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+  const link = await invite(anna.service, anna.avatar, chat)
+  for (const guest of [boris, gleb]) await join(guest.service, guest.avatar, link)
+  await untilJoined(chat, [anna, boris, gleb])
+  return { relay, chat, anna, boris, gleb, vera: await open('vera'), link }
+}
+
+async function requestKey({ service }: ChatClient, chat: string): Promise<void> {
+  chatKeyAsk(service)!.allowNow(chat)
+  askForChatKey(service, chat)
+  await sleep(500)
+}
+
+const keyVersion = async ({ service }: ChatClient, chat: string) =>
+  (await service.keys.chatKeys.getCurrentMetaKey(chat))?.version
+
+it('gives no key to a guest of a closed group before a member who returns has heard of the closing', async () => {
+  const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
+  await boris.service.leaveChat(chat)
+  await untilQuiet(relay)
+  await anna.service.removeParticipant(chat, gleb.did)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await untilQuiet(relay)
+  await join(vera.service, vera.avatar, link)
+  await rejoin(boris.service, boris.avatar, link)
+  boris.service.subscribeAndSyncChats([chat])
+  await untilQuiet(relay)
+  const outdated = await keyVersion(vera, chat)
+
+  const personal = await invite(anna.service, anna.avatar, chat, boris.did)
+  await rejoin(boris.service, boris.avatar, personal)
+  for (let times = 0; times < 5; times++) await requestKey(vera, chat)
+  await anna.say(chat, 'Among us')
+  await untilAllRead(chat, [boris], ['Among us'])
+  await untilQuiet(relay)
+  expect(await keyVersion(vera, chat)).toBe(outdated)
+})
+
+it('replaces the key that a member has given to a guest before hearing that the group was closed', async () => {
+  const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
+  await anna.service.removeParticipant(chat, gleb.did)
+  await sleep(60_000)
+  relay.client('boris').cut({ outMs: Infinity })
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await untilQuiet(relay)
+  relay.client('anna').cut({ outMs: Infinity })
+  relay.client('boris').cut()
+  await join(vera.service, vera.avatar, link)
+  const given = await keyVersion(boris, chat)
+  await until(async () => {
+    await requestKey(vera, chat)
+    expect(await keyVersion(vera, chat)).toBe(given)
+  })
+
+  relay.client('anna').cut()
+  await until(async () => expect(await keyVersion(anna, chat)).toBeGreaterThan(given!))
+  await anna.say(chat, 'Among us')
+  await untilAllRead(chat, [boris], ['Among us'])
+  for (let times = 0; times < 5; times++) await requestKey(vera, chat)
+  expect(await keyVersion(vera, chat)).toBe(given)
+})
