@@ -114,6 +114,8 @@ it.each<[string, Seat | undefined, Partial<SeatExit>]>([
   ['duplicate', closed, {}],
   ['stale', closed, { at: at(9) }],
   ['not_member', closed, { reason: 'removed', removedBy: 'did:anna' }],
+  ['apply', closed, { at: at(15), bound: true }],
+  ['not_member', { ...closed, leftReason: 'removed' }, { at: at(15), bound: true }],
   ['not_member', undefined, {}],
 ])('decideExit returns "%s" (case %#)', (verdict, seat, exit) => {
   expect(decideExit(seat, { at: at(20), reason: 'left', ...exit })).toBe(verdict)

@@ -64,9 +64,11 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
     if (isSame) return 'duplicate'
     // It ended an earlier stay.
     if (exit.at < seat.introducedAt) return 'stale'
-    // A removal ends the stay even if a later exit arrived first.
+    // It ends the stay even if a later exit arrived first. But somebody who was removed must not turn that into
+    // a departure of their own by dating one back.
     const isEarlier = Number(exit.at) < Number(seat.leftAt)
-    return exit.reason === 'removed' && exit.bound && isEarlier ? 'apply' : 'not_member'
+    const mayPrecede = exit.reason === 'removed' || seat.leftReason === 'left'
+    return exit.bound && isEarlier && mayPrecede ? 'apply' : 'not_member'
   }
   return exit.at < seat.introducedAt || (seat.periodBound && !exit.bound) ? 'stale' : 'apply'
 }

@@ -156,7 +156,14 @@ async function unseal(
   // An ephemeral event that sat in quarantine waiting for its key is stale by now.
   if (context.quarantine.has(id) && !isWorthKeeping(metadata))
     return releaseFromQuarantine(context, transport)
-  return (await acceptByChatForm(context, chatId, metadata)) ? { metadata, content } : undefined
+  if (await acceptByChatForm(context, chatId, metadata)) return { metadata, content }
+  if (isLoggedType(metadata.T)) {
+    // It may have overtaken its author's right to post.
+    noteDropped(context, chatId)
+    // If the author gets the right only later, the same envelope is sent again.
+    context.wsAdapter.forgetEnvelope(transport)
+  }
+  return undefined
 }
 
 const isWorthKeeping = (event: ProtocolEvent): boolean =>

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -50,6 +50,26 @@ it('shows messages that arrive before their key, their sender’s join and the i
   await until(async () => expect(await gleb.messages(chat)).toEqual(await anna.messages(chat)))
   expect(await gleb.members(chat)).toEqual(await anna.members(chat))
   expect(await gleb.service.quarantine.size()).toBe(0)
+})
+
+it('shows a post that arrives before its author has become a co-author', async () => {
+  const relay = await testRelay()
+  const channel = { ...OPEN, chatType: 'channel' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'boris'], channel)
+  const [anna, gleb, boris] = all
+  const resume = relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'admin' })
+  await until(async () => expect(await boris.db.eventsOfTypes(chat, ['I'])).toHaveLength(1))
+  await boris.say(chat, 'News')
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(1))
+  resume()
+  const requestSync = vi.spyOn(gleb.service.sync!, 'requestSync')
+  for (const type of ['M', 'I']) {
+    const [event] = await anna.db.eventsOfTypes(chat, [type])
+    await gleb.service.ingestTransport(JSON.parse(event!.envelope) as TransportEnvelope, 'live')
+  }
+  expect(requestSync).toHaveBeenCalledWith(chat)
+  await until(async () => expect(await gleb.messages(chat)).toMatchObject([{ text: 'News' }]))
 })
 
 it('keeps a member removed when the removal arrives before their earlier rejoin', async () => {
@@ -203,4 +223,40 @@ it('seats whom a member has invited after a return that arrives later', async ()
   for (const type of ['I', 'J'])
     await sync(gleb, chat, [rows.findLast(({ envelopeType }) => envelopeType === type)!])
   await hasMembers(gleb, chat, 4)
+})
+
+it.each([
+  ['second leave', 'first leave', 'return'],
+  ['second leave', 'return', 'first leave'],
+  ['return', 'second leave', 'first leave'],
+])('tells of both stays of a member if %s, %s and %s arrive in this order', async (...order) => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'vera'], OPEN)
+  const [anna, gleb, vera] = all
+  const boris = await ChatClient.named('boris', relay)
+  for (const client of ['gleb', 'vera']) relay.rule({ client, type: 'envelope' }, 'drop')
+  for (const text of ['one', 'two']) {
+    await anna.admit(boris, chat)
+    await hasMembers(anna, chat, 4)
+    await boris.say(chat, text)
+    await until(async () => expect((await anna.messages(chat)).at(-1)?.text).toBe(text))
+    await boris.service.leaveChat(chat)
+    for (const client of [anna, boris]) await hasMembers(client, chat, 3)
+  }
+
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const [join, one, firstLeave, rejoin, two, secondLeave] = rows.slice(-6)
+  const late = new Map([
+    ['first leave', firstLeave!],
+    ['return', rejoin!],
+    ['second leave', secondLeave!],
+  ])
+  for (const row of [join!, one!, two!, ...order.map((name) => late.get(name)!)]) {
+    await gleb.service.ingestTransport(JSON.parse(row.envelope) as TransportEnvelope, 'live')
+    await sync(vera, chat, [row])
+  }
+  for (const client of [gleb, vera]) {
+    await until(async () => expect(await linesOf(client, chat)).toEqual(await linesOf(anna, chat)))
+    await hasMembers(client, chat, 3)
+  }
 })

@@ -230,6 +230,28 @@ it('shows nobody a post that a former co-author has deleted before he was given 
   await until(async () => expect(await textsOf(anna)).toEqual(['News', 'More']))
 })
 
+it('deletes a post also if its deletion was refused moments before its author got the right to post back', async () => {
+  const { relay, anna, boris, chat, line, giveRole, mayPost } = await offlineCoAuthor()
+  const deleted = await boris.say(chat, 'Late news')
+  await giveRole('member')
+  line.cut()
+  await until(async () => expect(await mayPost()).toBe(false))
+  const statusOf = async (id: string) => (await boris.db.messagesView.get(id))?.status
+  await until(async () => expect(await statusOf(deleted)).toBe('pending'))
+  // Anna gets the post with the history, and it waits in her log. The deletion comes too late for that.
+  await anna.service.sync?.requestSync(chat)
+  await until(async () => expect(await anna.db.rawEvents.get(deleted)).toBeDefined())
+  relay.rule({ client: 'anna', cl: 'r' }, 'drop')
+  await boris.service.deleteMessage(deleted)
+  const [deletion] = await boris.db.eventsOfTypes(chat, ['D'])
+  await relay.seen({ client: 'anna', dir: 'out', id: deletion!.id })
+
+  await giveRole('admin')
+  await until(async () =>
+    expect(await anna.db.messagesView.get(deleted)).toMatchObject({ isDeleted: true }),
+  )
+})
+
 it('counts what a co-author wrote offline as unsent if he was removed before it could be sent', async () => {
   const { anna, boris, chat, line, post } = await offlineCoAuthor()
   const waiting = await boris.say(chat, 'Late news')
@@ -525,7 +547,7 @@ it.each(['open', 'closed'] as const)(
   },
 )
 
-it('counts the time that a guest waits for the new key from her join on', async () => {
+it('counts the time that a guest waits for the new key from her first join on', async () => {
   const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { relay, chat, people: all } = await people(['anna', 'boris'], open)
   const [anna, boris] = all as [ChatClient, ChatClient]
@@ -538,6 +560,9 @@ it('counts the time that a guest waits for the new key from her join on', async 
   keylessChats.set(chat, 1)
   await service.ensureIntroduced(avatar, chat)
   expect(keylessChats.get(chat)).toBeGreaterThan(1)
+  keylessChats.set(chat, 1)
+  await service.ensureIntroduced(avatar, chat, { force: true })
+  expect(keylessChats.get(chat)).toBe(1)
 })
 
 it('shows a message that was written under the key of a member who was being removed', async () => {

@@ -191,7 +191,7 @@ export async function processMembershipMessage(
     return verdict
   }
   if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
-  else if (message.type === 'key_rotation') resyncDropped(context, message.chatId)
+  else if (['key_rotation', 'invite'].includes(message.type)) resyncDropped(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
   if (['invite', 'participant_removed'].includes(message.type))
     await holdRefusedPosts(context, message)
