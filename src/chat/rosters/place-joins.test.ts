@@ -2,9 +2,11 @@ import { beforeEach, expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
+import { randomFile } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { acceptFileSend } from '../send/files'
 
 beforeEach(useVirtualTime)
 
@@ -132,23 +134,33 @@ it('shows newcomers what a guest wrote while the closed chat refused her, althou
   await untilAllRead(chat, [...all, dora], ['Hello?'])
 })
 
-it('shows newcomers what somebody wrote before locked keys could sign her join, although she has left since', async () => {
-  const relay = await testRelay()
-  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
-  const [anna] = all
-  const vera = await ChatClient.named('vera', relay)
-  const dora = await ChatClient.named('dora', relay)
-  const link = await invite(anna.service, anna.avatar, chat)
-  const unlock = await vera.lockKeys()
-  await expect(join(vera.service, vera.avatar, link)).rejects.toThrow()
-  await vera.say(chat, 'Hello?')
-  await unlock()
-  await vera.service.ensureIntroduced(vera.avatar, chat)
-  await untilAllRead(chat, [...all, vera], ['Hello?'])
-  await vera.service.leaveChat(chat)
-  await untilQuiet(relay)
+it.each<[string, (vera: ChatClient, chatId: string) => Promise<unknown>]>([
+  ['wrote', (vera, chatId) => vera.say(chatId, 'Hello?')],
+  [
+    'sent with a file',
+    ({ service }, chatId) =>
+      acceptFileSend(service, { chatId, text: 'Hello?', files: [randomFile(10)] }),
+  ],
+])(
+  'shows newcomers what somebody %s before locked keys could sign her join, although she has left since',
+  async (_, write) => {
+    const relay = await testRelay()
+    const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+    const { chat, all } = await groupOf(relay, ['anna', 'boris'], open)
+    const [anna] = all
+    const vera = await ChatClient.named('vera', relay)
+    const dora = await ChatClient.named('dora', relay)
+    const link = await invite(anna.service, anna.avatar, chat)
+    const unlock = await vera.lockKeys()
+    await expect(join(vera.service, vera.avatar, link)).rejects.toThrow()
+    await write(vera, chat)
+    await unlock()
+    await vera.service.ensureIntroduced(vera.avatar, chat)
+    await untilAllRead(chat, [...all, vera], ['Hello?'])
+    await vera.service.leaveChat(chat)
+    await untilQuiet(relay)
 
-  await anna.admit(dora, chat)
-  await untilAllRead(chat, [...all, dora], ['Hello?'])
-})
+    await anna.admit(dora, chat)
+    await untilAllRead(chat, [...all, dora], ['Hello?'])
+  },
+)

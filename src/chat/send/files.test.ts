@@ -122,6 +122,27 @@ test('the messages of two batches keep their order, although the second is ready
 })
 
 test.each([
+  ['above the text written meanwhile', 0, ['Photos', 'Look']],
+  ['below it if they took long', 120_000, ['Look', 'Photos']],
+])('the message of files stands %s', async (_, preparationMs, order) => {
+  const { anna, boris, chat } = await twoMembers()
+  onTestFinished(() => void vi.useRealTimers())
+  const sendFile = filesOf(anna).sendFile.bind(filesOf(anna))
+  vi.spyOn(filesOf(anna), 'sendFile').mockImplementationOnce(async (...args) => {
+    await anna.service.sendMessage('Look', chat)
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + preparationMs })
+    return sendFile(...args)
+  })
+  await send(anna, { chat, text: 'Photos', attachments: [attachment(randomFile(10))] })
+  await messageWithFiles(boris, chat)
+  for (const { db } of [anna, boris]) {
+    const rows = await db.getChatMessages(chat)
+    const texts = rows.flatMap(({ type, content }) => (type === 'text' ? content : []))
+    expect(texts).toEqual(order)
+  }
+})
+
+test.each([
   ['the next page starts', false],
   ['the user comes to another tab', true],
 ])('deletes the files of a batch during which the page was closed once %s', async (_, isOpen) => {

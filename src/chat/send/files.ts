@@ -1,12 +1,13 @@
 import { errorMessageOf } from '@/base/errors'
-import { perOwner } from '@/base/per-owner'
-import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import { PART_ROLE } from '@/files/service/file-rows'
 import type { FileService } from '@/files/service/file-service'
 import type { SendFileOptions } from '@/files/service/send/send-file'
 import { keepPageNote } from '@/platform/tabs/page-notes'
+import { microsToDate, nowMicroseconds } from '@/protocol/time'
 import type { InfoReference, MessageFormat } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sendMessageWithFiles } from './messages'
@@ -42,19 +43,17 @@ interface BatchEntry {
 }
 
 /**
- * How long a batch that is ready waits for the one before it, so that their messages keep their order. A
- * large file must not hold back a photo any longer.
+ * A batch's message is dated when the user sends it, so that it stands above what they write while its files
+ * are being prepared. If that takes longer than this, the message is dated when they are ready, or it would
+ * appear far above what the others have read by then.
  */
-const ORDER_WAIT_MS = 10_000
+const KEEPS_PLACE_MS = 60_000
 
 /**
  * Begins the key of a note that names files which the next page deletes if this one is closed: those of a
  * batch until its message follows, and those of a deleted message.
  */
 export const UNFINISHED_BATCH_PREFIX = 'kiv-unfinished-batch:'
-
-/** The batch that was last accepted in each chat. */
-const lastBatches = perOwner(() => new Map<string, Promise<void>>())
 
 export function requireFileService({ fileService }: Pick<ChatContext, 'fileService'>): FileService {
   if (!fileService) throw new Error('FileService not initialized — connect to a chat first')
@@ -68,6 +67,9 @@ export async function acceptFileSend(
 ): Promise<string[]> {
   const service = requireFileService(context)
   const { chatId, files, parts = [] } = request
+  const ts = nowMicroseconds()
+  // If the relay's clock is still unknown, it must not move the message past what is written meanwhile.
+  const acceptedAt = { ts, clockOffset: clockOffsets.offsetFor(ts, chatId) ?? 0 }
   const ids = await Promise.all(files.map(() => service.newFileId(chatId)))
   const entries = files.map((file, index): BatchEntry => {
     const part = parts[index]
@@ -79,10 +81,7 @@ export async function acceptFileSend(
   )
   // Observers take a batch whose rows have all ended as final, so one row waits for the message.
   const endBatch = context.sendingRows.deferEnd(ids.at(-1) ?? '')
-  const batches = lastBatches(context)
-  const earlier = batches.get(chatId)
-  const sending = runFileSend(context, service, request, entries, { earlier, endBatch })
-  batches.set(chatId, sending.finally(endBatch))
+  void runFileSend(context, service, request, entries, { acceptedAt, endBatch }).finally(endBatch)
   return ids
 }
 
@@ -91,7 +90,10 @@ async function runFileSend(
   service: FileService,
   request: FileSendRequest,
   entries: readonly BatchEntry[],
-  { earlier, endBatch }: { earlier: Promise<void> | undefined; endBatch: () => void },
+  {
+    acceptedAt,
+    endBatch,
+  }: { acceptedAt: { ts: number; clockOffset: number }; endBatch: () => void },
 ): Promise<void> {
   const { chatId, text = '', format, voice } = request
   await whenKeysOpen(context, chatId)
@@ -100,8 +102,6 @@ async function runFileSend(
   const sent = await sendEach(context, service, request, entries)
   await describeBatchParts(service, chatId, sent)
   const fileIds = sent.flatMap(({ id, part }) => (part ? [] : id))
-  if (fileIds.length && earlier)
-    await Promise.race([Promise.allSettled([earlier]), sleep(ORDER_WAIT_MS)])
   // Before the message, because the files that it names must not be deleted.
   endNote()
   if (!fileIds.length) return
@@ -111,9 +111,18 @@ async function runFileSend(
     const { mayPost } = await readOwnStanding(context, chatId, speaker?.did)
     if (!mayPost) throw new Error('The user may no longer write in the chat')
     const type = voice ? 'voice' : 'text'
-    // If the page is closed from then on, the next one must not say that the files were not sent.
-    const onStored = endBatch
-    await sendMessageWithFiles(context, text, fileIds, chatId, { type, format, onStored })
+    const seat =
+      speaker && (await context.db.getJoinedIntroduction(chatId, speaker.id, speaker.did))
+    // Newcomers drop what somebody wrote before joining, and the join may have had to wait for the keys, too.
+    const wasMember = seat && seat.introducedAt < microsToDate(orderKeyOf(acceptedAt))
+    const keepsPlace = wasMember && nowMicroseconds() - acceptedAt.ts < KEEPS_PLACE_MS * 1000
+    await sendMessageWithFiles(context, text, fileIds, chatId, {
+      type,
+      format,
+      ...(keepsPlace && { time: acceptedAt }),
+      // If the page is closed from then on, the next one must not say that the files were not sent.
+      onStored: endBatch,
+    })
   } catch (error) {
     for (const { id } of sent) context.sendingRows.fail(id, errorMessageOf(error) ?? String(error))
     console.error('[ChatService] Сообщение с вложениями не ушло:', error)

@@ -39,12 +39,19 @@ export async function sendMessageWithFiles(
   {
     type = 'text',
     format,
+    time,
     onStored,
-  }: { type?: string; format?: MessageFormat | undefined; onStored?: () => void } = {},
+  }: {
+    type?: string
+    format?: MessageFormat | undefined
+    /** Defaults to now. */
+    time?: Pick<MessageView, 'ts' | 'clockOffset'>
+    onStored?: () => void
+  } = {},
 ): Promise<string> {
   await requireChatEncryptionMode(context, chatId)
   const files = fileIds.length ? { fileRefs: [...fileIds] } : {}
-  const said = { type, content: text, ...omitNullish({ format }), ...files }
+  const said = { type, content: text, ...omitNullish({ format }), ...files, ...time }
   const message = newOutgoingMessage(context, chatId, said)
   const sending = sendOwnMessage(context, message)
   onStored?.()

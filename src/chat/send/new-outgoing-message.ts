@@ -12,7 +12,7 @@ export function newOutgoingMessage(
   said: Partial<MessageView> & Pick<MessageView, 'type' | 'content'>,
 ): MessageView {
   const { chatEncryptionMode } = context
-  const { ts = nowMicroseconds() } = said
+  const { ts = nowMicroseconds(), clockOffset = clockOffsets.offsetFor(ts, chatId) } = said
   const sender = said.senderAvatarId ?? context.identities.speakerIn(chatId)?.id ?? ''
   return {
     id: newEventId(context, { chatId, sender, ts }),
@@ -22,7 +22,7 @@ export function newOutgoingMessage(
     ts,
     status: 'pending',
     ...omitNullish({
-      clockOffset: clockOffsets.offsetFor(ts, chatId),
+      clockOffset,
       encryptionLevel: chatEncryptionMode.get(chatId),
     }),
     ...said,
