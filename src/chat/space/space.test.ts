@@ -149,7 +149,14 @@ test('counts a file sent to a group again, or deleted elsewhere, like the copy t
   await db.fileMetadata.update('f1', { senderDid: 'did:me', isHeldElsewhere: true })
   await db.fileMetadata.bulkAdd([
     fileRow({ id: 'again', chatId: 'group', chunks: ['a', 'b'], senderDid: 'did:me' }),
-    fileRow({ id: 'gone', chatId: 'direct', chunks: ['a'], isDeleted: true }),
+    // It may arrive while the others are asked what they hold.
+    fileRow({
+      id: 'gone',
+      chatId: 'direct',
+      chunks: ['a'],
+      isDeleted: true,
+      createdAt: new Date(Date.now() + 60_000),
+    }),
   ])
   expect(await space.onlyHereByChat()).toEqual([])
   expect(await space.reclaim(150)).toMatchObject({ bytes: 150, short: 0 })

@@ -171,7 +171,8 @@ export class ChatSpace {
     const { fileMetadata } = this.deps.db
     const recent = await fileMetadata.where('createdAt').aboveOrEqual(readAt).toArray()
     const isNew = (id: string, hash: string) => !owners.get(hash)?.some(({ file }) => file === id)
-    return new Set(recent.flatMap(({ id, chunks }) => chunks.filter((hash) => isNew(id, hash))))
+    const needed = recent.filter(({ isDeleted }) => !isDeleted)
+    return new Set(needed.flatMap(({ id, chunks }) => chunks.filter((hash) => isNew(id, hash))))
   }
 
   #pick(needBytes: number, rows: ChunkInChats[], policy: ChatPolicyLookup, upTo?: ChatClass) {
