@@ -353,6 +353,7 @@ it.each([
   ['who founded it', 'anna'],
   ['who was invited to it', 'boris'],
 ] as const)('offers a direct chat again to a person %s and has lost it', async (_, name) => {
+  useVirtualTime()
   vi.stubGlobal('localStorage', new MemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())
   const relay = await testRelay()
@@ -398,9 +399,10 @@ it.each([
   // They lose it again soon, while this page is closed.
   await restored.say(chat, 'Here')
   await untilAllRead(chat, [other], ['Hello', 'Here'])
-  heardAt.clear()
   const again = await (await restored.device(name, relay)).openMailbox(relay)
   restored.fuse.blow()
+  heardAt.clear()
+  onlineSince.mockReturnValue(Date.now() + 1000)
   await followSilentPeer(service, chat, 0)
   await acceptNext(again, chat)
 

@@ -111,17 +111,23 @@ test('two people who write to each other at the same moment need not accept anyt
   }
   await Promise.all(both.map((person) => person.see('person-write').click()))
   await Promise.all([anna.isIn('Boris'), boris.isIn('Anna')])
+  // Each has founded a chat. Both go on in the same one, with what they have typed.
+  for (const person of both) await person.see('message-input').fill('Typed')
+  const chatOf = ({ page }: Visitor) => new URL(page.url()).searchParams.get('chatId')
+  await until(() => expect(chatOf(anna)).toBe(chatOf(boris)))
+  for (const person of both) expect(await person.see('message-input').inputValue()).toBe('Typed')
   await anna.say('From Anna')
+  await boris.page
+    .getByTestId(/^chat-row-/)
+    .getByText('From Anna')
+    .waitFor()
   await boris.say('From Boris')
   await anna.see('chat-back').click()
   await anna.page
     .getByTestId(/^chat-row-/)
     .getByText('From Boris')
     .waitFor()
-  await boris.page
-    .getByTestId(/^chat-row-/)
-    .getByText('From Anna')
-    .waitFor()
+  for (const { page } of both) expect(await page.getByTestId(/^chat-row-/).count()).toBe(2)
   for (const person of both)
     await person.see('knock-requests-section').waitFor({ state: 'detached' })
   expect([...anna.complaints, ...boris.complaints]).toEqual([])

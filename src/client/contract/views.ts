@@ -112,6 +112,11 @@ export interface ChatRow {
   inviteMode?: InviteMode | undefined
   /** DID of the other participant in a direct chat. */
   peer?: string
+  /**
+   * Set on a direct chat in which nobody has written, if the user has another one with the same person: the id
+   * of that one. No list shows the duplicate. Never set by a local node.
+   */
+  duplicateOf?: string
   assemblyMissing?: string
   /**
    * Set until the messages of a chat from an account file begin to arrive. Like `awaitsMessages`, also set

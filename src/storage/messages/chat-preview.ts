@@ -327,14 +327,15 @@ function previewRule({ blockedPeople }: BlockList, chat?: ChatRow): (row: Messag
     !blockedPeople.has(senderAvatarId)
 }
 
+/** Selects what people have written, as opposed to their joins, exits and the like. */
+export const isContentRow = ({ isDeleted, type }: MessageView): boolean =>
+  !isDeleted && !NO_PREVIEW_TYPES.has(type) && !EXIT_TYPES.has(type)
+
 /** Selects what blocked people have written. */
 const hiddenRule =
   ({ blockedPeople }: BlockList) =>
-  ({ isDeleted, type, senderAvatarId }: MessageView): boolean =>
-    !isDeleted &&
-    !NO_PREVIEW_TYPES.has(type) &&
-    !EXIT_TYPES.has(type) &&
-    blockedPeople.has(senderAvatarId)
+  (row: MessageView): boolean =>
+    isContentRow(row) && blockedPeople.has(row.senderAvatarId)
 
 /**
  * Whether the message consists only of attachments that were all deleted, or the person who left has come

@@ -1,4 +1,4 @@
-import type { ContractClient } from '@/client/contract/types'
+import type { CommandAnswer, ContractClient } from '@/client/contract/types'
 import { type MutePreset, muteUntilFromPreset } from '@/protocol/time'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { logRefusal, throwRefusal } from './refusals'
@@ -8,6 +8,8 @@ export interface ChatActionsDeps {
   contract: ContractClient
   forgetChatLocally: (chatId: string) => void
   isRemovedFrom: (chatId: string) => boolean
+  /** Returns the ids of the unused duplicates that the list does not show beside a direct chat. */
+  duplicatesOf: (chatId: string) => string[]
 }
 
 /**
@@ -15,11 +17,17 @@ export interface ChatActionsDeps {
  * return no answer reject with the refusal's message.
  */
 export function setUpChatActions(deps: ChatActionsDeps) {
-  const { contract, forgetChatLocally, isRemovedFrom } = deps
+  const { contract, forgetChatLocally, isRemovedFrom, duplicatesOf } = deps
   const leaving = new Set<string>()
 
-  async function end(command: 'chat.leave' | 'chat.purge' | 'block.add', chat: string) {
+  async function end(
+    command: 'chat.leave' | 'chat.purge' | 'block.add',
+    chat: string,
+  ): Promise<CommandAnswer<unknown>> {
     leaving.add(chat)
+    // Otherwise they would appear in its place.
+    for (const duplicate of duplicatesOf(chat))
+      if ((await end('chat.leave', duplicate)).ok) await end('chat.purge', duplicate)
     const answer = logRefusal(command, await contract.command(command, { chat }))
     // A chat that the user wants to leave is forgotten on this page even if the command is refused.
     if (answer.ok || command === 'chat.leave') forgetChatLocally(chat)

@@ -72,8 +72,8 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
     if (served.length) follow(served)
   }
 
-  const isConversation = ({ id, isSystem, isStickerPack }: ChatRow): boolean =>
-    !isSystem && !isStickerPack && !isPackChat(id)
+  const isConversation = ({ id, isSystem, isStickerPack, duplicateOf }: ChatRow): boolean =>
+    !isSystem && !isStickerPack && !duplicateOf && !isPackChat(id)
 
   const rowsById = computed(() => new Map(allChats.value.map((row) => [row.id, row])))
   const rowOf = (chatId = ''): ChatRow | undefined => rowsById.value.get(chatId)
@@ -87,7 +87,7 @@ export function setUpChatList({ contract, onList, follow }: ChatListDeps) {
       rowOf,
       /** Returns the nickname of one of the current identity's contacts, by DID or avatar id. */
       contactNickname: (id: string) => nicknames.value.get(id),
-      /** All chats, including system chats and sticker packs. */
+      /** All chats, including system chats, sticker packs and duplicates. */
       allChats: computed(() => allChats.value),
       chats: computed(() => allChats.value.filter(isConversation)),
       chatsSnapshotSeen: computed(() => isSeen.value),

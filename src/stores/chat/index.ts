@@ -100,6 +100,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     closeChat: opening.closeChat,
   })
   const isRemovedFrom = (chatId: string) => rowOf(chatId)?.isRemoved === true
+  const duplicatesOf = (chatId: string) =>
+    list.members.allChats.value.flatMap((row) => (row.duplicateOf === chatId ? [row.id] : []))
 
   // A chat keeps its window, and so its scroll position, while it moves between the panes.
   watch(
@@ -192,7 +194,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     describeInvite,
     joinByInvite,
     createInvite,
-    ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom }),
+    ...setUpChatActions({ contract, forgetChatLocally, isRemovedFrom, duplicatesOf }),
     forgetChatLocally,
     onChatForgotten,
     /** Repairs chats from old versions whose joins or class the members would reject. */

@@ -189,6 +189,17 @@ describe('leaving', () => {
     await store.purgeChat(TEA)
     expect(contract.asked.map(({ name }) => name)).toEqual(['chat.leave', 'chat.purge'])
   })
+
+  it('hides the unused duplicate of a direct chat, and deletes it when the user leaves the chat', async () => {
+    const { store, contract } = openStore([chatRow(TEA), chatRow(WORK, { duplicateOf: TEA })])
+    expect(store.chats.map(({ id }) => id)).toEqual([TEA])
+    await store.leaveChat(TEA)
+    expect(contract.asked.map(({ name, params }) => [name, params])).toEqual([
+      ['chat.leave', { chat: WORK }],
+      ['chat.purge', { chat: WORK }],
+      ['chat.leave', { chat: TEA }],
+    ])
+  })
 })
 
 it("shows a contact's nickname as a direct chat's title, and keeps other rows identical", async () => {

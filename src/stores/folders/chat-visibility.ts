@@ -2,10 +2,13 @@ import type { ChatRow } from '@/client/contract/types'
 import { isPackChat } from '@/stickers/pack-chats'
 import type { FolderRow } from '@/storage/schema'
 
-/** The list that a chat is shown in. */
+/** The list that a chat is shown in, or 'removed' if none shows it. */
 export type ChatVisibility = 'removed' | 'left' | 'system' | 'sticker' | 'normal'
 
-type ChatFacts = Pick<ChatRow, 'id' | 'leftAt' | 'isSystem' | 'isStickerPack' | 'metadata'>
+type ChatFacts = Pick<
+  ChatRow,
+  'id' | 'leftAt' | 'isSystem' | 'isStickerPack' | 'metadata' | 'duplicateOf'
+>
 
 /** Classifies a chat. Chats that were moved to the trash folder manually count as left. */
 export function chatVisibility(
@@ -13,7 +16,7 @@ export function chatVisibility(
   trash?: Pick<FolderRow, 'includedChatIds'>,
 ): ChatVisibility {
   const isPack = isStickerChat(chat)
-  if (isPack && chat.leftAt) return 'removed'
+  if (chat.duplicateOf || (isPack && chat.leftAt)) return 'removed'
   if (chat.leftAt || trash?.includedChatIds?.includes(chat.id)) return 'left'
   if (chat.isSystem) return 'system'
   return isPack ? 'sticker' : 'normal'

@@ -18,7 +18,12 @@ import {
   writeByCard,
 } from './direct-chat-invite'
 import { heldKnockNote } from './knock-notes'
-import { isInvitedByLink, isRequestRefused, isRequestUnanswered } from './request-notes'
+import {
+  isInvitedByLink,
+  isRefusedByBlock,
+  isRequestRefused,
+  isRequestUnanswered,
+} from './request-notes'
 
 const BORIS = 'did:kiv:avatar-boris'
 const CHAT = 'dev:boris:1'
@@ -289,13 +294,14 @@ describe('with a request that nobody answers', () => {
     const refusal = { id: '1', from: { id: BORIS, name: '' }, refusal: 'blocked' }
     contract.push('knocks', { knocks: [{ ...refusal, at: new Date().toISOString() }] })
     await vi.advanceTimersByTimeAsync(0)
-    expect(isRequestRefused(CHAT)).toBe(true)
+    expect([isRequestRefused(CHAT), isRefusedByBlock(CHAT)]).toEqual([true, true])
     contract.push('knocks', { knocks: [] })
     await createAndDeliverDirectChat(order)
     expect(isRequestRefused(CHAT)).toBe(false)
     contract.refuse('knock.send', 'knock_disabled', 1)
     await writeByCard({ ...order, card })
     expect([isInvitedByLink(CHAT), isRequestRefused(CHAT)]).toEqual([false, true])
+    expect(isRefusedByBlock(CHAT)).toBe(false)
   })
 
   it('says that it follows by itself if it could not be sent at once', async () => {

@@ -124,7 +124,8 @@ async function findDirectChat({
   const chats = await once(chatContract(), 'chats', {})
   const direct: ChatRow[] = []
   for (const chat of chats) {
-    if (chat.type !== 'direct' || chat.peer !== did || (await isClosedToBoth(chat, did))) continue
+    if (chat.type !== 'direct' || chat.peer !== did || chat.duplicateOf) continue
+    if (await isClosedToBoth(chat, did)) continue
     if (await mayBeOf(creatorAvatarId, chat.id)) direct.push(chat)
   }
   const open = direct.filter(isMemberOf)
@@ -296,18 +297,19 @@ async function repeatUnlessRefused(
 ): Promise<void> {
   changeNote(request)
   const { chat, to, askedAt, sentAt } = request
-  const isRefused = ({ knocks }: ViewValues['knocks']) =>
-    knocks.some(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
+  const refusalIn = ({ knocks }: ViewValues['knocks']) =>
+    knocks.find(({ from, refusal, at }) => refusal && from.id === to && Date.parse(at) >= askedAt)
   const msLeft = sentAt + KNOCK_BEACON_CAP_MS - Date.now()
   acceptCrossingOffer(request, msLeft).catch(
     logError('[DirectChatInvite] The request of the same person was not accepted:'),
   )
-  const refusal = await watchUntil(chatContract(), 'knocks', {}, isRefused, msLeft)
+  const isRefused = (view: ViewValues['knocks']) => refusalIn(view) !== undefined
+  const refused = await watchUntil(chatContract(), 'knocks', {}, isRefused, msLeft)
   const note = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
   // If the user has asked again meanwhile, that request is repeated instead.
   if (!isNotedKnock(note) || note.askedAt !== askedAt) return
   changeNote()
-  if (refusal) noteRequestRefused(chat, true)
+  if (refused) noteRequestRefused(chat, true, refusalIn(refused)?.refusal === 'blocked')
   else await sendAgain(request)
 }
 
@@ -368,7 +370,7 @@ async function isStillAwaited({ chat, to }: DirectKnock, askedAt: number): Promi
   const chats = await once(chatContract(), 'chats', {})
   const row = chats.find(({ id }) => id === chat)
   if (!row || Number(row.leftAt ?? 0) >= askedAt) return false
-  if (isMemberOf(row) && (await peerIsActiveMember(chat, to))) return false
+  if (isMemberOf(row) && (await peerIsActiveMember(row.duplicateOf ?? chat, to))) return false
   const list = await once(chatContract(), 'blocked', {}).catch(() => null)
   if (list?.blocked.some(({ did }) => did === to)) return false
   const members = await waitForMembersLoaded(chatContract(), chat)

@@ -6,6 +6,7 @@ export const REQUEST_NOTE_PREFIX = 'kiv-sending-request:'
 
 const invitedByLink = notedChats('kiv-invited-by-link:')
 const refused = notedChats('kiv-refused-request:')
+const refusedByBlock = notedChats('kiv-blocked-request:')
 const unanswered = notedChats('kiv-unanswered-request:')
 
 /** Whether the other person of a direct chat can only come by the link, since the request was refused. */
@@ -14,7 +15,12 @@ export const noteInvitedByLink = invitedByLink.note
 
 /** Whether the request for a direct chat was refused, and the person has no link either. */
 export const isRequestRefused = refused.has
-export const noteRequestRefused = refused.note
+/** Whether the person has told that they refused it because they have blocked the user. */
+export const isRefusedByBlock = refusedByBlock.has
+export function noteRequestRefused(chatId: string, isRefused: boolean, isByBlock = false): void {
+  refused.note(chatId, isRefused)
+  refusedByBlock.note(chatId, isByBlock)
+}
 
 /** Whether the request for a direct chat is no longer repeated, although nobody has answered it. */
 export const isRequestUnanswered = unanswered.has

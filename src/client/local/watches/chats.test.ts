@@ -231,6 +231,34 @@ test('names the peer of a direct chat that belongs to another own identity', asy
   expect(row('of others')).not.toHaveProperty('peer')
 })
 
+test('tells which of several direct chats with the same person to use', async () => {
+  const direct = { type: 'direct', creatorDid: ME, targetDid: BORIS } as const
+  await db.chats.bulkPut([chat('a', direct), chat('b', direct), chat('c', direct)])
+  await db.chats.put(chat('of vera', { ...direct, targetDid: 'did:vera' }))
+  const { row, expectSoon } = watch()
+  const duplicates = () => ['a', 'b', 'c', 'of vera'].map((id) => row(id)?.duplicateOf)
+  await expectSoon(() => expect(duplicates()).toEqual([undefined, 'a', 'a', undefined]))
+
+  const joined = { hotPublicKey: 'hot' }
+  await db.chatIntroductions.bulkPut([seat('b', BORIS, joined), seat('c', BORIS, joined)])
+  await expectSoon(() => expect(duplicates()).toEqual(['b', undefined, 'b', undefined]))
+  // Somebody has left it, which is no message.
+  await db.chats.update('a', { lastMessageId: 'l', lastMessage: { kind: 'system' } })
+  await db.chats.update('c', { lastMessageId: 'm' })
+  await expectSoon(() => expect(duplicates()).toEqual(['c', 'c', undefined, undefined]))
+  await db.chats.update('c', { participation: { state: 'departed', since: 1 } })
+  await expectSoon(() => expect(duplicates()).toEqual(['b', undefined, undefined, undefined]))
+  await db.chats.update('a', { lastMessageId: 'm', lastMessage: { kind: 'text' } })
+  await expectSoon(() => expect(duplicates()).toEqual(Array(4).fill(undefined)))
+  // What is dated ahead is no preview before its time.
+  const createdAt = new Date(Date.now() + 3_600_000)
+  const ahead = { id: 'ahead', chatId: 'a', type: 'text', content: 'Hi', senderAvatarId: BORIS }
+  await db.messagesView.put({ ...ahead, ts: Number(createdAt) * 1000, createdAt, status: 'sent' })
+  await db.chats.update('a', { lastMessageId: undefined, lastMessage: undefined })
+  await expectSoon(() => expect(row('a')?.lastMessageId).toBeUndefined())
+  expect(duplicates()).toEqual(Array(4).fill(undefined))
+})
+
 test('updates rows when mutes, names or pools change, and reuses the unaffected rows', async () => {
   await db.chats.bulkPut([
     chat('tea:1', {

@@ -13,6 +13,7 @@ import { PINNED_COLLECTION, pinnedChatTimes } from '@/collections/personal/pins'
 import { createBatchedViewBuilder } from './view-builder'
 import { type ChatFacts, chatListRow, type OwnSeatFacts, sortChatRows } from './chat-rows'
 import { requireSource, type ViewWatcher } from './view-watcher'
+import { findDuplicateChats } from './duplicate-chats'
 import { setIfChanged, ChangedRowTracker } from './database-changes'
 
 export const CHAT_LIST_GAP_MS = 80
@@ -81,6 +82,7 @@ class ChatList {
   readonly build = async (): Promise<ChatRow[] | undefined> => {
     try {
       await this.#update()
+      await this.#markDuplicates()
       const rows = await Promise.all(Array.from(this.#rows.values(), this.#withReturn))
       const sorted = sortChatRows(rows, this.#pinned)
       const before = this.#shown
@@ -120,9 +122,21 @@ class ChatList {
     }
     for (const record of areFactsNew ? records : changed) {
       const row = chatListRow(record, facts)
-      // Keep the previous `returnable` value until it has been recomputed.
-      const returnable = row.leftAt && this.#rows.get(record.id)?.returnable
-      setIfChanged(this.#rows, record.id, { ...row, ...omitNullish({ returnable }) })
+      // Keep the previous values until they have been recomputed.
+      const { returnable, duplicateOf } = this.#rows.get(record.id) ?? {}
+      const computed = { returnable: row.leftAt && returnable, duplicateOf }
+      setIfChanged(this.#rows, record.id, { ...row, ...omitNullish(computed) })
+    }
+  }
+
+  async #markDuplicates(): Promise<void> {
+    const ownDidIn = (id: string) => this.#ownDidOf(this.#records.get(id)!)
+    const duplicates = await findDuplicateChats(this.source.db, this.#rows.values(), ownDidIn)
+    for (const [id, row] of this.#rows) {
+      const duplicateOf = duplicates.get(id)
+      if (duplicateOf === row.duplicateOf) continue
+      const { duplicateOf: _, ...others } = row
+      this.#rows.set(id, { ...others, ...omitNullish({ duplicateOf }) })
     }
   }
 
