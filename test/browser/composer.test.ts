@@ -237,13 +237,19 @@ it('keeps an edit on disk until it has been accepted', async () => {
   await until(() => expect(kept()).toEqual([]))
 })
 
-it('keeps what was typed into an edit as a draft if the message is deleted meanwhile', async () => {
+const draftNotice = page.getByText('Your changes are kept as a draft.')
+const okButton = page.getByTestId(/^confirm-dialog-button-/)
+
+it('keeps what was typed into an edit as a draft if the message is deleted meanwhile, and says so first', async () => {
   const list = lists.getOrCreate('tea')
   list.insert(message('m1', 'anna', 'Tea'))
   await field.fill('Draft')
   composer.listEvents('tea')['request-edit']('m1', 'Tea')
   await field.fill('Tea and cake')
   list.update('m1', { isDeleted: true })
+  await expect.element(draftNotice).toBeVisible()
+  await expect.element(page.getByTestId('edit-preview')).toBeInTheDocument()
+  await okButton.click()
   await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
   await expect.element(field).toHaveValue('Tea and cake\nDraft')
 })
@@ -257,6 +263,9 @@ it('keeps an edit as a draft if its message was deleted after it had left the lo
   await until(() => expect(ComposerDrafts.draft('tea')).toBe('Tea and cake'))
   await expect.element(field).toHaveValue('Tea and cake')
   await expect.element(page.getByTestId('edit-preview')).not.toBeInTheDocument()
+  await expect.element(draftNotice).toBeVisible()
+  await okButton.click()
+  await until(() => expect(confirmDialog.currentDialog.value).toBe(null))
 })
 
 it('sends no edit that changes nothing, and clears the caption of a photo that is not loaded', async () => {

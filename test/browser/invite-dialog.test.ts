@@ -55,7 +55,8 @@ beforeEach(async () => {
         route: { serving: [] },
         presence: { presence: [] },
       }
-      queueMicrotask(() => deliver(values[view as keyof typeof values]))
+      const value = values[view as keyof typeof values]
+      if (value) queueMicrotask(() => deliver(value))
       return () => {}
     },
     onAnnounced(start: () => void) {

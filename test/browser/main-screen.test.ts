@@ -97,6 +97,18 @@ it('shows an error for an unknown chat, and still opens other chats', async () =
   await expect.element(seen('chat-open-failed')).not.toBeInTheDocument()
 })
 
+it('goes on from an unused duplicate of a chat with what was typed, and leaves a page above it open', async () => {
+  const [, work] = chats
+  await open(`/?chatId=${work!.id}`, 1280)
+  await seen('message-input').fill('Typed')
+  await router.push(`/downloads-queue?chatId=${work!.id}`)
+  stores.contract.push('chats', [chats[0]!, { ...work!, duplicateOf: TEA }])
+  await expect.poll(() => router.currentRoute.value.query.chatId).toBe(TEA)
+  expect(router.currentRoute.value.path).toBe('/downloads-queue')
+  await router.push(`/?chatId=${TEA}`)
+  await expect.element(seen('message-input')).toHaveValue('Typed')
+})
+
 it("offers neither to open the account's storage chat again nor to write in it", async () => {
   const storage = row('__v1:sync:7W1tdVYjrHZc', 'Sync', { isSystem: true })
   stores.contract.push('chats', [...chats, storage])
@@ -293,9 +305,9 @@ it('closes the chat list during its opening animation', async () => {
   expect(await isSideMenuOpen()).toBe(false)
 })
 
-it('shows the offline banner after five seconds without a connection', async () => {
-  await open('/', 1280)
-  await expect.element(chatRow(TEA)).toBeVisible()
+it('says in the chat list and the chat that there has been no connection for five seconds', async () => {
+  await open(`/?chatId=${TEA}`, 1280)
+  await expect.element(seen('chat-menu')).toBeVisible()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const pause = async (ms: number) => {
     await Promise.resolve()
@@ -309,8 +321,10 @@ it('shows the offline banner after five seconds without a connection', async () 
   stores.contract.push('connection', { online: false, relays: [] })
   await pause(4999)
   expect(seen('offline-banner').query()).toBeNull()
+  expect(seen('chat-subtitle').query()).toBeNull()
   await pause(1)
   expect(seen('offline-banner').query()).not.toBeNull()
+  expect(seen('chat-subtitle').query()).toHaveTextContent('No connection')
 })
 
 it('does not call a new user offline who took long to choose a name', async () => {

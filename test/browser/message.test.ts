@@ -697,12 +697,14 @@ it('counts no deleted file among those that can be downloaded or saved together'
   await expect.element(page.getByTestId('download-all')).toHaveTextContent('Download all (1)')
 })
 
-it('does not offer to download files that are here, but not drawn yet', async () => {
+it('does not offer to download files that are on their way, or here and not drawn yet', async () => {
   const file = { chatId: 'tea', senderDid: 'boris', name: 'a.txt', mime: 'text/plain' }
   const ids = Array.from({ length: 60 }, (_, index) => `album-${index}`)
-  await db.fileMetadata.bulkPut(
-    ids.map((id) => fileRow({ ...file, id, downloadStatus: 'complete' })),
-  )
+  const [first = '', ...others] = ids
+  await db.fileMetadata.bulkPut([
+    fileRow({ ...file, id: first, downloadStatus: 'partial', downloadActive: true }),
+    ...others.map((id) => fileRow({ ...file, id, downloadStatus: 'complete' })),
+  ])
   onTestFinished(() => db.fileMetadata.clear())
   showFiles(ids)
   await expect.element(page.getByTestId('files-load-more')).toBeVisible()

@@ -146,8 +146,11 @@ test('the timeline is one Tab stop, and nobody counts as connected without a rel
   await boris.page.keyboard.press('Tab')
   expect(await focused.getAttribute('data-testid')).toBe('message-input')
 
-  await relay.stop()
-  for (const person of both) await person.see('chat-subtitle').getByText('1 of 2').waitFor()
+  // After a few seconds, "No connection" takes the place of the count.
+  await Promise.all([
+    relay.stop(),
+    ...both.map((person) => person.see('chat-subtitle').getByText('1 of 2').waitFor()),
+  ])
 })
 
 test("a phone's start draws the welcome card only below the chat list", async ({ visitor }) => {

@@ -10,6 +10,8 @@ import type { Forwarding } from '../selection/use-forwarding'
 /** State and helpers shared by the main screen's composables. */
 export interface MainScreenContext {
   store: ReturnType<typeof useChatStore>
+  /** Whether this device has had no connection for a while. */
+  isConnectionLost: Readonly<Ref<boolean>>
 
   // ── From the URL ──
   routeChat: ComputedRef<string | undefined>

@@ -15,6 +15,8 @@ it('waits for an invited person while the user is in the chat, unless they have 
   expect([awaitedStep(chat, true), awaitedStep(chat, false)]).toEqual(['peer', undefined])
   noteRequestRefused('tea', true)
   expect(awaitedStep(chat, true)).toBe('refused')
+  noteRequestRefused('tea', true, true)
+  expect(awaitedStep(chat, true)).toBe('blocked')
   show('key')
   expect(awaitedStep(chat, true)).toBeUndefined()
 })

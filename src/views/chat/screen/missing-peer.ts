@@ -3,6 +3,7 @@ import { identityIn } from '@/stores/chat/identity-in'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
 import {
   isInvitedByLink,
+  isRefusedByBlock,
   isRequestRefused,
   isRequestUnanswered,
 } from '@/stores/knocks/request-notes'
@@ -45,19 +46,19 @@ export function otherChatWithPeer(
 
 /**
  * Returns what a direct chat waits for, if the other person is not in it. With 'again', the user has to
- * ask once more. With 'refused', nothing follows unless the user asks again.
+ * ask once more. With 'refused' and 'blocked', nothing follows unless the user asks again.
  */
 export function awaitedStep(
   chat: ChatRow | undefined,
   mayPost: boolean,
-): 'peer' | 'link' | 'again' | 'return' | 'refused' | undefined {
+): 'peer' | 'link' | 'again' | 'return' | 'refused' | 'blocked' | undefined {
   // Once the user has left the chat, nobody is asked into it any more.
   const reason = mayPost && missingPeer(chat)
   if (!chat || !reason) return undefined
   // What the user writes meanwhile is sent when the other person is back.
   if (reason === 'left') return 'return'
   if (chat.awaitsMessages) return undefined
-  if (isRequestRefused(chat.id)) return 'refused'
+  if (isRequestRefused(chat.id)) return isRefusedByBlock(chat.id) ? 'blocked' : 'refused'
   if (isRequestUnanswered(chat.id)) return 'again'
   return isInvitedByLink(chat.id) ? 'link' : 'peer'
 }

@@ -80,6 +80,8 @@ export function useChatHeader(screen: MainScreenContext, playlistChat: () => str
       return undefined
     // In economy mode nobody else is known to be connected, which does not mean that they are not.
     if (presenceMode.value === 'economy') return undefined
+    // A count would include the user, who is not connected either.
+    if (screen.isConnectionLost.value) return t('chat.sidebar.no_connection')
     if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
     // A group soon has a subtitle, which would move the title if its line were not kept free.
     return type === 'direct' || areMembersLoaded.value ? undefined : ''

@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { sleep } from '@/base/sleep'
 import { setOpenListHandler, useNavigation } from '@/shell/navigation'
@@ -21,15 +21,13 @@ import { useNodeAway } from '@/stores/node/use-node-away'
 import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MainScreenContext } from './main-screen-context'
 
-/** Shorter disconnects don't show the offline banner. */
-const OFFLINE_AFTER_MS = 5000
 const FIRST_CHAT_WAIT_MS = 1000
 
 /**
  * Controls the chat list: when it is shown, when it opens as an overlay, and its offline banner.
  */
 export function useChatListColumn(
-  { store, routeChat }: MainScreenContext,
+  { store, routeChat, isConnectionLost }: MainScreenContext,
   isJoinCardShown: () => boolean,
 ) {
   const avatars = useAvatarStore()
@@ -47,18 +45,6 @@ export function useChatListColumn(
   )
 
   const isNodeAway = useNodeAway()
-  const isOffline = ref(false)
-  watch(
-    // Nothing connects before the engine is loaded and there is an identity, so that time must not count.
-    () => store.isConnected || !store.isConnectionKnown || !store.currentUser,
-    (isFine, _, onCleanup) => {
-      isOffline.value = false
-      if (isFine) return
-      const timer = setTimeout(() => (isOffline.value = true), OFFLINE_AFTER_MS)
-      onCleanup(() => clearTimeout(timer))
-    },
-    { immediate: true },
-  )
 
   /** False once the list has opened, or something else was there to show. */
   const isStarting = shallowRef(true)
@@ -154,7 +140,7 @@ export function useChatListColumn(
     isAwaited,
     /** Whether a narrow window is about to show the list for the first time. */
     isAboutToOpen: computed(() => isStarting.value && (isAwaited.value || store.chats.length > 0)),
-    showOfflineBanner: computed(() => isNodeAway.value || isOffline.value),
+    showOfflineBanner: computed(() => isNodeAway.value || isConnectionLost.value),
     open,
   }
 }

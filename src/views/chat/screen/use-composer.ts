@@ -55,7 +55,7 @@ export function useComposer(
 ): Composer {
   const { store, composerChat } = screen
   const { t } = useInterfaceLanguage()
-  const { confirmDestructive } = useConfirmDialog()
+  const { alert, confirmDestructive } = useConfirmDialog()
   const enterToSend = useSetting('enterToSend')
   const composerFormat = useSetting('composerFormat')
   const attachSide = useSetting('attachButtonSide')
@@ -160,17 +160,25 @@ export function useComposer(
   const edit = (chat: string, messageId: string, text: string): void =>
     drafts.setEditing(chat, { messageId, text, original: text })
 
-  // Another tab or device may delete the message that is being edited. What was typed stays as a draft.
+  const tellDeleted = (): Promise<void> =>
+    alert(t('chat_view.message_deleted'), t('chat_view.edited_message_deleted'))
+
+  // Another tab or device may delete the message that is being edited. What was typed stays as a draft. The edit
+  // is open until the user knows, because Enter would send a draft as a new message.
   const putBack = createDraftRestorer()
   const editedMessage = () =>
     loadedMessage(targetChat(), drafts.editing(targetChat())?.messageId ?? '')
   watch(
     () => editedMessage()?.isDeleted,
-    (isDeleted) => {
+    async (isDeleted) => {
       const [chat, edited] = [targetChat(), drafts.editing(targetChat())]
       if (!isDeleted || !edited) return
+      const isChanged = edited.text.trim() !== edited.original?.trim()
+      if (isChanged) await tellDeleted()
+      const { messageId, text = '' } = drafts.editing(chat) ?? {}
+      if (messageId !== edited.messageId) return
       drafts.setEditing(chat, null)
-      if (edited.text.trim() !== edited.original?.trim()) putBack(chat, edited.text)
+      if (isChanged) putBack(chat, text)
     },
     { immediate: true },
   )
@@ -218,8 +226,11 @@ export function useComposer(
       await drafts.whileSending(chat, text, () => store.editMessage(messageId, text, format, chat))
     } catch (error) {
       // If the message was deleted after it had left the loaded list, the edit was still open.
-      if ((await messageById(store.facade, chat, messageId))?.isDeleted) putBack(chat, text)
-      else reopen()
+      if ((await messageById(store.facade, chat, messageId))?.isDeleted) {
+        putBack(chat, text)
+        return tellDeleted()
+      }
+      reopen()
       const message = aboutChat(chat, caughtWords(error, t, 'chat_view.edit_failed'))
       void showToast({ message, duration: 2000, color: 'danger' })
     }

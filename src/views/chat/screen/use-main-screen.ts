@@ -16,6 +16,7 @@ import { useChatRoute } from '../notices/use-chat-route'
 import { useForwarding } from '../selection/use-forwarding'
 import { chatAddress, useChatAddress } from './use-chat-address'
 import { useChatDialogs } from './use-chat-dialogs'
+import { useLostConnection } from './use-lost-connection'
 import { useScreenSearch } from './use-screen-search'
 import type { MainScreenContext } from './main-screen-context'
 
@@ -55,6 +56,7 @@ export function useMainScreen(): MainScreenContext {
 
   return {
     store,
+    isConnectionLost: useLostConnection(store),
     ...address,
     openState,
     composerChat,
