@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { sleep } from '@/base/sleep'
+import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { fieldsOf, safeJsonParse } from '@/protocol/encoding'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
@@ -301,17 +302,30 @@ async function refreshChatsWith(
 /** How far the clock that dates an unblocking may be behind that of the messages. */
 const CLOCK_MARGIN_MICROS = 24 * 3600 * 1e6
 
+/** With an identity's DID, the key of a note: the unblockings after which its chats have been updated. */
+const REFRESHED_PREFIX = 'kiv-unblocked:'
+
 /**
  * Updates the chats that still leave out somebody who is no longer blocked, because the page was closed just
  * after the unblocking. A chat that shows a newer message has been updated since.
  */
-async function refreshAfterUnblocking({ context, account, place }: CollectionWatch): Promise<void> {
-  for (const [key, unblockedAt] of await account.removals(place)) {
+async function refreshAfterUnblocking({
+  context,
+  account,
+  place,
+  signal,
+}: CollectionWatch): Promise<void> {
+  const removals = [...(await account.removals(place))]
+  const [noteKey, note] = [REFRESHED_PREFIX + place.owner, JSON.stringify(removals)]
+  if (readLocalStorage(noteKey) === note) return
+  for (const [key, unblockedAt] of removals) {
     const did = personOfBlockKey(key)
     const isOlder = ({ lastMessagePos = 0 }: ChatRow) =>
       lastMessagePos < unblockedAt + CLOCK_MARGIN_MICROS
     if (did) await refreshChatsWith(context, [did], isOlder)
   }
+  // Another identity, which has its own list, may have been chosen meanwhile.
+  if (!signal.aborted) writeLocalStorage(noteKey, note)
 }
 
 /** Erases a chat that another device left and blocked. */

@@ -1,11 +1,15 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilJoined } from '@test/support/chat/group'
+import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 
 it('keeps what a blocked person wrote, but leaves it out of the unread count and the preview', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
   const relay = await testRelay()
   const phone = await AccountDevice.named('anna', relay)
   const anna = phone.client
@@ -42,8 +46,15 @@ it('keeps what a blocked person wrote, but leaves it out of the unread count and
 
   // The page closes before it has updated its chats.
   await again.command('block.remove', { did: mallory.did })
-  const { client } = await again.restart()
+  const updated = await again.restart()
+  const { client } = updated
   await until(async () => expect(await shown(client)).toEqual([4, 'Three']))
+
+  // Later starts have nothing to update.
+  await client.db.chats.update(chat, { unreadCount: 99 })
+  const { db } = (await updated.restart()).client
+  await sleep(2000)
+  expect(await db.chats.get(chat)).toMatchObject({ unreadCount: 99 })
 })
 
 it('serves no history to a blocked person, even while account sync is off', async () => {
