@@ -368,6 +368,8 @@ export interface ChatRow extends KeyChatRow {
   isProfileUnannounced?: true
   /** The hot key for which an audit found our seat and the chat's class to need no repair. */
   soundForHotKey?: string
+  /** The times of our profile and our seat for which a check found that the members see that profile. */
+  soundForProfile?: string
   keyRotationDebt?: KeyRotationDebt
   [field: string]: unknown
 }

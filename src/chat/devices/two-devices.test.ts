@@ -29,7 +29,7 @@ import { LEAVING_GRACE_MS } from '@/sync/participation'
 import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
 import { leaveAgain } from '../send/leaving'
-import { announceMissedProfile } from '../send/seat/announce-missed-profile'
+import { announceMissedProfile, announceMissedProfiles } from '../send/seat/announce-missed-profile'
 import { announceChatMembership, unblockJoinedChat } from './chat-list-sync'
 
 beforeEach(useVirtualTime)
@@ -505,6 +505,28 @@ it('announces each name once if both devices chose theirs while their clocks wer
   await sleep(120_000)
   const joins = await boris.service.membership.eventsOf(chat, phone.client.did, ['J'])
   expect(joins.length).toBeLessThanOrEqual(3)
+})
+
+it('compares an adopted picture only once with the one that the members see', async () => {
+  const { phone, laptop, both, chat } = await twoDevicesAndBoris()
+  const { db, service, avatar } = laptop.client
+  const picture = { image: btoa('GIF89a and some pixels') }
+  const seats = phone.client.service.seatAnnouncer()
+  await updateAvatar({ db: phone.client.db, seats }, avatar.id, picture)
+  await both(async () =>
+    expect((await db.getIntroductionByDid(chat, avatar.did))?.avatarImageFile).toBeTruthy(),
+  )
+  // The phone shared the picture after it had announced it.
+  await db.avatars.update(avatar.id, { ...picture, imageStamp: Date.now() + 1000 })
+
+  const connect = async () => {
+    await announceMissedProfiles(service, [chat])
+    await sleep(180_000)
+  }
+  await connect()
+  const reads = vi.spyOn(db.fileMetadata, 'get')
+  await connect()
+  expect(reads).not.toHaveBeenCalled()
 })
 
 it('gives the laptop a hot key that the phone made while offline', async () => {

@@ -29,7 +29,7 @@ const announcedOf = perOwner<ChatContext, Map<string, string>>(() => new Map())
 
 /** Announces the user's name and picture in a chat whose members still see earlier ones. */
 export async function announceMissedProfile(context: ChatContext, chatId: string): Promise<void> {
-  if (await missedProfileIn(context, chatId)) announceLater(context, chatId, WAIT_MS)
+  if (await findMissedProfile(context, chatId)) announceLater(context, chatId, WAIT_MS)
 }
 
 /** Does so in those of the chats in which somebody answers. Call when they are connected. */
@@ -42,7 +42,9 @@ export async function announceMissedProfiles(
   const connected = new Set(chatIds)
   for (const seat of await seatsInAllChats(db, [...avatars.keys()].filter(Boolean))) {
     const { avatarDid, chatId } = seat
-    if (!connected.has(chatId) || !isOlder(avatars.get(avatarDid)!, seat)) continue
+    const avatar = avatars.get(avatarDid)!
+    if (!connected.has(chatId) || !isOlder(avatar, seat)) continue
+    if ((await db.chats.get(chatId))?.soundForProfile === timesOf(avatar, seat)) continue
     announceLater(context, chatId, START_WAIT_MS, () => state.heardAt.has(chatId))
   }
 }
@@ -55,25 +57,35 @@ const announceLater = (
 ): void =>
   timersOf(context).arm(chatId, waitMs * (1 + 2 * Math.random()), async () => {
     const { db } = context
-    const missed = db.isOpen() && isDue() && (await missedProfileIn(context, chatId))
-    if (!missed) return
+    const missed = db.isOpen() && (await findMissedProfile(context, chatId))
+    if (!missed || !isDue()) return
     announcedOf(context).set(chatId, missed)
     await db.chats.update(chatId, { isProfileUnannounced: true })
     const chat = await db.chats.get(chatId)
     if (chat) await announcePendingProfile(context, chat)
   })
 
-/** Returns the stamps of the user's name and picture if the members see earlier ones. */
-async function missedProfileIn(context: ChatContext, chatId: string): Promise<string | undefined> {
+/**
+ * Returns the stamps of the user's name and picture if the members see earlier ones. If these only seem earlier by
+ * their times, notes that in the chat, so that the next connection need not check again.
+ */
+async function findMissedProfile(
+  context: ChatContext,
+  chatId: string,
+): Promise<string | undefined> {
   const { db, identities } = context
   const avatar = await identities.seatIdentityOf(chatId)
   const seat = avatar && (await db.getJoinedIntroduction(chatId, avatar.id, avatar.did))
   if (!seat || !isOlder(avatar, seat)) return undefined
   const stamps = `${avatar.nameAt} ${avatar.imageStamp}`
   if (announcedOf(context).get(chatId) === stamps) return undefined
-  const isMissed = hasOlderName(avatar, seat) || !(await showsPicture(context, avatar, seat))
-  return isMissed ? stamps : undefined
+  const isShown = !hasOlderName(avatar, seat) && (await showsPicture(context, avatar, seat))
+  if (isShown) await db.chats.update(chatId, { soundForProfile: timesOf(avatar, seat) })
+  return isShown === false ? stamps : undefined
 }
+
+const timesOf = ({ nameAt, imageStamp }: AvatarRow, { profileAt, pictureAt }: SeatRow): string =>
+  [nameAt, imageStamp, Number(profileAt), Number(pictureAt)].join(' ')
 
 const isOlder = (avatar: AvatarRow, seat: SeatRow): boolean =>
   hasJoined(seat) && (hasOlderName(avatar, seat) || hasOlderPicture(avatar, seat))
@@ -85,15 +97,15 @@ const hasOlderPicture = ({ imageStamp = 0 }: AvatarRow, { pictureAt }: SeatRow):
   Number(pictureAt ?? 0) < imageStamp
 
 /**
- * Whether the seat has the identity's picture, as far as we can tell. On a device that has adopted the picture, its
- * time is when it was shared, which may be after it was announced.
+ * Whether the seat has the identity's picture, or undefined if the seat's has not arrived. On a device that has
+ * adopted the picture, its time is when it was shared, which may be after it was announced.
  */
 async function showsPicture(
   { db }: ChatContext,
   { image }: AvatarRow,
   { avatarImage, avatarImageFile }: SeatRow,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   if (!image || !avatarImageFile) return (avatarImage ?? '') === (image ?? '') && !avatarImageFile
   const file = await db.fileMetadata.get(avatarImageFile)
-  return !file || file.hash === (await fileRootHash(new Blob([base64ToUint8Array(image)])))
+  return file && file.hash === (await fileRootHash(new Blob([base64ToUint8Array(image)])))
 }
