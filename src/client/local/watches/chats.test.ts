@@ -259,6 +259,22 @@ test('tells which of several direct chats with the same person to use', async ()
   expect(duplicates()).toEqual(Array(4).fill(undefined))
 })
 
+test('reads several direct chats with the same person again only when one of them has changed', async () => {
+  const direct = { type: 'direct', creatorDid: ME, targetDid: BORIS } as const
+  await db.chats.bulkPut([chat('a', direct), chat('b', direct), chat('tea')])
+  const { row, expectSoon } = watch()
+  await expectSoon(() => expect(row('b')?.duplicateOf).toBe('a'))
+
+  const reads = vi.spyOn(db.chatIntroductions, 'where')
+  await db.chats.update('tea', { name: 'Coffee' })
+  await expectSoon(() => expect(row('tea')?.title).toBe('Coffee'))
+  expect(reads).not.toHaveBeenCalled()
+  expect(row('b')?.duplicateOf).toBe('a')
+
+  await db.chats.delete('a')
+  await expectSoon(() => expect(row('b')).not.toHaveProperty('duplicateOf'))
+})
+
 test('updates rows when mutes, names or pools change, and reuses the unaffected rows', async () => {
   await db.chats.bulkPut([
     chat('tea:1', {

@@ -81,8 +81,7 @@ class ChatList {
   /** Returns all rows in display order, or undefined if nothing changed. */
   readonly build = async (): Promise<ChatRow[] | undefined> => {
     try {
-      await this.#update()
-      await this.#markDuplicates()
+      await this.#markDuplicates(await this.#update())
       const rows = await Promise.all(Array.from(this.#rows.values(), this.#withReturn))
       const sorted = sortChatRows(rows, this.#pinned)
       const before = this.#shown
@@ -95,7 +94,8 @@ class ChatList {
     }
   }
 
-  async #update(): Promise<void> {
+  /** Updates the rows of the chats that may have changed, and returns their ids. */
+  async #update(): Promise<ReadonlySet<string>> {
     const nicknames = this.#nicknames
     const [chats, seats, areFactsNew] = await Promise.all([
       this.#readChats(),
@@ -120,18 +120,21 @@ class ChatList {
       pools: this.#pools,
       directTitleOf: ({ id }) => this.#titles.get(id)?.title,
     }
-    for (const record of areFactsNew ? records : changed) {
+    const outdated = areFactsNew ? records : changed
+    for (const record of outdated) {
       const row = chatListRow(record, facts)
       // Keep the previous values until they have been recomputed.
       const { returnable, duplicateOf } = this.#rows.get(record.id) ?? {}
       const computed = { returnable: row.leftAt && returnable, duplicateOf }
       setIfChanged(this.#rows, record.id, { ...row, ...omitNullish(computed) })
     }
+    return new Set(outdated.map(({ id }) => id))
   }
 
-  async #markDuplicates(): Promise<void> {
+  async #markDuplicates(changed: ReadonlySet<string>): Promise<void> {
     const ownDidIn = (id: string) => this.#ownDidOf(this.#records.get(id)!)
-    const duplicates = await findDuplicateChats(this.source.db, this.#rows.values(), ownDidIn)
+    const rows = this.#rows.values()
+    const duplicates = await findDuplicateChats(this.source.db, rows, ownDidIn, changed)
     for (const [id, row] of this.#rows) {
       const duplicateOf = duplicates.get(id)
       if (duplicateOf === row.duplicateOf) continue
