@@ -6,7 +6,8 @@ import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { type LoggedChange, loggedChanges } from './logged-changes'
+import { storedEventOf } from '../membership/membership-storage'
+import type { LoggedChange } from './logged-changes'
 import { MARGIN_MS, resendRotations } from './resend-rotations'
 import { shouldResend } from './should-resend'
 
@@ -54,11 +55,14 @@ export async function resendRemoval(
   if (next > now) await sleep(next - now)
   if ((await anySeatOf(context, chatId, did))?.isActive !== false) return
 
-  const changes = await loggedChanges(context, chatId, ['R', 'K', 'CK'])
-  const events = changes.sort((a, b) => b.row.timestamp - a.row.timestamp)
   const isHerRemoval = ({ event }: LoggedChange) => event.T === 'R' && event.p === did
-  const at = events.findIndex((each) => isHerRemoval(each) && each.event.S === seat.removedBy)
-  const removal = events[at]
+  const { missed, later } = await changesAround(
+    context,
+    chatId,
+    (each) => isHerRemoval(each) && each.event.S === seat.removedBy,
+    (Number(since) - MARGIN_MS) * 1000,
+  )
+  const removal = missed.at(-1)
   const sealed = removal && parseTransport(removal.row.envelope)
   if (!sealed) return
   const neededKey = await keys.envelopes.epochThatOpens(chatId, sealed.e)
@@ -77,11 +81,6 @@ export async function resendRemoval(
       if (transport) wsAdapter.sendTransportEnvelopeNoAck(transport)
     }
   }
-  const missedSince = (Number(since) - MARGIN_MS) * 1000
-  const missed = events
-    .slice(at)
-    .filter((each) => each === removal || each.row.timestamp >= missedSince)
-    .reverse()
   // If she was invited and removed again meanwhile, she can open only the first of her removals.
   const removals = missed.filter(isHerRemoval)
   const removers = new Set(removals.map(({ event }) => event.S))
@@ -90,8 +89,31 @@ export async function resendRemoval(
   send(signerKeys)
   if (signerKeys.length) await sleep(HOT_KEY_LEAD_MS)
   // The key change that followed makes her device wait for the members' decision if she joins again.
-  const rotation = events
-    .slice(0, at)
-    .findLast(({ event }) => event.T === 'CK' && event.S === seat.removedBy)
+  const rotation = later.find(({ event }) => event.T === 'CK' && event.S === seat.removedBy)
   send([...removals, ...(rotation ? [rotation] : [])])
+}
+
+/**
+ * Returns the newest removal that matches as the last of the changes since a time (µs), and apart from those the
+ * changes after it. Both are sorted from the oldest to the newest.
+ */
+async function changesAround(
+  { db, keys }: Pick<ChatContext, 'db' | 'keys'>,
+  chatId: string,
+  isRemoval: (change: LoggedChange) => boolean,
+  since: number,
+): Promise<Record<'missed' | 'later', LoggedChange[]>> {
+  const missed: LoggedChange[] = []
+  const later: LoggedChange[] = []
+  const rows = await db.eventsOfTypes(chatId, ['R', 'K', 'CK'])
+  for (const row of rows.sort((a, b) => b.timestamp - a.timestamp)) {
+    // The older an event, the more of the chat's keys are tried on it, so do not decrypt more than is needed.
+    if (missed.length && !(row.timestamp >= since)) break
+    const event = await storedEventOf(chatId, row.envelope, keys.chatKeys)
+    if (!event) continue
+    const change = { row, event }
+    const isMissed = missed.length > 0 || isRemoval(change)
+    ;(isMissed ? missed : later).unshift(change)
+  }
+  return { missed, later }
 }
