@@ -6,6 +6,7 @@ import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
+import { runningCall } from './running-call'
 
 /**
  * The call that the user has answered or declined, while that waits, perhaps for a question that a ringing
@@ -40,7 +41,6 @@ async function answer(
   const isOver = () => calls().phaseOf(chatId) === 'idle'
   // With locked keys, nobody would learn that the user has answered.
   if (!(await ensureUnlocked()) || isOver()) return false
-  const runningCall = () => calls().overview().active ?? calls().overview().inOtherTab
   const running = runningCall()
   if (!running || running.chatId === chatId) {
     await calls().accept(chatId, options)

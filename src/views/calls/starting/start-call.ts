@@ -4,12 +4,12 @@ import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
+import { runningCall } from './running-call'
 
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
   const { reason, blocks } = callNoSoundNotice(calls().viewFor(chatId).unavailable)
-  const { active, inOtherTab } = calls().overview()
-  const running = active ?? inOtherTab
+  const running = runningCall()
   const isBusy = running !== undefined && running.chatId !== chatId
   const obstacle = isBusy ? 'call.switch.title' : blocks && reason
   if (obstacle) return showOutcome('warning', translate(obstacle))
