@@ -64,6 +64,8 @@ export function handleCallEvent(
     return
   }
   followCompany(state, chatId, event)
+  // An end with addressees is the end of one attempt to restore a call, and another one may follow. Only an end for the
+  // whole chat means that nobody goes on trying.
   if (event.kind === 'end' && !event.addressees) onRestoringEnded(state, chatId, event)
   else if (awaitsNextRedial(state, chatId, event)) return
   switch (event.kind) {
@@ -165,7 +167,7 @@ function awaitsNextRedial(state: CallState, chatId: string, event: IncomingCallE
   return true
 }
 
-/** Expects no further attempt to restore a call, because whoever made them has told everybody that it is over. */
+/** Stops waiting for the next attempt to restore a call, because the member who made them has ended the call. */
 function onRestoringEnded(state: CallState, chatId: string, { from }: EventOf<'end'>): void {
   const answered = state.answer?.call.chatId === chatId ? state.answer.call : undefined
   const call = answered ?? state.observed.get(chatId)
@@ -591,7 +593,8 @@ const checkCompany = (...args: Parameters<typeof leaveIfDeserted>): void =>
 
 function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): void {
   if (isAnswered(state, chatId, event.cid)) {
-    // Whoever goes on restoring a call ends only this attempt, and comes to us as soon as we are heard in it.
+    // If only this attempt to restore a call has ended, we go on answering it. Its caller is still trying, and joins us
+    // on hearing our first heartbeat.
     if (!event.addressees || !state.redialledSince.has(chatId)) endAnswer(state)
     return
   }

@@ -19,7 +19,8 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   const spot = spotOf(event.from, event.device)
   const now = Date.now()
   if (event.kind === 'heartbeat') others.set(spot, now)
-  // Unlike an exit, these never come late with the history. Whoever is alone in the call only waits for the others.
+  // Heartbeats and leave events only arrive live, so people were still talking just now. A single device that is left
+  // in the call does not make the talk longer.
   const isLive = event.kind === 'heartbeat' || event.kind === 'leave'
   if (isLive && others.size > 1) leftCall.lastHeard = now
   if (event.kind !== 'leave' && event.kind !== 'exit' && event.kind !== 'end') return
