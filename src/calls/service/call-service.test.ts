@@ -1321,6 +1321,34 @@ describe('a call that is cut off', () => {
     expect(anna!.phase).toBe('idle')
   })
 
+  it.each([
+    ['has come back and declined', false],
+    ['has hung up while we were offline', true],
+  ])('is not redialled to somebody who %s before it was cut off', async (_, isOffline) => {
+    const clara = room.device('clara')
+    const cid = await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    if (isOffline) {
+      room.cut(anna!)
+      await clara.service.leaveCall()
+      await room.pass(1000)
+      room.offline.clear()
+      const exit = buildCallExitEnvelope('clara', cid, 'clara-phone')
+      anna!.service.handleEvent('chat', exit, { arrival: 'history' })
+    } else {
+      room.closePage(clara)
+      const { service } = room.device('clara', 'clara-tablet')
+      await room.pass(15_000)
+      expect(service.phaseOf('chat')).toBe('ringing_in')
+      service.declineCall('chat')
+    }
+    room.closePage(boris!)
+    await room.pass(60_000)
+    const redial = room.sent.find(({ type, event }) => type === 'CO' && event.cid !== cid)
+    expect(redial?.event.pd).toEqual(['boris'])
+  })
+
   it('is redialled without ringing for longer than any other call', async () => {
     await call()
     room.closePage(boris!)

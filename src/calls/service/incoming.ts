@@ -40,6 +40,7 @@ export function handleCallEvent(
   if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
   if (from === me && device === deps.getDeviceId()) return
   followLeftCall(state, chatId, event)
+  if (isFarewell(event)) ownSession(state, chatId, event)?.leavers.add(from)
   const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
   if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
     return ignoreCaller(state, chatId, event)
@@ -90,6 +91,14 @@ export function handleCallEvent(
       return onQuery(state, chatId)
   }
 }
+
+/** Whether the sender does not want to be in the call any more. */
+const isFarewell = (
+  event: IncomingCallEvent,
+): event is EventOf<'leave' | 'exit' | 'end' | 'decline'> =>
+  ['leave', 'exit', 'end'].includes(event.kind) ||
+  // With "full", somebody in the call turns a newcomer away.
+  (event.kind === 'decline' && event.reason !== 'full')
 
 /** Returns our call if the event belongs to it. Knowing a call's id is not enough: the chat counts. */
 function ownSession(
@@ -507,7 +516,6 @@ function onLeave(
   if (isOwn && known.fromDevice === event.device && state.forget(chatId, 'left there', event.cid))
     state.notify()
   if (!session?.remove(spotOf(event.from, event.device))) return
-  if (!session.others.some(({ did }) => did === event.from)) session.leavers.add(event.from)
   reconcile(session)
   state.notify()
   checkCompany(state, session, event.from)

@@ -153,7 +153,6 @@ export function addParticipant(
   const spot = spotOf(did, device)
   const now = Date.now()
   session.everyone.add(did)
-  session.leavers.delete(did)
   session.participants.set(spot, {
     did,
     device,
@@ -181,6 +180,7 @@ export function admit(
 ): boolean {
   const spot = spotOf(person.from, person.device)
   const known = session.participants.get(spot)
+  session.leavers.delete(person.from)
   if (known) {
     known.lastSeen = Date.now()
     // Once somebody only listens, that holds until the connection is replaced.

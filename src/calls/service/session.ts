@@ -117,7 +117,10 @@ export class CallSession {
   readonly everyone: Set<string>
   readonly participants = new Map<string, CallParticipant>()
   readonly streams = new Map<string, MediaStream>()
-  /** Those who were in the call and have hung up. */
+  /**
+   * Those who have hung up or declined, and have not been heard in the call since. If it is cut off, they are not called
+   * back.
+   */
   readonly leavers = new Set<string>()
   /** The members who have declined the call. */
   readonly decliners = new Set<string>()
