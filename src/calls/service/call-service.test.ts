@@ -1491,6 +1491,31 @@ describe('a call that is cut off', () => {
     expect(tablet.hears).toEqual(['anna'])
   })
 
+  it.each([
+    ['device', 'anna-laptop'],
+    ['tab', 'anna-phone'],
+  ])('is restored from another %s once the user goes on there', async (_, device) => {
+    const clara = room.device('clara')
+    const other = room.device('anna', device)
+    const onRing = vi.fn()
+    clara.service.onIncoming(onRing)
+    await call()
+    onRing.mockClear()
+    room.closePage(boris!)
+    while (anna!.phase !== 'ringing_out') await room.pass(1000)
+    await room.pass(6000)
+    await other.service.acceptCall('chat')
+    for (const phase of ['reconnecting', 'ringing_out'])
+      while (other.phase !== phase) await room.pass(1000)
+    await room.pass(1000)
+    expect([anna!.phase, anna!.openMicrophones, onRing.mock.calls]).toEqual(['elsewhere', 0, []])
+    const tablet = room.device('boris', 'boris-tablet')
+    await room.pass(6000)
+    await tablet.service.acceptCall('chat')
+    await room.pass(100)
+    expect([anna!.hears, other.hears]).toEqual([[], ['boris']])
+  })
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

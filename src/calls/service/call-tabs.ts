@@ -22,6 +22,7 @@ export type CallTabMessage =
       takeover?: true
       kept?: KeptChoices
       isUnanswered?: boolean
+      redialTo?: readonly string[] | undefined
     }
   /** The sender wants to know at once whether another tab is in a call in this chat. */
   | { kind: 'query'; chatId: string }

@@ -6,6 +6,7 @@ import {
   buildCallOfferEnvelope,
 } from '@/protocol/events/builders'
 import type { LocalStreamHandle } from '../audio/types'
+import { takeOverRestoring } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import {
   addParticipant,
@@ -140,9 +141,12 @@ async function proceed(
     return undefined
   }
   const { answer } = state
-  if (!answer) return beginCall(state, { chatId, media, kept, microphone }, connecting)
-  await enterCall(state, answer, kept, microphone, connecting)
-  return undefined
+  if (answer?.call.own && answer.call.redialTo) takeOverRestoring(state, answer.call, kept)
+  else if (answer) {
+    await enterCall(state, answer, kept, microphone, connecting)
+    return undefined
+  }
+  return beginCall(state, { chatId, media, kept, microphone }, connecting)
 }
 
 type NewCall = Pick<NewSession, 'chatId' | 'media' | 'kept' | 'microphone'>

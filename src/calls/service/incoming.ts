@@ -167,7 +167,7 @@ function leaveForRedial(
 function awaitsNextRedial(state: CallState, chatId: string, event: IncomingCallEvent): boolean {
   if (event.kind !== 'leave' && event.kind !== 'end') return false
   const call = state.observed.get(chatId)
-  if (!call?.isRedial || call.cid !== event.cid || call.from !== event.from) return false
+  if (!call?.redialTo || call.cid !== event.cid || call.from !== event.from) return false
   const since = state.redialledSince.get(chatId) ?? Infinity
   // An attempt that still rings must stop doing so at once.
   if (Date.now() - since < RING_EXPIRY_MS) return false
@@ -180,7 +180,7 @@ function awaitsNextRedial(state: CallState, chatId: string, event: IncomingCallE
 function onRestoringEnded(state: CallState, chatId: string, { from }: EventOf<'end'>): void {
   const answered = state.answer?.call.chatId === chatId ? state.answer.call : undefined
   const call = answered ?? state.observed.get(chatId)
-  if (!call?.isRedial || call.from !== from) return
+  if (!call?.redialTo || call.from !== from) return
   state.redialledSince.delete(chatId)
   if (!call.hasCallerLeft) return
   if (answered) endAnswer(state)
@@ -348,11 +348,10 @@ function notice(
   event: EventOf<'offer' | 'heartbeat'>,
   facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
 ): ObservedCall | undefined {
-  const { cid, from, device, addressees } = event
+  const { cid, from, device, addressees: redialTo } = event
   const fromName = state.deps.getParticipantName(chatId, from)
   const ongoing = state.entered.has(cid) || Date.now() - facts.at >= RING_EXPIRY_MS
-  const isRedial = addressees !== undefined
-  const call = { chatId, cid, from, fromDevice: device, fromName, ongoing, isRedial, ...facts }
+  const call = { chatId, cid, from, fromDevice: device, fromName, ongoing, redialTo, ...facts }
   const { session } = state
   if (session?.chatId === chatId && isRedialOf(state, session, from)) {
     // We go on as if we had noticed too, and answer.
@@ -429,12 +428,14 @@ function confirm(state: CallState, call: ObservedCall): void {
 function markElsewhere(
   state: CallState,
   chatId: string,
-  { cid, from, device, addressees }: EventOf<'offer' | 'heartbeat'>,
+  { cid, from, device, addressees: redialTo }: EventOf<'offer' | 'heartbeat'>,
   at: number,
 ): void {
   if (state.session?.chatId === chatId || isAnswered(state, chatId, cid)) return
   const known = state.observed.get(chatId)
-  if (known?.cid === cid && known.own === 'device') {
+  // Once somebody has answered an attempt to restore a call, it is like any other call.
+  const isSame = known?.cid === cid && !known.redialTo === !redialTo
+  if (isSame && known.own === 'device') {
     known.lastSeen = Date.now()
     return
   }
@@ -449,7 +450,7 @@ function markElsewhere(
     at,
     ongoing: true,
     own: 'device',
-    isRedial: addressees !== undefined,
+    redialTo,
   })
   state.notify()
 }
@@ -685,6 +686,10 @@ function declineNextRedial(
 
 /** Stops ringing here, because the user has declined the call in another tab or on another device. */
 function declineWith(state: CallState, chatId: string, cid: string): void {
+  const { session, interrupted } = state
+  // The user goes on there with our attempts to restore a call.
+  if (interrupted?.chatId === chatId && [session?.cid, interrupted.lastAttempt].includes(cid))
+    return stopRestoring(state)
   const call = state.observed.get(chatId)
   // The call may have been answered here or there in the meantime.
   if (isKnownHere(state, chatId, cid) || call?.own) return
@@ -728,14 +733,15 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
     known.lastSeen = Date.now()
     known.kept = message.kept
     known.isUnanswered = message.isUnanswered
+    known.redialTo = message.redialTo
     return
   }
   const from = state.deps.getDidIn(chatId)
   const fromName = state.deps.getParticipantName(chatId, from)
   const media = message.kept?.hasCamera ? ('video' as const) : ('audio' as const)
   const call = { chatId, cid, from, fromName, media, at: message.startedAt }
-  const { kept, isUnanswered } = message
-  state.observe({ ...call, ongoing: true, own: 'tab', kept, isUnanswered })
+  const { kept, isUnanswered, redialTo } = message
+  state.observe({ ...call, ongoing: true, own: 'tab', kept, isUnanswered, redialTo })
   state.notify()
 }
 

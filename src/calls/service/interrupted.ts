@@ -1,8 +1,13 @@
 import { logError } from '@/base/errors'
-import { buildCallEndEnvelope, buildCallExitEnvelope } from '@/protocol/events/builders'
+import {
+  buildCallDeclineEnvelope,
+  buildCallEndEnvelope,
+  buildCallExitEnvelope,
+} from '@/protocol/events/builders'
 import type { ProtocolEvent } from '@/protocol/types'
-import { EMPTY_CALL_MS } from './call-timing'
+import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
 import type { CallState } from './state'
+import type { KeptChoices, ObservedCall } from './types'
 
 /**
  * Ends the attempts to restore a call that was cut off, and logs the call's summary, unless others turn out to be still
@@ -11,7 +16,7 @@ import type { CallState } from './state'
 export function finishInterruptedCall(state: CallState): void {
   const interrupted = state.giveUpInterrupted()
   // We have just returned to this very call, which the others never left. It has not ended.
-  if (!interrupted || interrupted.cid === state.session?.cid) return
+  if (!interrupted || interrupted.isTakenOver || interrupted.cid === state.session?.cid) return
   const { deps, leftCalls } = state
   const { chatId, cid, did, peers, reached, talk, roster } = interrupted
   const publish = (event: ProtocolEvent) =>
@@ -32,6 +37,38 @@ export function finishInterruptedCall(state: CallState): void {
   void publish(buildCallExitEnvelope(did, cid, deps.getDeviceId()))
   const overAt = Date.now() + EMPTY_CALL_MS
   leftCalls.set(cid, { chatId, cid, summary, others: new Map(), overAt })
+}
+
+/**
+ * Goes on here with the attempts of another device or tab of ours to restore a call. `call` is the last one of them, which
+ * we decline, so that it stops.
+ */
+export function takeOverRestoring(
+  state: CallState,
+  { chatId, cid, media, redialTo: peers = [] }: ObservedCall,
+  kept: KeptChoices,
+): void {
+  const { deps } = state
+  const [did, now] = [deps.getDidIn(chatId), Date.now()]
+  finishInterruptedCall(state)
+  state.interrupt({
+    chatId,
+    cid,
+    media,
+    did,
+    peers,
+    roster: [did],
+    talk: { from: now, to: now },
+    at: now,
+    until: (state.redialledSince.get(chatId) ?? now) + RECONNECT_WINDOW_MS,
+    lastAttemptAt: now,
+    isTakenOver: true,
+    reached: new Set(),
+    kept,
+    dropNote: undefined,
+  })
+  deps.tabs.announce({ kind: 'declined', chatId, cid })
+  deps.sendEnvelope(buildCallDeclineEnvelope(did, cid, 'switched', deps.getDeviceId()), chatId)
 }
 
 export const secondsBetween = (from: number, to: number): number =>

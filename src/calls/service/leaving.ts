@@ -260,7 +260,7 @@ export function decline(state: CallState, chatId: string, reason: string): void 
 
 function declineCall(state: CallState, call: ObservedCall, reason: string): void {
   const { deps } = state
-  const { chatId, cid, from, isRedial } = call
+  const { chatId, cid, from, redialTo } = call
   const [did, device] = [deps.getDidIn(chatId), deps.getDeviceId()]
   state.noteDeclined(chatId, cid)
   state.leftToOthers.set(chatId, { ...call, declinedAt: Date.now() })
@@ -271,7 +271,7 @@ function declineCall(state: CallState, call: ObservedCall, reason: string): void
   // The other members have not been told of an attempt to restore a call.
   const rejection = addressCallEvent(
     buildCallRejectEnvelope(did, cid, reason, device),
-    isRedial ? [from] : undefined,
+    redialTo ? [from] : undefined,
   )
   deps.sendCallEvent(rejection, chatId).catch(logError('[CallService] Decline not sent:'))
 }

@@ -133,7 +133,8 @@ export function setMuted(state: CallState, on: boolean): void {
 export function tellTabs({ deps, current }: CallState, session: CallSession): void {
   const { chatId, cid, startedAt, choices: kept, isInitiator } = session
   const isUnanswered = isInitiator && current.stage === 'waiting'
-  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept, isUnanswered })
+  const redialTo = session.addressees
+  deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, kept, isUnanswered, redialTo })
 }
 
 // ── Who takes part ──

@@ -46,6 +46,8 @@ export interface InterruptedCall {
   readonly reached: ReadonlySet<string>
   /** How the user took part, which a redial must keep. */
   readonly kept: KeptChoices
+  /** Whether another device or tab of ours was in it, and logs its end. */
+  readonly isTakenOver?: boolean
   /** Removes the note that is kept of the call on disk. */
   readonly dropNote: (() => void) | undefined
 }

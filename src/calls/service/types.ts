@@ -117,8 +117,11 @@ export interface ObservedCall {
   readonly seq: number
   readonly live?: boolean | undefined
   readonly ongoing?: boolean | undefined
-  /** Whether it was begun to restore a call that was cut off. Only those who were in that one are told. */
-  readonly isRedial?: boolean | undefined
+  /**
+   * If it was begun to restore a call that was cut off, and nobody has answered: whom it calls back. Only they are told of
+   * it. For a call in another tab, this changes in place, without a notice.
+   */
+  redialTo?: readonly string[] | undefined
   /** Who has made the call, if their own announcement was heard while it rang. */
   readonly offeredBy?: string | undefined
   /** Set if the user takes part from another tab or another device. */

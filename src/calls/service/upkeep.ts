@@ -133,7 +133,7 @@ function redial(state: CallState, now: number): void {
   // The user goes on from another tab or device. Once they hang up there, nothing is to be restored.
   const isContinued = call?.own !== undefined
   // The other device may also be restoring the call, and logs its end if that fails.
-  const isInGoodHands = isContinued && (call.cid === interrupted.cid || call.isRedial)
+  const isInGoodHands = isContinued && (call.cid === interrupted.cid || call.redialTo !== undefined)
   if (isInGoodHands) state.giveUpInterrupted()
   else if ((isContinued || now > until || areAllRemoved) && !isRedialling)
     finishInterruptedCall(state)

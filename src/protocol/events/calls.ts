@@ -205,7 +205,7 @@ interface CallEventBase {
 
 interface AddressedCallEvent extends CallEventBase {
   /** The DIDs of those whom a call is meant to bring back after it was cut off. Undefined for any other call. */
-  addressees: readonly unknown[] | undefined
+  addressees: readonly string[] | undefined
 }
 
 /** A validated call event. Times are in milliseconds. */
@@ -244,7 +244,7 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
   if (type === 'CQ') return { kind: 'query', from, device }
   if (!isCallId(cid)) return undefined
   const base = { from, device, cid }
-  const addressees = Array.isArray(event.pd) ? event.pd : undefined
+  const addressees = Array.isArray(event.pd) ? event.pd.filter(isNonEmptyString) : undefined
   switch (type) {
     case 'CO':
       return { ...base, addressees, kind: 'offer', media: event.md === 'video' ? 'video' : 'audio' }
