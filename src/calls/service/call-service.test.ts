@@ -1464,16 +1464,19 @@ describe('a call that is cut off', () => {
     if (stops) expect([tablet.phase, onRing.mock.calls]).toEqual(['idle', []])
   })
 
-  it('is not restored if the other one declines it on another device before we notice', async () => {
-    await call()
-    room.closePage(boris!)
-    const { service } = room.device('boris', 'boris-tablet')
-    await room.pass(17_000)
-    expect([anna!.phase, service.phaseOf('chat')]).toEqual(['active', 'ringing_in'])
-    service.declineCall('chat')
-    await room.pass(60_000)
-    expect([anna!.phase, service.phaseOf('chat')]).toEqual(['idle', 'idle'])
-  })
+  it.each([8000, 17_000])(
+    'is not restored if the other one declines it on another device after %i ms, before we notice',
+    async (ms) => {
+      await call()
+      room.closePage(boris!)
+      const { service } = room.device('boris', 'boris-tablet')
+      await room.pass(ms)
+      expect([anna!.phase, service.phaseOf('chat')]).toEqual(['active', 'ringing_in'])
+      service.declineCall('chat')
+      await room.pass(60_000)
+      expect([anna!.phase, service.phaseOf('chat')]).toEqual(['idle', 'idle'])
+    },
+  )
 
   it('is redialled without ringing on another device of somebody who was in it', async () => {
     const tablet = room.device('boris', 'boris-tablet')

@@ -80,7 +80,10 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   const isCompanyGone = gone.some(({ isSelf }) => !isSelf || !session.others.length)
   if (isCompanyGone && session.others.every(({ isSelf }) => isSelf)) {
     // A call that never reached anybody was not cut off, and would not work the next time either.
-    const wasCut = gone.some(({ spot, did }) => session.reached.has(spot) && hasSeat(did))
+    // Nor was it if the others have hung up or declined, perhaps on another device.
+    const wasCut = gone.some(
+      ({ spot, did }) => session.reached.has(spot) && hasSeat(did) && !session.leavers.has(did),
+    )
     return leaveAs(wasCut ? 'interrupted' : 'deserted')
   }
   // The user's own devices may be waiting together for the others, if the chat has any.
