@@ -10,6 +10,11 @@ import {
   unreadDividerIndex,
 } from './initial-position'
 
+vi.mock(import('@/stores/blocked-list'), async (original) => ({
+  ...(await original()),
+  isPersonBlocked: (did) => did === 'mallory',
+}))
+
 const me = new Set(['avatar-me', 'did:me'])
 /** Builds messages with these timestamps. A negative value makes it our own message. */
 const rowsAt = (...seconds: number[]) =>
@@ -60,6 +65,10 @@ test('places the unread divider above the first unread message from someone else
   expect(
     [false, true].map((hasLeft) => unreadDividerIndex(rowsAfterLeaving, 1, me, hasLeft)),
   ).toEqual([1, 2])
+
+  // The list of chats does not count what is blurred.
+  const blurred = { ...unread, senderAvatarId: 'mallory' }
+  expect(unreadDividerIndex([read, blurred, { ...unread, id: 'm3' }], 1, me)).toBe(2)
 
   const callOf = (...participants: string[]) =>
     ({ ...unread, type: 'call', call: { participants } }) as MessageRow

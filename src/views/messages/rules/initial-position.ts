@@ -1,6 +1,7 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey } from '@/storage/messages/relay-clock'
+import { isPersonBlocked } from '@/stores/blocked-list'
 import { messageKindOf } from './message-kinds'
 import type { OwnIds } from './timeline-slots'
 
@@ -57,11 +58,12 @@ const firstUnreadIndex = (
   })
 
 /**
- * False for what never counts as unread: system lines, such as "Anna joined the chat", and calls that
- * the user was in or has declined, although the last to leave sends their end.
+ * False for what never counts as unread: system lines, such as "Anna joined the chat", what blocked people
+ * write, and calls that the user was in or has declined, although the last to leave sends their end.
  */
 const isMessageOfOthers = ({ senderAvatarId, type, call }: MessageRow, ownIds: OwnIds): boolean =>
   !ownIds.has(senderAvatarId) &&
+  !isPersonBlocked(senderAvatarId) &&
   messageKindOf(type) === 'chat' &&
   ![...(call?.participants ?? []), ...(call?.rejectedBy ?? [])].some((did) => ownIds.has(did))
 
