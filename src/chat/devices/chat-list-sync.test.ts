@@ -101,6 +101,21 @@ it('names a chat on the other devices while its genesis is missing, but not a di
   ])
 })
 
+it('tells the other devices the class by which a chat without its genesis lets the user write', async () => {
+  const [phone, laptop] = [await newDevice(), await newDevice()]
+  const classHint = { form: 'group', encryption: 'basic', invite: 'open' }
+  // The laptop already has one of the chats from a snapshot.
+  await enter(laptop, 'dev:tea:2', { assemblyMissing: 'genesis' })
+  await follow(laptop)
+  for (const id of [TEA, 'dev:tea:2']) {
+    await enter(phone, id, { assemblyMissing: 'genesis', classHint })
+    await announceChatMembership(phone.context, id)
+  }
+  await until(async () =>
+    expect(await chatsOf(laptop)).toMatchObject([{ classHint }, { classHint }]),
+  )
+})
+
 it('copies a chat and all its keys from one device to another', async () => {
   const [phone, laptop] = [await newDevice(), await newDevice()]
   const chatClass = { type: 'group', encryptionMode: 'basic', inviteMode: 'open' }

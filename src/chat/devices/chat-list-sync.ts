@@ -168,9 +168,13 @@ async function buildMembershipRecord(
   context: Pick<ChatContext, 'db' | 'keys'>,
   chat: ChatRow,
 ): Promise<ChatMembershipRecord> {
-  const { id: chatId, name, type: form, encryptionMode: encryption, inviteMode } = chat
+  const { id: chatId, name, classHint } = chat
+  // Until the genesis arrives, only the link tells the chat's class.
+  const form = chat.type ?? classHint?.form
+  const encryption = chat.encryptionMode ?? classHint?.encryption
+  const inviteMode = chat.inviteMode ?? classHint?.invite
   // A direct chat's own name can be the user's.
-  const isDirect = (form ?? chat.classHint?.form) === 'direct'
+  const isDirect = form === 'direct'
   // Until the genesis arrives, the name comes from a link, whose maker may call any chat a pack.
   const isPack = isMarkedAsPack(chat.assemblyMissing === 'genesis' ? { ...chat, name: '' } : chat)
   // A chat from an account file has no date of its own, and a record with the time 0 means that the user has declined.
@@ -301,9 +305,14 @@ const addChatRow = (
       await db.chats.update(chatId, { participantAvatarId, participation, lacksHistory: true })
       return true
     }
-    if (known) return false
-    const joinedAt = microsToDate(joinedAtMicros)
     const classHint = form && encryption && invite && { form, encryption, invite }
+    if (known) {
+      // A snapshot that arrived first does not tell the class of a chat without its genesis.
+      if (classHint && !known.classHint && known.assemblyMissing === 'genesis')
+        await db.chats.update(chatId, { classHint })
+      return false
+    }
+    const joinedAt = microsToDate(joinedAtMicros)
     const chat = {
       id: chatId,
       createdAt: joinedAt,

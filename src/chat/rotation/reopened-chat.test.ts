@@ -32,8 +32,12 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
   expect(await names()).not.toContain('kai')
   expect(before.service.state.keylessChats.has(chat)).toBe(true)
   expect(before.service.state.closedChats.has(chat)).toBe(true)
-  const kai = await (await before.restart()).openMailbox(relay)
-  expect(kai.service.state.keylessChats.has(chat)).toBe(true)
+  let kai = before
+  for (let restarts = 0; restarts < 3; restarts++) {
+    kai = await (await kai.restart()).openMailbox(relay)
+    expect(kai.service.state.keylessChats.has(chat)).toBe(true)
+    await until(async () => expect(kai.service.state.closedChats.has(chat)).toBe(true))
+  }
 
   await anna.service.setChatInviteMode(chat, 'open')
   await untilJoined(chat, [anna, felix, kai])

@@ -31,7 +31,7 @@ export async function resendClosing(
   usedKey: ChatKeyRecord | null,
 ): Promise<void> {
   const { db, membership, wsAdapter } = context
-  const { S: did } = request
+  const { S: did, mt } = request
   const isClosed = async () => (await db.chats.get(chatId))?.inviteMode === 'closed'
   if (!usedKey || !(await isClosed()) || (await anySeatOf(context, chatId, did))?.isActive) return
   await sleep(JOIN_WAIT_MS)
@@ -39,9 +39,12 @@ export async function resendClosing(
   const creator = (await membership.getGenesisFacts(chatId))?.creatorDid
   if (!creator || !(await shouldResend(context, chatId, creator))) return
   if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
-  if (guardOf(context).holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
-  // With the request's id, older clients would take this for an answer, and stop asking.
-  await tellGuest(context, usedKey, { mt: request.mt }, CLOSED)
+  const guard = guardOf(context)
+  // Each of the guest's devices has to be told, and again after its page was reloaded. With the request's id, older
+  // clients would take this for an answer, and stop asking.
+  if (guard.holdFor(`${chatId} ${did} ${String(mt)}`, usedKey.id) === 0)
+    await tellGuest(context, usedKey, { mt }, CLOSED)
+  if (guard.holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
   const changes = await membership.eventsOf(chatId, creator, ['AC'])
   for (const { row } of changes.reverse()) {
     const transport = parseTransport(row.envelope)

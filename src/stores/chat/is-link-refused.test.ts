@@ -38,6 +38,13 @@ it.each([
   },
 )
 
+it('asks for a personal invite on a device that knows the link only from another one', () => {
+  chatState().closedChats.add('tea')
+  const rowOf = (invite: string) => ({ id: 'tea', classHint: { invite } }) as ChatRow
+  expect(needsPersonalInvite(rowOf('open'))).toBe(true)
+  expect(needsPersonalInvite(rowOf('closed'))).toBe(false)
+})
+
 it('asks for no personal invite to a direct chat that the other person has left', () => {
   const roster = chatState().membershipCache.getOrCreate('dm')
   roster.addMember({ did: 'boris', hotPublicKey: 'key', joinedAt: new Date(3) })

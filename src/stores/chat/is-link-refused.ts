@@ -17,10 +17,12 @@ export function isLinkRefused(row: ChatRow | undefined): boolean {
  * Whether the user needs a personal invite, because the chat no longer takes the open link that they have. A request
  * for a direct chat has such a link too, but nobody else there could invite them.
  */
-export const needsPersonalInvite = (row: ChatRow | undefined): boolean =>
-  row?.isLinkOpen === true &&
-  row.type !== 'direct' &&
-  ((row.inviteMode === 'closed' && isLinkRefused(row)) || chatState().closedChats.has(row.id))
+export function needsPersonalInvite(row: ChatRow | undefined): boolean {
+  if (!row || row.type === 'direct') return false
+  // The user's other devices do not have the link, but know whether the chat was open when it was made.
+  if (!(row.isLinkOpen ?? row.classHint?.invite === 'open')) return false
+  return (row.inviteMode === 'closed' && isLinkRefused(row)) || chatState().closedChats.has(row.id)
+}
 
 /**
  * Whether the members would let nobody in by that link even if the chat were opened again: the link's author has
