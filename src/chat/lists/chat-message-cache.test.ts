@@ -154,6 +154,10 @@ test("keeps the user's changes to a message until a window contains them or late
   list.update('10', { status: 'sent' })
   list.update('10', edited('Coffee?', 20))
   expect(shown(pending)).toBe('sent Coffee?')
+  // The members have refused the message.
+  list.markUnsent('10')
+  expect(shown(pending)).toBe('pending Coffee?')
+  list.update('10', { status: 'sent' })
   expect(shown(sent)).toBe('sent Coffee?')
   // Another device has edited the message since.
   expect(shown({ ...sent, ...edited('Water?', 30) })).toBe('sent Water?')

@@ -194,6 +194,17 @@ export class ChatMessageCache {
     return true
   }
 
+  /** Shows a message as unsent that has counted as sent. It must already be stored as pending. */
+  markUnsent(id: string): void {
+    const row = this.get(id)
+    if (!row) return
+    // Otherwise, the message would count as sent until a window says so, which none will.
+    const changes = this.#changes.get(id)?.filter(({ status }) => status !== 'sent')
+    if (changes) this.#changes.set(id, changes)
+    this.#replace({ ...row, status: 'pending' })
+    this.touch()
+  }
+
   /** Inserts many rows with a single sort. Returns how many were new. */
   insertBulk(rows: readonly MessageRow[]): number {
     const added = this.#renewed(rows.filter(({ id }) => !this.has(id)))

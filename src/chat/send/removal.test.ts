@@ -102,6 +102,8 @@ it('counts what a member wrote after his removal as unsent, and sends it once he
   line.cut()
   await until(async () => expect(await boris.members(chat)).toHaveLength(1))
   await until(async () => expect(await statusOf(after)).toBe('pending'))
+  const { messageListRegistry: lists } = boris.service.state
+  await until(() => expect(lists.findMessage(after)).toMatchObject({ status: 'pending' }))
   expect(await statusOf(before)).toBe('sent')
   expect(await anna.messages(chat)).toHaveLength(1)
 

@@ -27,6 +27,7 @@ export async function holdOwnMessages(
 ): Promise<void> {
   const { db, state, locks } = context
   await db.messagesView.bulkUpdate(ids.map((key) => ({ key, changes: { status: 'pending' } })))
+  for (const id of ids) state.messageListRegistry.get(chatId)?.markUnsent(id)
   await state.localOps.rehydratePending(db)
   await locks.afterChatUnlock(chatId, async () => {
     for (const message of state.localOps.getMessagesForRetry())
