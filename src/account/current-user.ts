@@ -14,6 +14,8 @@ const switched = new Listeners('[CurrentUser] A listener failed:')
 /** The user who owns this device, or null until `initialize` has loaded them. */
 export const localUser = (): LocalUserRow | null => user.value
 export const ownIdentities = (): readonly AvatarRow[] => identities.value
+export const isOwnIdentity = (did: string): boolean =>
+  identities.value.some((own) => own.did === did)
 /** The identity that the user is currently acting as. */
 export const currentIdentity = (): AvatarRow | null => current.value
 /** Whether a local node holds an identity that has not arrived here yet. */

@@ -490,6 +490,10 @@ it('creates a direct chat with a contact under their own name, not their nicknam
     { nickname: 'Bob' },
   )
   onTestFinished(() => book.removeFromContacts(owner, 'did:boris'))
+  // Somebody who has added themselves has nobody to write to there.
+  const self = currentIdentity()!.did
+  await book.addToContacts(owner, { avatarDid: self, currentName: 'Anna' })
+  onTestFinished(() => book.removeFromContacts(owner, self))
   const { contract } = stores
   contract.push('pools', {
     pools: [{ id: 'p', slug: 'dev', name: 'Dev', serverUrl: 'ws://relay', kind: 'regular' }],
@@ -497,6 +501,7 @@ it('creates a direct chat with a contact under their own name, not their nicknam
   contract.answer('chat.create', () => ({ chatId: 'dev:boris:x' }))
   await open('/', 1280)
   await seen('sidebar-tab-contacts').click()
+  await expect.poll(() => seen('contact-row').elements()).toHaveLength(2)
   await seen('contact-write').click()
   const orders = () => contract.asked.filter(({ name }) => name === 'chat.create')
   await expect.poll(() => orders().map(({ params }) => params)).toMatchObject([{ name: 'Boris' }])

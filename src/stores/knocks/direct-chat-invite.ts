@@ -1,4 +1,4 @@
-import { currentIdentity, ownIdentities } from '@/account/current-user'
+import { currentIdentity, isOwnIdentity, ownIdentities } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import { SingleFlight } from '@/base/single-flight'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
@@ -187,7 +187,7 @@ async function acceptOffer(
 
 /** An invite is encrypted with the person's cold key, which a DID alone does not reveal. */
 async function requireRecipient(did: string): Promise<void> {
-  if (ownIdentities().some((own) => own.did === did)) throw new UnknownRecipientError('own DID')
+  if (isOwnIdentity(did)) throw new UnknownRecipientError('own DID')
   const { pageEngine } = await chatStorePorts.get().loadEngine()
   await pageEngine.requireColdKey(did).catch((error: unknown) => {
     throw new UnknownRecipientError('The cold key is unknown', { cause: error })
