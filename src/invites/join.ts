@@ -188,17 +188,23 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
  * Keeps a member's link for `returnByNewerLink`, in case we are out of the chat and do not know it yet.
  * A stranger's link changes nothing about a joined chat.
  */
-async function rememberLink(
-  { db, permissions }: ChatContext,
-  { chatId, inviteToken, createdBy: inviterDid, invitedAtKey }: InviteData,
-): Promise<void> {
-  const signedAt = inviteToken && parseInviteToken(inviteToken)?.ts
-  if (!signedAt || !(await permissions.getActiveIntroduction(chatId, inviterDid))) return
-  // Prefer the relay's time, by which removals are dated too. The clock of the device that made the link may be slow.
-  const madeAt = invitedAtKey ? invitedAtKey / 1000 : signedAt
+async function rememberLink({ db, permissions }: ChatContext, invite: InviteData): Promise<void> {
+  const { chatId, inviteToken, createdBy: inviterDid } = invite
+  const madeAt = linkMadeAt(invite)
+  if (!inviteToken || !madeAt) return
+  if (!(await permissions.getActiveIntroduction(chatId, inviterDid))) return
   // A link dated ahead must not undo a removal that is yet to come.
   const at = Math.min(madeAt, orderKeyNow(chatId) / 1000)
   await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })
+}
+
+/**
+ * Returns when a link was made (ms). Prefers the relay's time, by which removals are dated too: the clock of the
+ * device that made the link may be slow.
+ */
+function linkMadeAt({ invitedAtKey, inviteToken = '' }: InviteData): number | undefined {
+  const signedAt = parseInviteToken(inviteToken)?.ts
+  return signedAt && invitedAtKey ? invitedAtKey / 1000 : signedAt
 }
 
 const saveChatRow = (
@@ -215,7 +221,8 @@ const saveChatRow = (
         participantAvatarId,
         isSeatless: !inviteCarriesChatKeys(invite),
       })
-    if (inviteToken) await db.chats.update(chatId, { inviteToken, inviterDid })
+    if (inviteToken)
+      await db.chats.update(chatId, { inviteToken, inviterDid, linkMadeAt: linkMadeAt(invite) })
   })
 
 /**

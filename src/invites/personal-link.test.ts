@@ -262,6 +262,7 @@ it.each([
   relay.client('boris').cut({ outMs: Infinity })
   await sleep(5000)
   await anna.service.removeParticipant(chat, boris.did)
+  const removedAt = Date.now()
   await sleep(5000)
   const invites = new InviteService(boris.service)
   const { url } = await new InviteService(anna.service).generateInviteLink(chat)
@@ -284,6 +285,8 @@ it.each([
   if (isSlow) await learn()
   await sleep(5000)
   expect(await anna.members(chat)).toHaveLength(2)
+  // While he waits to be let in, the screens tell by this time that the link still counts.
+  expect((await boris.db.chats.get(chat))?.linkMadeAt).toBeGreaterThan(removedAt)
 })
 
 it('whoever opens an old link after the chat was closed gets nothing from a removed member', async () => {

@@ -340,6 +340,8 @@ export interface ChatRow extends KeyChatRow {
   promises?: { readReceipts?: boolean; reactions?: boolean }
   inviteToken?: string
   inviterDid?: string
+  /** When the link with that token was made, on the relays' clock (ms). Older rows have only the token's time. */
+  linkMadeAt?: number
   /**
    * The last link opened while we had a seat. `at` says when it was made, on the relays' clock and at
    * most the time of opening (ms).

@@ -32,6 +32,8 @@ export async function returnByNewerLink(
   // We may have left after opening the link, and learn only now that we had been removed before.
   const leftAt = (chatIsLeft(chat) && chat.participation?.leftAt) || 0
   if (at <= Math.max(goneAt.getTime(), leftAt)) return
+  // Otherwise the screens would judge our return by the link before this one.
+  await context.db.chats.update(chatId, { inviteToken, inviterDid, linkMadeAt: at })
   await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
   await evaluateParticipation(context, chatId)
   // The device on which we left has taken the chat off the account's list.

@@ -74,7 +74,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       type: record.type,
       createdBy: record.createdBy,
       inviterDid: record.inviterDid,
-      linkMadeAt: link?.ts,
+      linkMadeAt: record.linkMadeAt ?? link?.ts,
       isLinkOpen: link ? !link.to : undefined,
       metadata,
       isSystem: record.isSystem,
