@@ -1,6 +1,6 @@
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
-import { identityIn } from './identity-in'
+import { ownExitFrom } from './own-exit'
 
 /**
  * Whether the members let nobody in by the link that the user opened last: the chat was closed after the link
@@ -34,7 +34,15 @@ export function isLinkVoid(row: ChatRow): boolean {
   membershipCache.versionOf(id)
   if (membershipCache.isFormerMember(id, inviterDid ?? createdBy ?? '')) return true
   // Only a basic chat can be opened. A new personal link reserves a new seat, which may arrive later.
-  const seat = membershipCache.get(id)?.get(identityIn(id)?.did ?? '')
-  const isSeatLost = seat?.isActive === false && Number(linkMadeAt) <= Number(seat.leftAt)
-  return encryptionMode === 'enhanced' && isSeatLost
+  return encryptionMode === 'enhanced' && Number(linkMadeAt) <= ownExitFrom(id)
 }
+
+/**
+ * Whether the user cannot come back into a group by what they have tried on this device: the group is closed, and
+ * no link was opened here that is newer than their exit. Reactive.
+ */
+export const isReturnRefused = (row: ChatRow | undefined): boolean =>
+  row !== undefined &&
+  row.type !== 'direct' &&
+  (row.inviteMode === 'closed' || chatState().closedChats.has(row.id)) &&
+  Number(row.linkMadeAt ?? 0) <= ownExitFrom(row.id)

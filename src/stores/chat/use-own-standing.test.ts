@@ -53,6 +53,22 @@ it.each(['left', 'removed'] as const)(
   },
 )
 
+it.each([
+  ['an older link to a closed group', { inviteMode: 'closed', linkMadeAt: 4 }, 'removed'],
+  ['a newer link to a closed group', { inviteMode: 'closed', linkMadeAt: 6 }, 'reader'],
+  ['an older link to an open group', { inviteMode: 'open', linkMadeAt: 4 }, 'reader'],
+  ['a link on another device', { inviteMode: 'closed' }, 'removed'],
+] as const)('after a removal and a join by %s, %o, shows the user as: %s', (id, link, kind) => {
+  const { keylessChats, membershipCache, returns } = chatState()
+  contract.push('chats', [{ id, type: 'group', ...link } as ChatRow])
+  const roster = membershipCache.getOrCreate(id)
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(3) })
+  roster.deactivate('anna', { leftAt: new Date(5), reason: 'removed' })
+  if ('linkMadeAt' in link) returns.set(id, 5)
+  keylessChats.set(id, 1)
+  expect(useOwnStanding(() => id).value).toMatchObject({ kind, mayPost: false })
+})
+
 it('lets a newcomer write before the seat opens, unless the members use another key', () => {
   const { keylessChats } = chatState()
   const standing = useOwnStanding(() => 'coffee')

@@ -6,8 +6,9 @@ import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import type { ChatRow } from '@/client/contract/types'
 import { useChatStore } from '.'
 import { identityIn } from './identity-in'
-import { isLinkRefused } from './is-link-refused'
+import { isLinkRefused, isReturnRefused } from './is-link-refused'
 import { isMemberOf } from './open-chat-row'
+import { isReturning } from './own-exit'
 
 export type { OwnStanding }
 
@@ -16,7 +17,7 @@ const REMOVED_SEAT = { isActive: false, leftReason: 'removed' }
 /** Returns the user's live standing in a chat: member, reader, left or removed, with their rights. */
 export function useOwnStanding(chatId: () => string | undefined): ComputedRef<OwnStanding> {
   const store = useChatStore()
-  const { keylessChats, membershipCache, returns } = chatState()
+  const { keylessChats, membershipCache } = chatState()
 
   return computed((before) => {
     const id = chatId() ?? ''
@@ -26,16 +27,16 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
     membershipCache.versionOf(id) // Recompute when the members change.
     const roster = membershipCache.get(id)
     const seat = roster?.get(myDid ?? '')
-    const isReturning = !seat?.isActive && Number(seat?.leftAt) <= (returns.get(id) ?? 0)
+    const hasRejoined = isReturning(id)
     const standing = ownStanding({
       form: row?.type ?? row?.classHint?.form ?? (open ? open.type : undefined),
       isPublic: isPublicChannel(row),
-      isLeft: Boolean(row?.leftAt) && !isReturning,
+      isLeft: Boolean(row?.leftAt) && !hasRejoined,
       myDid,
       creatorDid: roster?.getCreator(),
       // The list row knows of a removal before the roster has loaded.
       seat: seat ?? (row?.isRemoved && REMOVED_SEAT),
-      isKeyless: keylessChats.has(id) || isReturning,
+      isKeyless: (keylessChats.has(id) || hasRejoined) && !isReturnRefused(row),
       isShutOut: isLinkRefused(row),
     })
     return before && isDeepEqual(before, standing) ? before : standing

@@ -67,6 +67,11 @@ it('does not say that the invite has expired while a member can still let us in'
     )
 })
 
+it('says at once that the invite has expired by which a removed member cannot come back', () => {
+  const facts = { missing: undefined, waitedMs: 0, keylessMs: 0, isInviterOnline: true }
+  expect(assemblyNotice({ ...facts, isTurnedAway: true })).toBe('invite.refused_expired')
+})
+
 it('asks for a personal invite if the chat was closed to links like ours, whatever else is missing', () => {
   const closed = { missing: undefined, isInviterOnline: true, mayBeLetIn: true }
   const facts = { ...closed, needsPersonalInvite: true, waitedMs: ASSEMBLY_PATIENCE_MS }

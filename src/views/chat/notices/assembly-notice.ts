@@ -23,6 +23,8 @@ export interface AssemblyFacts {
   mayBeLetIn?: boolean
   /** Whether only a personal invite lets us in, because the chat was closed to links like ours. */
   needsPersonalInvite?: boolean
+  /** Whether we were removed, and the members refuse the older invite by which we want to come back. */
+  isTurnedAway?: boolean
   /** Whether our new hot key has yet to arrive from another of our devices. */
   awaitsOtherDevice?: boolean
 }
@@ -36,11 +38,13 @@ export function assemblyNotice({
   isInviterOnline,
   mayBeLetIn,
   needsPersonalInvite,
+  isTurnedAway,
   awaitsOtherDevice,
 }: AssemblyFacts): string | undefined {
   // Until then, the members refuse to send us anything.
   if (awaitsOtherDevice)
     return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
+  if (isTurnedAway) return 'invite.refused_expired'
   if (needsPersonalInvite && waitedMs >= ASSEMBLY_PATIENCE_MS) return 'chat.assembly.closed'
   const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
