@@ -9,9 +9,17 @@ import { ownExitFrom } from './own-exit'
 export function isLinkRefused(row: ChatRow | undefined): boolean {
   if (!row || row.assemblyMissing) return false
   // A direct chat is always closed, but keeps its free seat for the other person.
-  const isClosed = row.inviteMode === 'closed' && row.type !== 'direct'
-  return isLinkVoid(row) || (isClosed && chatState().membershipCache.isLoaded(row.id))
+  const isRefused = row.type !== 'direct' && isKnownClosed(row)
+  return isLinkVoid(row) || (isRefused && chatState().membershipCache.isLoaded(row.id))
 }
+
+/**
+ * Whether the chat is closed to open links. A former member does not learn when it is opened or closed again, and has
+ * to be told by a member.
+ */
+const isKnownClosed = ({ id, inviteMode, encryptionMode }: ChatRow): boolean =>
+  chatState().closedChats.has(id) ||
+  (inviteMode === 'closed' && (encryptionMode === 'enhanced' || Number.isNaN(ownExitFrom(id))))
 
 /**
  * Whether the user needs a personal invite, because the chat no longer takes the open link that they have. A request
@@ -44,5 +52,5 @@ export function isLinkVoid(row: ChatRow): boolean {
 export const isReturnRefused = (row: ChatRow | undefined): boolean =>
   row !== undefined &&
   row.type !== 'direct' &&
-  (row.inviteMode === 'closed' || chatState().closedChats.has(row.id)) &&
+  isKnownClosed(row) &&
   Number(row.linkMadeAt ?? 0) <= ownExitFrom(row.id)

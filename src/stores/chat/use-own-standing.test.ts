@@ -54,19 +54,30 @@ it.each(['left', 'removed'] as const)(
 )
 
 it.each([
-  ['an older link to a closed group', { inviteMode: 'closed', linkMadeAt: 4 }, 'removed'],
-  ['a newer link to a closed group', { inviteMode: 'closed', linkMadeAt: 6 }, 'reader'],
-  ['an older link to an open group', { inviteMode: 'open', linkMadeAt: 4 }, 'reader'],
-  ['a link on another device', { inviteMode: 'closed' }, 'removed'],
+  ['an older link', { linkMadeAt: 4 }, 'removed'],
+  ['a newer link', { linkMadeAt: 6 }, 'reader'],
+  ['a link on another device', {}, 'removed'],
+  // It may have been opened since.
+  [
+    'an older link to a group that was closed',
+    { encryptionMode: 'basic', linkMadeAt: 4 },
+    'reader',
+  ],
 ] as const)('after a removal and a join by %s, %o, shows the user as: %s', (id, link, kind) => {
-  const { keylessChats, membershipCache, returns } = chatState()
-  contract.push('chats', [{ id, type: 'group', ...link } as ChatRow])
+  const { closedChats, keylessChats, membershipCache, returns } = chatState()
+  const closed = { type: 'group', encryptionMode: 'enhanced', inviteMode: 'closed' } as const
+  contract.push('chats', [{ id, ...closed, ...link } as ChatRow])
   const roster = membershipCache.getOrCreate(id)
   roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(3) })
   roster.deactivate('anna', { leftAt: new Date(5), reason: 'removed' })
   if ('linkMadeAt' in link) returns.set(id, 5)
   keylessChats.set(id, 1)
-  expect(useOwnStanding(() => id).value).toMatchObject({ kind, mayPost: false })
+  const standing = useOwnStanding(() => id)
+  expect(standing.value).toMatchObject({ kind, mayPost: false })
+  if ('encryptionMode' in link) {
+    closedChats.add(id)
+    expect(standing.value.kind).toBe('removed')
+  }
 })
 
 it('lets a newcomer write before the seat opens, unless the members use another key', () => {

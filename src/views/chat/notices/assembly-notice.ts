@@ -44,7 +44,7 @@ export function assemblyNotice({
   // Until then, the members refuse to send us anything.
   if (awaitsOtherDevice)
     return waitedMs < ASSEMBLY_PATIENCE_MS ? undefined : 'refusal.hot_key_pending'
-  if (isTurnedAway) return 'invite.refused_expired'
+  if (isTurnedAway) return needsPersonalInvite ? 'chat.assembly.closed' : 'invite.refused_expired'
   if (needsPersonalInvite && waitedMs >= ASSEMBLY_PATIENCE_MS) return 'chat.assembly.closed'
   const lockedOut = mayBeLetIn ? 'chat.assembly.letting_in_late' : 'invite.refused_expired'
   if (missing !== 'creator_join' && keylessMs !== undefined)
