@@ -25,6 +25,7 @@ import type { DecodedEnvelope } from './lanes'
 import { isEncryptedEnvelope, decodePlainEnvelope, openSealed } from './decrypt'
 import type { Arrival } from './outcomes'
 import { markSentIfPending } from './apply/mark-sent'
+import { takeReadableCopy } from './take-readable-copy'
 import { pauseForHistory } from './pause-for-history'
 
 /**
@@ -79,6 +80,7 @@ export async function dropIfLogged(
     releaseFromQuarantine(context, transport),
     markSentIfPending(context, transport),
   ])
+  await takeReadableCopy(context, transport, stored)
   return stored.streamType !== 'calls' || isWrittenHere(stored) || !isJustReceived(stored)
 }
 

@@ -2,6 +2,7 @@ import { combineStops } from '@/base/combine-stops'
 import { isStateType } from '@/protocol/codes'
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../chat-context'
+import { noteSent } from '../send/add-missed-readers'
 import { announceMissedProfiles } from '../send/seat/announce-missed-profile'
 import { catchUpPool, ensureServicesReady } from '../start/connecting'
 import { type DecodedEnvelope, receiveLaneOf } from './lanes'
@@ -60,6 +61,7 @@ export function setupEventHandlers(context: ChatContext): () => void {
   return combineStops(
     wsAdapter.onV3Envelope((transport) => void context.receiveIntake.admit(transport, 'live')),
     wsAdapter.onEnvelopeState((id, chatId, state) => {
+      if (state === 'sent') noteSent(context, chatId, id)
       if (state !== 'acked') return context.state.localOps.setEnvelopeState(id, state)
       markMessageSent(context, chatId, id)
       markChangeSent(context, chatId, id)

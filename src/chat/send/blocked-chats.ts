@@ -13,6 +13,7 @@ import { anySeatOf } from '../membership/any-seat-of'
 import { acceptByChatForm } from '../membership/channels'
 import { storedEventOf } from '../membership/membership-storage'
 import { didOrAvatarId } from '../own-identities'
+import { addMissedReaders } from './add-missed-readers'
 import { loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { directPeerOf } from './recipients'
@@ -73,7 +74,7 @@ export async function resendChanges(
     // The chat's history may have been deleted.
     if (!own) unsentChanges.remove(id)
     else if (isMeant(own.rawEvent.chatId) && (await isAccepted(context, own.rawEvent)))
-      queueEnvelope(context, own.transport)
+      queueEnvelope(context, (await addMissedReaders(context, own.rawEvent)) ?? own.transport)
   }
 }
 

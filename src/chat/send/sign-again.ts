@@ -98,16 +98,21 @@ async function signKeyChangesAgain(
   return { isComplete: true, changedAt }
 }
 
-async function replace(
-  { db, wsAdapter }: ChatContext,
+async function replace(context: ChatContext, transport: TransportEnvelope): Promise<void> {
+  await replaceInLog(context, transport)
+  // The first copy may still wait for its acknowledgement, and would stand in for a second one.
+  context.wsAdapter.sendTransportEnvelopeNoAck(transport)
+}
+
+/** Keeps another envelope of one of our events or records instead of the first. */
+export async function replaceInLog(
+  { db }: Pick<ChatContext, 'db'>,
   transport: TransportEnvelope,
 ): Promise<void> {
   // It is in one of the two tables.
   const change = { envelope: JSON.stringify(transport) }
   await db.rawEvents.update(transport.id, change)
   await db.collectionRecords.update(transport.id, change)
-  // The first copy may still wait for its acknowledgement, and would stand in for a second one.
-  wsAdapter.sendTransportEnvelopeNoAck(transport)
 }
 
 export async function openOwn(

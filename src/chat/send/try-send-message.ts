@@ -3,6 +3,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { acceptByChatForm } from '../membership/channels'
+import { addMissedReaders } from './add-missed-readers'
 import { announceFilesAgain } from './announce-files-again'
 import { buildTransportAndRawEvent, loggedBefore } from './build-event'
 import { queueEnvelope } from './queue-envelope'
@@ -37,7 +38,9 @@ export async function trySendMessage(context: ChatContext, message: MessageView)
     if (await isAcceptedByMembers(context, message)) {
       const stored = await db.messagesView.get(id)
       if (stored) state.localOps.applyStoredChanges(stored)
-      return await sendUnsent(context, id, await loggedBefore(context, id))
+      const built = await loggedBefore(context, id)
+      const copy = built && (await addMissedReaders(context, built.rawEvent))
+      return await sendUnsent(context, id, copy ? { ...built, transport: copy } : built)
     }
   } catch (error) {
     console.error('[ChatService] Failed to send message:', error)

@@ -5,6 +5,7 @@ import { announceChatMembership } from '../devices/chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { ensureChatAssembled } from '../membership/assembly'
 import { evaluateParticipation } from '../participation/evaluate-participation'
+import { reachMissedMembers } from '../send/add-missed-readers'
 import { resendChanges } from '../send/blocked-chats'
 import { moveMuteToSeat } from '../send/mute'
 import { announceMissedProfile } from '../send/seat/announce-missed-profile'
@@ -50,6 +51,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   )
   catchUpOwnSeat(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+  reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
   await context.seatWaits.wake(chatId)
 }
 

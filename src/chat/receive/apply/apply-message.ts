@@ -131,20 +131,31 @@ async function markUnreadAndNotify(context: ChatContext, message: MessageView): 
 }
 
 /**
+ * Whether the author of a message has encrypted it again for us. The copy usually comes later, and is then
+ * recognised before it is applied (`take-readable-copy.ts`).
+ */
+export const isReadableCopy = (message: MessageView, first: MessageView): boolean =>
+  first.undecrypted === true &&
+  !message.undecrypted &&
+  first.senderAvatarId === message.senderAvatarId
+
+/**
  * Returns true if the message is already stored, such as our own echoed by the relay, and marks it
  * as sent if it was pending.
  */
 export async function reconcileKnownMessage(
   context: ChatContext,
-  { id, chatId }: MessageView,
+  message: MessageView,
   readStored: () => Promise<MessageView | undefined> | MessageView | undefined = () =>
-    context.db.messagesView.get(id),
+    context.db.messagesView.get(message.id),
 ): Promise<boolean> {
+  const { id, chatId } = message
   const { state, quarantine } = context
   // A relay may echo our message before the database has it.
   const known = state.localOps.getUnsent(id) ?? (await readStored())
   // A message of another chat must not count as sent because somebody used its id here.
   if (known?.chatId !== chatId) return false
+  if (isReadableCopy(message, known)) return false
   if (known.status === 'pending') markMessageSent(context, chatId, id)
   if (quarantine.has(id)) await quarantine.release(id)
   return true

@@ -16,11 +16,13 @@ import {
   toReceivedEventRow,
   withStorageFullWarning,
 } from '../event-log'
+import { takeReadableCopy } from '../take-readable-copy'
 import {
   applyMessage,
   applyNewMessages,
   hasOtherGenesis,
   isMembershipMessage,
+  isReadableCopy,
   type ApplyOutcome,
   type LoggedMessage,
   reconcileKnownMessage,
@@ -61,7 +63,8 @@ export async function applyLiveLogged(
   const row = toReceivedEventRow(transport, metadata)
   // Regular messages are logged in the same transaction that applies them.
   const isWritten = message && !isMembershipMessage(message)
-  if (!isWritten && (await logLiveEvent(context, row)) === 'terminal') return
+  if (!isWritten && (await logLiveEvent(context, row)) === 'terminal')
+    return takeReadableCopy(context, transport)
   const outcome = await applyLoggedEvent(context, event, row, 'live', message)
   if (isWritten) await releaseLogged(context, id)
   if (outcome === 'waiting') context.seatWaits.noteLogWaiting(chatId)
@@ -82,7 +85,8 @@ export async function applyLiveMessages(
     const message = toTimelineMessage(event)
     if (!message) throw new Error(`Event ${event.transport.id} is not a message`)
     const logged = toReceivedEventRow(event.transport, event.metadata)
-    if (!entries.has(message.id)) entries.set(message.id, { message, logged })
+    const first = entries.get(message.id)?.message
+    if (!first || isReadableCopy(message, first)) entries.set(message.id, { message, logged })
   }
   if (!(await applyUnknownMessages(context, [...entries.values()]))) {
     const stored = await context.db.messagesView.bulkGet([...entries.keys()])
