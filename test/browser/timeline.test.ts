@@ -441,6 +441,21 @@ describe('scroll position', () => {
     expect(chat.state.readCursors.getCursor(CHAT)?.late).toMatchObject([{ id: 'm1050' }])
   })
 
+  it('counts a late message as read that is partly in view above the newest one', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1, { content: 'tea '.repeat(150) })
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const ts = chat.message(99).ts + 1
+    const late = chat.message(50, { id: 'm1099', ts, content: 'tea '.repeat(2000) })
+    await chat.db.persistMessages([{ message: late }])
+    await chat.state.readCursors.handleLateMessages(CHAT, [late])
+    await until(() => expect(chat.touched()).toEqual([1099, 100]))
+    await until(() => expect(chat.state.readCursors.getCursor(CHAT)?.late ?? []).toEqual([]))
+    await until(() => expect(chat.unread()).toBe(0))
+    expect(chat.seen()).not.toContain(1099)
+  })
+
   it.each([
     { messages: 99, read: 40, place: 60, where: 'among the loaded rows' },
     { messages: 800, read: 740, place: 100, where: 'above them' },

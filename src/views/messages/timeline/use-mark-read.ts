@@ -54,6 +54,10 @@ export function useMarkRead(
     chatViewLanes.releaseLane(lane)
   })
 
+  /** Returns the index of the first row in view, or -1. */
+  const topRowIndex = (): number =>
+    timeline.indexOf(topRowPosition(scroller.value, content.value)?.messageId)
+
   /** Near the bottom, all but the newest row's upper edge can still be hidden. */
   function isLastRowInView(): boolean {
     const last = findRow(content.value, rows.value.at(-1)?.id ?? '')
@@ -154,6 +158,9 @@ export function useMarkRead(
       // The answer to such a row stands below it, so the last of the others need not be the newest.
       const latest = latestOrderKey(chatId)
       const keys = list.value.map(orderKeyOf).filter((key) => key <= latest)
+      // "Jump to unread" does not lead to a late message of which a part is in view.
+      const topIndex = topRowIndex()
+      for (const { id } of late.value) if (timeline.indexOf(id) >= topIndex) passed.add(id)
       if (keys.length) markReadUpTo(Math.max(...keys), 'низ ленты')
       return
     }
@@ -197,8 +204,7 @@ export function useMarkRead(
   async function onUserReturned(): Promise<void> {
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     if (hasJustSent) return markOncePainted()
-    const top = topRowPosition(scroller.value, content.value)
-    const topIndex = timeline.indexOf(top?.messageId)
+    const topIndex = topRowIndex()
     // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
     const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === late.value[0]?.id
     const mark = isLeft ? readCursors.position(chatId) : store.readMarkFor(chatId)
