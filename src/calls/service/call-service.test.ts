@@ -1519,6 +1519,29 @@ describe('a call that is cut off', () => {
     expect([anna!.hears, other.hears]).toEqual([[], ['boris']])
   })
 
+  it.each([
+    ['device', 'anna-laptop'],
+    ['tab', 'anna-phone'],
+  ])(
+    'is not redialled from another %s if it is restored while the microphone is being opened there',
+    async (_, device) => {
+      const other = room.device('anna', device)
+      await call()
+      room.closePage(boris!)
+      while (anna!.phase !== 'ringing_out') await room.pass(1000)
+      const tablet = room.device('boris', 'boris-tablet')
+      await room.pass(6000)
+      other.promptMs = 8000
+      const entering = other.service.acceptCall('chat')
+      await tablet.service.acceptCall('chat')
+      await room.pass(9000)
+      await entering
+      expect(room.types().filter((type) => type === 'CO')).toHaveLength(2)
+      expect([other.phase, tablet.phase]).toEqual(['active', 'active'])
+      expect(other.hears).toContain('boris')
+    },
+  )
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

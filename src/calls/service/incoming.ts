@@ -192,9 +192,17 @@ function endAnswer(state: CallState): void {
   if (!replaceEndedCall(state)) dropAnswer(state)
 }
 
-const isAnswered = (state: CallState, chatId: string, cid: string): boolean => {
-  const call = state.answer?.call
-  return call?.chatId === chatId && call.cid === cid
+const isAnswered = (state: CallState, chatId: string, cid: string): boolean =>
+  answeredCall(state, chatId, cid) !== undefined
+
+/** Returns the call that the user is about to enter, if it has this id. */
+function answeredCall(
+  { answer }: CallState,
+  chatId: string,
+  cid: string,
+): ObservedCall | undefined {
+  const call = answer?.call
+  return call?.chatId === chatId && call.cid === cid ? call : undefined
 }
 
 // ── Calls that begin, and calls that run ──
@@ -431,7 +439,10 @@ function markElsewhere(
   { cid, from, device, addressees: redialTo }: EventOf<'offer' | 'heartbeat'>,
   at: number,
 ): void {
-  if (state.session?.chatId === chatId || isAnswered(state, chatId, cid)) return
+  if (state.session?.chatId === chatId) return
+  const answered = answeredCall(state, chatId, cid)
+  // If an attempt to restore a call succeeds while the user takes it over, they enter that call.
+  if (answered) return void (answered.redialTo = redialTo)
   const known = state.observed.get(chatId)
   // Once somebody has answered an attempt to restore a call, it is like any other call.
   const isSame = known?.cid === cid && !known.redialTo === !redialTo
@@ -501,7 +512,7 @@ function onLeave(
   const session = ownSession(state, chatId, event)
   forgetIfDeserted(state, chatId, event).catch(logError('[CallService] Peers not read:'))
   // The connections are still being prepared, so the caller does not count as a participant yet.
-  const answered = isAnswered(state, chatId, event.cid) ? state.answer?.call : undefined
+  const answered = answeredCall(state, chatId, event.cid)
   if (answered?.from === event.from && !answered.own) answered.hasCallerLeft = true
   const known = state.observed.get(chatId)
   // Expect a sign of the remaining members within this time. A device that is still in the call is
@@ -727,7 +738,8 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
   const session = ownSession(state, chatId, message)
   if (session && !message.takeover) return
   if (session) close(state, session, { isSilent: true })
-  if (isAnswered(state, chatId, cid)) return
+  const answered = answeredCall(state, chatId, cid)
+  if (answered) return void (answered.redialTo = message.redialTo)
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'tab') {
     known.lastSeen = Date.now()
