@@ -4,7 +4,10 @@ import { groupOf, untilJoined } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { parseTransport } from '@/protocol/events/envelope'
 import { sealEvent } from '../send/sealing'
+import { openOwn, unsealed } from '../send/sign-again'
+import { takeReadableCopy } from './take-readable-copy'
 
 beforeEach(useVirtualTime)
 
@@ -48,4 +51,26 @@ it('takes another copy of a message only from its author, and only if it could n
   )
   const [kept, first] = await Promise.all([boris, anna].map(({ db }) => db.rawEvents.get(id)))
   expect(kept!.envelope).toBe(first!.envelope)
+})
+
+it('keeps the copy that more members can read, even if the first one is repeated', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const id = await anna.say(chat, 'Tea?')
+  const logged = async () => (await boris.db.rawEvents.get(id))?.envelope
+  await until(async () => expect(await logged()).toBeDefined())
+  const first = parseTransport((await logged())!)!
+  const ivan = await ChatClient.named('ivan', relay)
+  await boris.admit(ivan, chat)
+  await untilJoined(chat, [anna, boris, ivan])
+
+  const { metadata, content } = (await openOwn(anna.service, first))!
+  const event = unsealed({ ...metadata, ...content })
+  const binding = { chatId: chat, id, ts: first.ts }
+  const second = await sealEvent(anna.service, anna.avatar, event, binding)
+  for (const copy of [second, first]) {
+    await takeReadableCopy(boris.service, copy)
+    expect(await logged()).toBe(JSON.stringify(second))
+  }
 })

@@ -1,6 +1,6 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
 import { TrustLevel } from '@/protocol/codes'
-import { parseTransport, type SplitEvent } from '@/protocol/events/envelope'
+import { parseTransport, readWrappedKeys, type SplitEvent } from '@/protocol/events/envelope'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
@@ -30,7 +30,7 @@ export async function takeReadableCopy(
   if (!before || before.error !== undefined || before.senderBlocked) return
   if (!after || after.error !== undefined || !after.content) return
   const isSame = before.content
-    ? isDeepEqual(textOf(before), textOf(after))
+    ? isDeepEqual(textOf(before), textOf(after)) && keepsReaders(before, after)
     : before.metadata.S === after.metadata.S && before.metadata.T === after.metadata.T
   if (!isSame) return
   const verdict = await verifier.verify(after.metadata, copy, { wasEncrypted: true })
@@ -50,3 +50,9 @@ const textOf = ({ metadata, content }: SplitEvent) => ({
   ...unsealed({ ...metadata, ...content }),
   sl: undefined,
 })
+
+/** Whether all who can read the first copy can read the second. The relay may repeat the first one after the second. */
+function keepsReaders(first: SplitEvent, second: SplitEvent): boolean {
+  const readers = new Set(readWrappedKeys(second.metadata).map(({ d }) => d))
+  return readWrappedKeys(first.metadata).every(({ d }) => readers.has(d))
+}
