@@ -56,6 +56,8 @@ export async function joinChatWithInvite(
   else if (seated.length) await importMissingKeys(context, invite, identity.did)
   else await importInviteKeys(context, invite)
   context.state.keylessChats.delete(chatId)
+  // A personal invite lets the user into a closed chat, too.
+  if (parseInviteToken(invite.inviteToken ?? '')?.to) context.state.closedChats.delete(chatId)
   if (seated.includes(identity.id)) {
     await rememberLink(context, invite)
     // A removal that has arrived meanwhile may not have found the link yet.

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
-import { invite, join } from '@test/support/chat/joining'
+import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -75,4 +75,10 @@ it('tells a guest that his join does not count whom a member let in before heari
   await untilAllRead(chat, [boris], ['Among us'])
   await untilQuiet(relay)
   expect(await max.messages(chat)).toHaveLength(1)
+
+  // Once he is a member, he may come back by an open link after the chat has been opened.
+  expect(max.service.state.closedChats.has(chat)).toBe(true)
+  await rejoin(max.service, max.avatar, await invite(anna.service, anna.avatar, chat, max.did))
+  await untilJoined(chat, [anna, boris, max])
+  expect(max.service.state.closedChats.has(chat)).toBe(false)
 })
