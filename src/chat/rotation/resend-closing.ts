@@ -42,7 +42,7 @@ export async function resendClosing(
   const guard = guardOf(context)
   // Each of the guest's devices has to be told, and again after its page was reloaded. With the request's id, older
   // clients would take this for an answer, and stop asking.
-  if (guard.holdFor(`${chatId} ${did} ${String(mt)}`, usedKey.id) === 0)
+  if (guard.holdFor(`${chatId} ${did} told`, String(mt)) === 0)
     await tellGuest(context, usedKey, { mt }, CLOSED)
   if (guard.holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
   const changes = await membership.eventsOf(chatId, creator, ['AC'])
