@@ -6,6 +6,7 @@ import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { parseTransport } from '@/protocol/events/envelope'
 
 beforeEach(useVirtualTime)
 
@@ -81,4 +82,30 @@ it('reaches a member who joined while the author was removed, once the author is
   )
   await untilAllRead(chat, all, ['Tea?'])
   await untilAllRead(chat, [ivan], ['Tea?'])
+})
+
+it('reaches a member of whom the author hears just as the line is lost', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const ivan = await ChatClient.named('ivan', relay)
+  await untilQuiet(relay)
+
+  const releases = ['envelope', 'ack'].map((type) => relay.rule({ client: 'anna', type }, 'drop'))
+  const before = relay.frames.length
+  await boris.admit(ivan, chat)
+  await untilJoined(chat, [boris, ivan])
+  const missed = relay.frames
+    .slice(before)
+    .filter(({ client, dir, type }) => client !== 'anna' && dir === 'in' && type === 'envelope')
+  await anna.say(chat, 'Tea?')
+  await until(async () => expect(await boris.messages(chat)).toHaveLength(1))
+  relay.client('anna').cut({ outMs: 20_000 })
+  await until(() => expect(anna.service.wsAdapter.isConnected()).toBe(false))
+  for (const { text } of missed)
+    void anna.service.receiveIntake.admit(parseTransport(text)!, 'live')
+  await until(async () => expect(await anna.members(chat)).toHaveLength(3))
+  expect(anna.service.wsAdapter.isConnected()).toBe(false)
+  for (const release of releases) release()
+  await untilAllRead(chat, [anna, boris, ivan], ['Tea?'])
 })

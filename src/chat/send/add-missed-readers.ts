@@ -9,6 +9,7 @@ import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { isWrittenHere } from '../receive/event-log'
 import { storedEventOf } from '../membership/membership-storage'
+import { queueEnvelope } from './queue-envelope'
 import { enhancedRecipients } from './recipients'
 import { sealEvent } from './sealing'
 import { openOwn, replaceInLog, unsealed } from './sign-again'
@@ -50,9 +51,16 @@ async function addToSentEvents(context: ChatContext, chatId: string): Promise<vo
   const ids = sent.flatMap(([id, { at }]) => (at > since ? id : []))
   for (const row of ids.length ? await context.db.rawEvents.bulkGet(ids) : []) {
     const copy = row && (await addMissedReaders(context, row))
-    // Not tracked: the first copy may still wait for its acknowledgement, and would stand in for this one.
-    if (copy) context.wsAdapter.sendTransportEnvelopeNoAck(copy)
+    if (copy) sendInPlaceOfFirst(context, copy)
   }
+}
+
+/** Sends another copy of an event of ours. The first one would stand in for it as long as it is queued or unconfirmed. */
+function sendInPlaceOfFirst(context: ChatContext, copy: TransportEnvelope): void {
+  const { wsAdapter } = context
+  // If the line was lost before the relay confirmed the first copy, that waits to be sent once more.
+  if (wsAdapter.withdrawEnvelope(copy.id)) queueEnvelope(context, copy)
+  else wsAdapter.sendTransportEnvelopeNoAck(copy)
 }
 
 /** The events that are encrypted for all members, and mean nothing to whoever cannot read them. */
