@@ -1542,6 +1542,27 @@ describe('a call that is cut off', () => {
     },
   )
 
+  it.each([
+    ['device', 'anna-laptop'],
+    ['tab', 'anna-phone'],
+  ])('is not redialled from another %s to somebody who has declined', async (_, device) => {
+    const clara = room.device('clara')
+    const other = room.device('anna', device)
+    await call()
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    room.closePage(boris!)
+    room.closePage(clara)
+    while (anna!.phase !== 'ringing_out') await room.pass(1000)
+    const tablet = room.device('clara', 'clara-tablet')
+    await room.pass(6000)
+    tablet.service.declineCall('chat')
+    await room.pass(6000)
+    await other.service.acceptCall('chat')
+    await room.pass(1000)
+    expect([other.phase, tablet.phase]).toEqual(['ringing_out', 'idle'])
+  })
+
   it('is redialled between two devices of one user too', async () => {
     room.devices.splice(room.devices.indexOf(boris!), 1)
     const tablet = room.device('anna', 'anna-tablet')

@@ -441,8 +441,7 @@ function markElsewhere(
 ): void {
   if (state.session?.chatId === chatId) return
   const answered = answeredCall(state, chatId, cid)
-  // If an attempt to restore a call succeeds while the user takes it over, they enter that call.
-  if (answered) return void (answered.redialTo = redialTo)
+  if (answered) return noteIfRestored(answered, redialTo)
   const known = state.observed.get(chatId)
   // Once somebody has answered an attempt to restore a call, it is like any other call.
   const isSame = known?.cid === cid && !known.redialTo === !redialTo
@@ -464,6 +463,11 @@ function markElsewhere(
     redialTo,
   })
   state.notify()
+}
+
+/** Once somebody has answered an attempt to restore a call, the user enters it like any other call. */
+function noteIfRestored(call: ObservedCall, redialTo: readonly string[] | undefined): void {
+  if (!redialTo) call.redialTo = undefined
 }
 
 function onQuery(state: CallState, chatId: string): void {
@@ -660,6 +664,10 @@ function onDecline(state: CallState, chatId: string, event: EventOf<'decline'>):
     return
   }
   if (isOwnOtherDevice(state, chatId, from)) return declineWith(state, chatId, cid)
+  const elsewhere = answeredCall(state, chatId, cid) ?? state.observed.get(chatId)
+  // If the user goes on here with the attempts to restore the call, this member is not called back.
+  if (elsewhere?.own && elsewhere.cid === cid)
+    elsewhere.redialTo = elsewhere.redialTo?.filter((did) => did !== from)
   if (!session) declineNextRedial(state, chatId, event)
   const isGivenUp = state.observed.get(chatId)?.from === from
   if (isGivenUp && state.forget(chatId, `звонящий отказался (${reason})`, cid)) state.notify()
@@ -739,14 +747,13 @@ export function handleTabMessage(state: CallState, message: CallTabMessage): voi
   if (session && !message.takeover) return
   if (session) close(state, session, { isSilent: true })
   const answered = answeredCall(state, chatId, cid)
-  if (answered) return void (answered.redialTo = message.redialTo)
+  if (answered) return noteIfRestored(answered, message.redialTo)
   const known = state.observed.get(chatId)
   if (known?.cid === cid && known.own === 'tab') {
     known.lastSeen = Date.now()
     known.kept = message.kept
     known.isUnanswered = message.isUnanswered
-    known.redialTo = message.redialTo
-    return
+    return noteIfRestored(known, message.redialTo)
   }
   const from = state.deps.getDidIn(chatId)
   const fromName = state.deps.getParticipantName(chatId, from)

@@ -119,7 +119,7 @@ export interface ObservedCall {
   readonly ongoing?: boolean | undefined
   /**
    * If it was begun to restore a call that was cut off, and nobody has answered: whom it calls back. Only they are told of
-   * it. For a call in another tab, or one that the user is entering, this changes in place, without a notice.
+   * it. Changes in place, without a notice.
    */
   redialTo?: readonly string[] | undefined
   /** Who has made the call, if their own announcement was heard while it rang. */
