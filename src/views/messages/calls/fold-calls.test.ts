@@ -357,6 +357,15 @@ describe('lists as moves', () => {
       ],
       ['boris entered 1', 'clara entered 2', 'clara left 30', 'boris dropped'],
     ],
+    [
+      'a person with two devices once, although it is unreadable which device each entry names',
+      [
+        offer(),
+        ...['anna', 'anna', 'boris', 'boris'].map((did, at) => enter(did, at)),
+        ...['boris', 'anna', 'boris', 'anna'].map((did, at) => exit(did, 30 + at)),
+      ],
+      ['boris entered 2', 'boris left 32', 'anna left 33'],
+    ],
     ['an exit whose entry is not loaded', [exit('boris#phone', 30)], ['boris left 30']],
   ])('%s', (_, rows, moves) => expect(movesOf(rows)).toEqual(moves))
 })

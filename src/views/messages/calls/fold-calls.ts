@@ -422,7 +422,11 @@ export function callMoves(rows: readonly MessageRow[], initiator: string): CallM
     const devices = present.get(did) ?? new Set()
     present.set(did, devices)
     const wasPresent = devices.size > 0
-    for (const spot of spots) devices[isLeave ? 'delete' : 'add'](spot)
+    // Somebody who joined the chat later cannot read from which device it was, and counts each entry as another one.
+    const isUnnamed = spots[0] === did
+    if (isUnnamed && isLeave) devices.delete([...devices].at(-1) ?? '')
+    else if (isUnnamed) devices.add(`${did} ${devices.size}`)
+    else for (const spot of spots) devices[isLeave ? 'delete' : 'add'](spot)
     if (isLeave) {
       if (!devices.size) moves.push({ did, kind: 'left', at })
     } else if (!wasPresent && devices.size) {
