@@ -52,6 +52,21 @@ it('gives no key to a guest of a closed group before a member who returns has he
   expect(await keyVersion(vera, chat)).toBe(outdated)
 })
 
+it('gives a new key at once to somebody who returns by an older link, although its maker is away', async () => {
+  const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
+  await join(vera.service, vera.avatar, link)
+  await untilJoined(chat, [anna, boris, gleb, vera])
+  await boris.service.leaveChat(chat)
+  await untilQuiet(relay)
+  await anna.service.removeParticipant(chat, gleb.did)
+  await until(async () => expect(await keyVersion(vera, chat)).toBe(await keyVersion(anna, chat)))
+  relay.client('anna').cut({ outMs: Infinity })
+  const start = Date.now()
+  await rejoin(boris.service, boris.avatar, link)
+  await until(async () => expect(await keyVersion(boris, chat)).toBe(await keyVersion(vera, chat)))
+  expect(Date.now() - start).toBeLessThan(20_000)
+})
+
 it('replaces the key that a member has given to a guest before hearing that the group was closed', async () => {
   const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
   await anna.service.removeParticipant(chat, gleb.did)

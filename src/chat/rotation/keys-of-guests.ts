@@ -1,4 +1,5 @@
 import { perOwner } from '@/base/per-owner'
+import { relayTimeOf } from '@/protocol/events/envelope'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../chat-context'
 import { recordKeyRotationDebt } from './debt'
@@ -11,10 +12,13 @@ import { isRecipient } from './withheld-epochs'
 
 /** How long the history may take to arrive after a new key. Guests repeat their requests after as long. */
 const HISTORY_WAIT_MS = 30_000
+/** How long a new key needs at most to reach a member who is connected. */
+const LIVE_MS = 5000
 
 /**
  * Whether the other members may refuse this person because the chat was closed, while we do not know it yet: we have
- * only just received the key, or are still applying history. Nobody whom the key's rotation names is in doubt.
+ * only just received the key, though it is older, or are still applying history. Nobody whom the key's rotation names
+ * is in doubt.
  */
 export async function mayBeRefused(
   context: Pick<ChatContext, 'db' | 'identities' | 'keys' | 'state'>,
@@ -24,14 +28,19 @@ export async function mayBeRefused(
   const { db, identities, keys, state } = context
   const key = await keys.chatKeys.getCurrentMetaKey(chatId)
   if (!key) return false
-  const isNew = Date.now() - Number(key.createdAt) < HISTORY_WAIT_MS
-  if (!isNew && !state.historyBatches.isRunning(chatId)) return false
+  const keyAge = Date.now() - Number(key.createdAt)
+  const isReading = state.historyBatches.isRunning(chatId)
+  if (keyAge >= HISTORY_WAIT_MS && !isReading) return false
   const own = await identities.participantOf(await db.chats.get(chatId))
+  const seat = own && (await db.getJoinedIntroduction(chatId, own.id, own.did))
+  const receivedAt = relayTimeNow() - keyAge
   const rotations = await loggedChanges(context, chatId, ['CK'])
-  return !rotations.some(
-    ({ event, row }) =>
-      event.nv === key.version && (event.S === own?.did || isRecipient(did, event, row.id)),
-  )
+  return !rotations.some(({ event, row }) => {
+    if (event.nv !== key.version) return false
+    const madeAt = relayTimeOf(event, row.timestamp) / 1000
+    const wasThere = Number(seat?.introducedAt) < madeAt && receivedAt - madeAt < LIVE_MS
+    return event.S === own?.did || isRecipient(did, event, row.id) || (wasThere && !isReading)
+  })
 }
 
 /** The people, by chat and DID, to whom we have given a chat key on request. */
