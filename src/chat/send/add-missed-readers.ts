@@ -21,9 +21,10 @@ import { openOwn, replaceInLog, unsealed } from './sign-again'
 
 /**
  * How long after an event was sent we may learn that somebody had joined before. After a reconnect, such news
- * takes seconds. With a false date, a newcomer could otherwise read what was written long before they joined.
+ * takes seconds, and on a device that was set up from an account file, it can take minutes. With a false date, a newcomer
+ * could otherwise read what was written long before they joined.
  */
-const LATE_NEWS_MS = 60_000
+const LATE_NEWS_MS = 300_000
 const MAX_EVENTS = 200
 
 /** The events that were sent last, by id. */
