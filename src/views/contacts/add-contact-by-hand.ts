@@ -1,4 +1,4 @@
-import { currentIdentity, ownIdentities } from '@/account/current-user'
+import { currentIdentity, isOwnIdentity } from '@/account/current-user'
 import { translate as t } from '@/locales'
 import { failureWords } from '@/locales/refusal-words'
 import { ContactKeyError, getContactsService } from '@/contacts/contacts-service'
@@ -94,7 +94,7 @@ async function add(ownerId: string, field: (name: string) => string): Promise<Ad
   const { coldPublicKey } = card
   const expectedDid = card.did ?? typedDid
   const did = await generateDID(coldPublicKey).catch(() => undefined)
-  if (did && ownIdentities().some((own) => own.did === did)) return refused('own_card')
+  if (did && isOwnIdentity(did)) return refused('own_card')
   const typedName = inNameField?.ok ? '' : field('name')
   const nickname = field('nickname')
   try {

@@ -1,5 +1,5 @@
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
-import { ownIdentities } from '@/account/current-user'
+import { isOwnIdentity, ownIdentities } from '@/account/current-user'
 import { asString } from '@/base/values'
 import { abbreviateDid, nameInSeat } from '@/protocol/crypto/did'
 import { sentAtOf } from '@/storage/messages/order'
@@ -88,7 +88,7 @@ export function systemLineSegments(
       const { chatName, targetDid = '' } = facts
       // A direct chat is named after whom its creator writes to. To that person it has another name. If
       // the creator did not know the name, it is the abbreviated DID.
-      const isTarget = ownIdentities().some(({ did }) => did === targetDid)
+      const isTarget = isOwnIdentity(targetDid)
       const isNamed = chatName && chatName !== abbreviateDid(targetDid) && !isTarget
       return isNamed ? [`${created}: `, { name: chatName }] : [created]
     }

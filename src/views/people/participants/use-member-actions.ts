@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { ownIdentities } from '@/account/current-user'
+import { isOwnIdentity } from '@/account/current-user'
 import type { ChatRow } from '@/client/contract/types'
 import { translate as t } from '@/locales'
 import { failureWords, reasonWords, refusalWords } from '@/locales/refusal-words'
@@ -96,7 +96,7 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       () =>
         chatContract().supportsOption('block.add', 'did') &&
         member().avatarDid !== store.myDid() &&
-        !ownIdentities().some(({ did }) => did === member().avatarDid),
+        !isOwnIdentity(member().avatarDid),
     ),
     mayRemove: computed(() => member().canRemove && standing.value.mayPost),
     toggleCoauthor,
