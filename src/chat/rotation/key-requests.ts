@@ -13,7 +13,7 @@ import type { QuarantineRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import type { OwnIdentity } from '../ports'
 import { acceptAnnouncedKeys } from './given-keys'
-import { mayBeRefused, noteKeyGiven } from './keys-of-guests'
+import { mayBeRefused, noteReceiver } from './keys-of-guests'
 import { mayGiveEpoch } from './withheld-epochs'
 
 // A member who lacks a chat key requests it from other members, who reply with the key encrypted
@@ -87,7 +87,7 @@ function createChatKeyAsk(context: ChatContext): ChatKeyAsk {
     async seal(peer, message) {
       const { chatId, kind } = message
       const member = await participantIdentity(context, chatId)
-      if (kind === CHATKEY_GIVE_KIND) noteKeyGiven(context, chatId, peer.did)
+      if (kind === CHATKEY_GIVE_KIND) noteReceiver(context, chatId, peer.did)
       return context.ports.knocks?.seal(member, peer, message) ?? false
     },
     async blindEnvelopes(chatId) {

@@ -46,7 +46,7 @@ export async function mayBeRefused(
 /** The people, by chat and DID, to whom we have given a chat key on request. */
 const receiversOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
-export const noteKeyGiven = (context: ChatContext, chatId: string, did: string): void =>
+export const noteReceiver = (context: ChatContext, chatId: string, did: string): void =>
   void receiversOf(context).add(`${chatId} ${did}`)
 
 /**
