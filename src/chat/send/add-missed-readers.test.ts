@@ -10,13 +10,19 @@ import { parseTransport } from '@/protocol/events/envelope'
 
 beforeEach(useVirtualTime)
 
+/** Creates a group of Anna and Boris, which Ivan is to join. */
+async function groupAndNewcomer() {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [anna, boris] = all
+  const ivan = await ChatClient.named('ivan', relay)
+  return { relay, chat, all, anna, boris, ivan }
+}
+
 it.each(['connected', 'busy', 'away'])(
   'reaches a member who joined while the author was away, and is %s when the author returns',
   async (state) => {
-    const relay = await testRelay()
-    const { chat, all } = await groupOf(relay, ['anna', 'boris'])
-    const [anna, boris] = all
-    const ivan = await ChatClient.named('ivan', relay)
+    const { relay, chat, anna, boris, ivan } = await groupAndNewcomer()
     await anna.say(chat, 'Before')
     await untilQuiet(relay)
 
@@ -57,10 +63,7 @@ it.each(['connected', 'busy', 'away'])(
 )
 
 it('reaches a member who joined while the author was removed, once the author is back', async () => {
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
-  const [anna, boris] = all
-  const ivan = await ChatClient.named('ivan', relay)
+  const { relay, chat, all, anna, boris, ivan } = await groupAndNewcomer()
   await untilQuiet(relay)
 
   relay.client('boris').cut({ outMs: 1e9 })
@@ -85,10 +88,7 @@ it('reaches a member who joined while the author was removed, once the author is
 })
 
 it('reaches a member of whom the author hears just as the line is lost', async () => {
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
-  const [anna, boris] = all
-  const ivan = await ChatClient.named('ivan', relay)
+  const { relay, chat, anna, boris, ivan } = await groupAndNewcomer()
   await untilQuiet(relay)
 
   const releases = ['envelope', 'ack'].map((type) => relay.rule({ client: 'anna', type }, 'drop'))

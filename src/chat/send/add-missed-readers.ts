@@ -14,9 +14,9 @@ import { enhancedRecipients } from './recipients'
 import { sealEvent } from './sealing'
 import { openOwn, replaceInLog, unsealed } from './sign-again'
 
-// In an end-to-end encrypted group, only those can read a message whom its author's device knew as members. If
-// somebody had joined before, and the device learns of it only after sending, it encrypts the message again for
-// them, too, and sends it under the same id. Whoever could not read the first copy takes the second one
+// In an end-to-end encrypted group, a message is encrypted for the members that the author's device knows. If the
+// device learns only after sending that somebody had already joined, it encrypts the message again for all members
+// and sends this copy under the same id. A member who could not decrypt the first copy replaces it with the second
 // (`receive/take-readable-copy.ts`).
 
 /**
@@ -64,7 +64,7 @@ function sendInPlaceOfFirst(context: ChatContext, copy: TransportEnvelope): void
   else wsAdapter.sendTransportEnvelopeNoAck(copy)
 }
 
-/** The events that are encrypted for all members, and mean nothing to whoever cannot read them. */
+/** Event types that are sent again: messages, edits, announced files, and added and removed reactions. */
 const FOR_ALL_MEMBERS: ReadonlySet<string> = new Set(['M', 'E', 'FA', 'RC', 'RX'])
 
 /**

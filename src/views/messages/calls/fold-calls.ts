@@ -422,7 +422,8 @@ export function callMoves(rows: readonly MessageRow[], initiator: string): CallM
     const devices = present.get(did) ?? new Set()
     present.set(did, devices)
     const wasPresent = devices.size > 0
-    // Somebody who joined the chat later cannot read from which device it was, and counts each entry as another one.
+    // Members who joined the chat later cannot decrypt which device joined or left the call. For them, each entry
+    // counts as another device.
     const isUnnamed = spots[0] === did
     if (isUnnamed && isLeave) devices.delete([...devices].at(-1) ?? '')
     else if (isUnnamed) devices.add(`${did} ${devices.size}`)
