@@ -13,6 +13,7 @@ import {
   announcePendingProfile,
   announcePendingProfiles,
 } from '../send/seat/announce-pending-profile'
+import { finishJoins } from '../send/seat/finish-joins'
 import { returnByNewerLink } from '../send/seat/return-by-newer-link'
 import { settleKeyRotationLater } from './connecting'
 
@@ -28,6 +29,11 @@ export function followMembershipChanges(context: ChatContext): () => void {
     context.membershipChanges.onKeyGiven((chatId) => shareKeyAfterReturn(context, chatId)),
     // A profile that was changed while the keys were locked or being replaced could not be announced.
     keyStore.onOpened(announceProfiles),
+    // Nor could a join be signed. Those from before the services start are finished by them.
+    keyStore.onOpened(() => {
+      if (context.servicesUp)
+        finishJoins(context).catch(logError('[ChatService] Joins not finished:'))
+    }),
     hotKeyPending.onChanged(announceProfiles),
   )
 }

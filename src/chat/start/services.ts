@@ -14,6 +14,7 @@ import { sweepBacklogAtStart } from '../receive/backlog'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
+import { finishJoins } from '../send/seat/finish-joins'
 import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
@@ -154,8 +155,8 @@ function reopenAfterUnlock(context: ChatContext, avatarId: string): void {
 }
 
 /**
- * Resumes work left from the last session: pending log events, incomplete chats, the quarantine, then
- * owed key rotations and profile changes.
+ * Resumes work left from the last session: pending log events, incomplete chats, the quarantine,
+ * joins that were cut short, then owed key rotations and profile changes.
  */
 async function catchUp(context: ChatContext): Promise<void> {
   await sweepBacklogAtStart(context).catch(logError('[ChatService] Добивка при старте не удалась:'))
@@ -163,6 +164,7 @@ async function catchUp(context: ChatContext): Promise<void> {
   await context.seatWaits
     .startup()
     .catch(logError('[ChatService] Перепроверка карантина при старте не удалась:'))
+  await finishJoins(context).catch(logError('[ChatService] Joins not finished:'))
   await settleAllKeyRotations(context).catch(
     logError('[ChatService] Долги эпох при старте не доведены:'),
   )

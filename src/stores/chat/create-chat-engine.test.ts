@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { invite, join } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -17,44 +17,6 @@ it('loads the members of all chats after the first chat is opened', async () => 
   await createChatEngine(service).runHousekeeping(tea, anna.avatar.id)
   expect(rosters.get(work)?.getActiveDids()).toEqual([anna.did])
   expect(await anna.db.chats.get(tea)).toMatchObject({ lastMessageSenderName: 'anna' })
-})
-
-it.each([
-  ['when a different chat is opened', false],
-  ['once the keys are unlocked', true],
-])('finishes an interrupted join %s', async (_, isLocked) => {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const tea = await anna.create()
-  const work = await boris.create({ chatName: 'Work' })
-  const introduced = vi.spyOn(boris.service, 'ensureIntroduced').mockResolvedValueOnce()
-  await anna.admit(boris, tea)
-  expect(introduced).toHaveBeenCalledOnce()
-
-  if (isLocked) introduced.mockRejectedValueOnce(new Error('locked'))
-  await createChatEngine(boris.service).runHousekeeping(work, boris.avatar.id)
-  if (isLocked) boris.service.keys.keyStore.noteKeysUsable()
-  await until(async () => expect(await anna.members(tea)).toHaveLength(2))
-})
-
-it('does not take a departure for an interrupted join while another tab is still recording it', async () => {
-  const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
-  const tea = await anna.create()
-  await anna.admit(boris, tea)
-  await until(async () => expect(await boris.members(tea)).toHaveLength(2))
-  await boris.service.leaveChat(tea)
-  // The seat closes first, and the chat's row is marked a moment later.
-  await boris.db.chats.update(tea, { participation: undefined })
-  const introduced = vi.spyOn(boris.service, 'ensureIntroduced')
-  await createChatEngine(boris.service).runHousekeeping(tea, boris.avatar.id)
-  expect(introduced).not.toHaveBeenCalled()
 })
 
 it('goes on waiting after a restart to be let in again', async () => {

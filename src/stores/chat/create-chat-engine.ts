@@ -1,11 +1,8 @@
-import { getAvatarForChat } from '@/account/identity/chat-avatars'
 import { logError } from '@/base/errors'
 import type { ChatService } from '@/chat/chat-service'
-import { anySeatOf } from '@/chat/membership/any-seat-of'
-import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import { placeRefusedJoins } from '@/chat/rosters/place-joins'
+import { finishJoin } from '@/chat/send/seat/finish-joins'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
-import { chatIsLeft } from '@/storage/log/events'
 import { applyChatRetention } from '@/storage/cleanup/retention'
 import type { ChatEngine } from './types'
 
@@ -14,44 +11,6 @@ export function createChatEngine(chats: ChatService): ChatEngine {
   const { db, state, opening, wsAdapter } = chats
   const { readCursors } = state
   let hasTidied = false
-
-  async function finishJoin(chatId: string, avatarId: string): Promise<void> {
-    const [chat, avatar] = await Promise.all([db.chats.get(chatId), db.avatars.get(avatarId)])
-    if (!avatar?.did || !chat || chatIsLeft(chat)) return
-    if (await db.getJoinedIntroduction(chatId, avatarId, avatar.did)) return
-    // Readers of a public channel stay unannounced.
-    if (isPublicChannel(chat)) return
-    const seat = await anySeatOf(chats, chatId, avatar.did)
-    // Only the device that opened the invite link has its token. But if the user was removed and invited again
-    // while away, the members await a join from any device.
-    if (!chat.inviteToken && !seat?.awaitedSince) return
-    // Do not rejoin for a user who has left or was removed, unless they have already joined again and wait to
-    // be let in. `chatIsLeft` is not enough: leaving closes the seat first, and marks the chat's row a moment
-    // later.
-    const isGone = seat?.leftReason !== undefined
-    if (isGone && !(await chats.membership.hasPendingJoinFrom(chatId, avatar.did))) return
-    console.log(`[ChatStore] The join of ${chatId} was not finished`)
-    await chats
-      .ensureIntroduced(avatar, chatId)
-      .catch((error: unknown) => console.warn(`[ChatStore] Nor can it be now:`, error))
-  }
-
-  /**
-   * Finishes joins in all chats: a tab may have been closed midway through joining one that is not
-   * opened now.
-   */
-  async function finishJoins(avatarId: string): Promise<void> {
-    const own = new Set((await db.avatars.toArray()).map(({ did }) => did))
-    const isSeated = (chatId: string) =>
-      state.membershipCache
-        .get(chatId)
-        ?.getActiveDids()
-        .some((did) => own.has(did))
-    const open = await db.chats
-      .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
-      .toArray()
-    for (const { id } of open) await finishJoin(id, (await getAvatarForChat(id))?.id ?? avatarId)
-  }
 
   /**
    * Loads all rosters, and fills in sender names for last messages that arrived before the name
@@ -136,7 +95,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
 
     async runHousekeeping(chatId, avatarId) {
       applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
-      await finishJoin(chatId, avatarId)
+      await finishJoin(chats, chatId, avatarId)
       // The page may have closed just before it would have placed them.
       await placeRefusedJoins(chats, chatId)
       import('@/knocks/direct/offer-again')
@@ -144,12 +103,7 @@ export function createChatEngine(chats: ChatService): ChatEngine {
         .catch(logError('[ChatStore] The chat was not offered again:'))
       if (hasTidied) return
       hasTidied = true
-      // Joins cannot be signed while the keys are locked, so send them once they are unlocked.
-      chats.keys.keyStore.onOpened(() => {
-        finishJoins(avatarId).catch(logError('[ChatStore] Joins not finished:'))
-      })
       await learnMembers()
-      await finishJoins(avatarId)
     },
   }
 }
