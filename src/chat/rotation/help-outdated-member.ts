@@ -22,7 +22,7 @@ const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>
 /** Ends the help for a member who never uses the key. Everybody would otherwise send everything on and on. */
 const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 
-/** The guests, by chat and DID, whose joins are awaited. */
+/** By chat and DID, the guests whose joins are awaited to send them what they have missed. */
 const guestsOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
 /**
@@ -57,7 +57,7 @@ export async function helpOutdatedMember(
       logError('[ChatService] A guest was not told to join again:'),
     )
     // A guest may request history before his join has arrived, and only once.
-    if (await joinsSoon(context, chatId, did))
+    if (await joinsSoon(context, chatId, did, guestsOf(context)))
       await helpOutdatedMember(context, chatId, request, usedKey)
     return
   }
@@ -80,9 +80,17 @@ export async function helpOutdatedMember(
   timers.set(key, setTimeout(start, FIRST_WAIT_MS + waitMs))
 }
 
-/** Waits for somebody to become a member. Resolves with false for a flood of made-up guests. */
-async function joinsSoon(context: ChatContext, chatId: string, did: string): Promise<boolean> {
-  const guests = guestsOf(context)
+/**
+ * Waits for somebody to become a member. Resolves with false for a flood of made-up guests.
+ *
+ * @param guests by chat and DID, those who are awaited for the same reason
+ */
+export async function joinsSoon(
+  context: ChatContext,
+  chatId: string,
+  did: string,
+  guests: Set<string>,
+): Promise<boolean> {
   const key = `${chatId} ${did}`
   if (guests.has(key) || guests.size >= MAX_GUESTS) return false
   guests.add(key)

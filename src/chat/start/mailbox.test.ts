@@ -15,6 +15,11 @@ import { setCurrentHotKey } from '@/keys/identity/hot-key-lifecycle'
 import { putHotKey } from '@/keys/sealed/sealed-keys'
 import { sealToPublicKey } from '@/protocol/crypto/boxes'
 import { BLOCKED, personBlockKey } from '../devices/blocks'
+import {
+  buildChatKeyAsk,
+  CHATKEY_ASK_KIND,
+  CHATKEY_GIVE_KIND,
+} from '@/protocol/contact/knock-messages'
 import type { ChatPorts } from '../ports'
 import { until } from '@test/support/until'
 
@@ -29,7 +34,7 @@ async function owner(
   const { keyStore } = service.keys
   const router = service.wsAdapter.getPoolRouter()
   const start = () => service.initializeServices(avatar.id)
-  return { mailbox, service, avatar, db, keyStore, router, start }
+  return { anna, mailbox, service, avatar, db, keyStore, router, start }
 }
 
 it('receives knocks once the key store is unlocked and never stores the mailbox key in the clear', async () => {
@@ -124,6 +129,30 @@ it('logs a mailbox failure and still starts the services', async () => {
   const { service } = await ChatClient.named('anna', undefined, { mailbox })
   expect(service.servicesUp).toBe(true)
   expect(console.warn).toHaveBeenCalledWith('[ChatService] Ящик не поднят:', new Error('broken'))
+})
+
+it('answers a key request that has overtaken its sender’s join', async () => {
+  const relay = await testRelay()
+  const { anna, mailbox, service, db, keyStore, start } = await owner(relay)
+  await mailbox.store(db, keyStore, addressFor(relay, 'anna'))
+  await start()
+  const seal = vi.fn(async () => true)
+  service.ports.knocks!.seal = seal
+  const tea = await anna.create()
+  await service.rotateChatKey(tea, 'test')
+  const boris = await ChatClient.named('boris', relay)
+
+  const ask = buildChatKeyAsk(tea, [], [], 'mailbox')
+  await mailbox.rules!.onProtocolKnock(CHATKEY_ASK_KIND, boris.did, ask)
+  expect(seal).not.toHaveBeenCalled()
+  await anna.admit(boris, tea)
+  await until(() =>
+    expect(seal).toHaveBeenCalledWith(
+      expect.anything(),
+      expect.objectContaining({ did: boris.did }),
+      expect.objectContaining({ kind: CHATKEY_GIVE_KIND }),
+    ),
+  )
 })
 
 it('filters knocks by the block list and the privacy settings', async () => {

@@ -1,15 +1,19 @@
+import { logError } from '@/base/errors'
+import { perOwner } from '@/base/per-owner'
 import { openPoolKey } from '@/keys/sealed/sealed-keys'
 import {
   buildDirectRefused,
   CHATKEY_ASK_KIND,
   REFUSED_BECAUSE_BLOCKED,
 } from '@/protocol/contact/knock-messages'
+import { fieldsOf } from '@/protocol/encoding'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { relaysOf } from '@/relay/mailbox-relays'
 import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { isPersonBlocked } from '../devices/is-person-blocked'
+import { joinsSoon } from '../rotation/help-outdated-member'
 import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
@@ -161,5 +165,24 @@ async function answerKeyKnock(
     ? ask.onAsk(senderDid, message)
     : ask.onGive(senderDid, message))
   console.log(`[ChatService] Служебный стук ${kind}: ${outcome}`)
+  if (outcome === 'no-seat')
+    answerAfterJoin(context, senderDid, message).catch(
+      logError('[ChatService] A newcomer was not given the key:'),
+    )
   return true
+}
+
+/** The newcomers, by chat and DID, whose joins are awaited. */
+const newcomersOf = perOwner<ChatContext, Set<string>>(() => new Set())
+
+/** Answers a newcomer's key request that has overtaken their join. They ask again only after half a minute. */
+async function answerAfterJoin(
+  context: ChatContext,
+  senderDid: string,
+  request: object,
+): Promise<void> {
+  const { chatId } = fieldsOf(request)
+  if (typeof chatId !== 'string' || !(await context.db.chats.get(chatId))) return
+  if (await joinsSoon(context, chatId, senderDid, newcomersOf(context)))
+    await chatKeyAsk(context)?.onAsk(senderDid, request)
 }
