@@ -12,25 +12,27 @@ export type KnockAnswer = 'accept' | 'accept-and-add' | 'decline'
 
 /**
  * Accepts or declines a request. Opens the chat if it was accepted, unless the user has gone on to
- * another screen or begun to write something meanwhile.
+ * another screen or begun to write something meanwhile. Returns whether the request is answered.
  */
-export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<void> {
+export async function answerRequest(request: KnockRequest, how: KnockAnswer): Promise<boolean> {
   const { id, senderDid, senderName, note } = request
   const { href } = location
   let isWriting = false
   const stop = useEventListener('input', () => (isWriting = true), { capture: true })
   try {
     const chat = await answerKnock(id, how === 'decline' ? 'declined' : 'accepted')
-    if (!chat) return
+    if (!chat) return true
     if (note) holdKnockNote(chat, { from: senderName ?? senderDid, text: note })
     if (how === 'accept-and-add') await addToContacts(request, chat)
-    if (location.href !== href || isWriting) return
+    if (location.href !== href || isWriting) return true
     await navigate({ type: 'open-chat', chat, from: 'knock' })
     await closeOpenMenus()
+    return true
   } catch (error) {
     console.error('[Стук] The answer did not go through:', error)
     const message = t('knock.answer_failed', { reason: reasonWords(error, t) })
     void showToast({ message, duration: 4000, color: 'danger' })
+    return false
   } finally {
     stop()
   }
