@@ -9,6 +9,7 @@ import type {
   StopWatch,
 } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
+import { textFilter } from '@/text/text-filter'
 import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
 import { useContacts } from './contacts'
@@ -97,14 +98,11 @@ export function setUpParticipants(contract: ContractClient) {
   const heard = computed(() => participants.value.filter((row) => row.presence !== 'unknown'))
 
   const filteredParticipants = computed(() => {
-    // A phone's keyboard puts a space after a suggested word.
-    const wanted = searchQuery.value.trim().toLowerCase()
-    if (!wanted) return participants.value
+    if (!searchQuery.value.trim()) return participants.value
+    const isWanted = textFilter(searchQuery.value)
     return participants.value.filter(({ currentName, avatarDid }) =>
       // The row shows the nickname, and the name beside it.
-      [currentName, avatarDid, nicknames.value.get(avatarDid)].some((text) =>
-        text?.toLowerCase().includes(wanted),
-      ),
+      isWanted(currentName, avatarDid, nicknames.value.get(avatarDid)),
     )
   })
 

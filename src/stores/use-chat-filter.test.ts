@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ChatRow } from '@/client/contract/types'
-import { readChatFilter, useChatFilter } from './use-chat-filter'
+import { chatsWithTitle, readChatFilter, useChatFilter } from './use-chat-filter'
 
 const { filterState, setPool, setFolder, filterChats, validateFilter } = useChatFilter()
 
@@ -22,4 +22,10 @@ it('resets a filter on a missing folder, but only once the folders are known', (
   expect(filterState.value).toEqual({ type: 'folder', folderId: 'work' })
   validateFilter(null, [])
   expect(filterState.value).toEqual({ type: 'all' })
+})
+
+it('finds chats by a part of their title, whatever its case and accents', () => {
+  const chats = ['Lucía', 'Cafe Lucia', 'Boris'].map((title) => ({ title }) as ChatRow)
+  expect(chatsWithTitle(chats, ' lucia ')).toEqual(chats.slice(0, 2))
+  expect(chatsWithTitle(chats, 'LUCÍA')).toEqual(chats.slice(0, 2))
 })

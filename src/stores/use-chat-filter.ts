@@ -4,6 +4,7 @@ import type { ChatRow } from '@/client/contract/types'
 import { readLocalStorageJson, writeLocalStorage } from '@/platform/local-storage'
 import { isRecord } from '@/protocol/encoding'
 import type { FolderRow } from '@/storage/schema'
+import { textFilter } from '@/text/text-filter'
 import { chatsInFolder, chatsOfClass, isInPool } from './folders/folder-rules'
 
 /** The part of the chat list that is shown. */
@@ -60,11 +61,11 @@ function filterChats(
   return chatsWithTitle(kept, query)
 }
 
-/** Returns the chats whose title contains the trimmed query, ignoring case. */
+/** Returns the chats whose title contains the query. */
 export function chatsWithTitle<Chats extends readonly ChatRow[]>(chats: Chats, query: string) {
-  const wanted = query.trim().toLowerCase()
-  if (!wanted) return chats
-  return chats.filter(({ title, name }) => (title || name || '').toLowerCase().includes(wanted))
+  if (!query.trim()) return chats
+  const isWanted = textFilter(query)
+  return chats.filter(({ title, name }) => isWanted(title || name))
 }
 
 /** Resets the filter to "all" if its pool or folder is not listed. Null means "not known yet". */

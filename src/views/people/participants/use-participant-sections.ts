@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
+import { textFilter } from '@/text/text-filter'
 
 export type SectionName = 'heard' | 'unknown' | 'former'
 
@@ -23,12 +24,10 @@ export function useParticipantSections(nameOf: (did: string, knownName?: string)
   })
 
   const former = computed(() => {
-    const wanted = store.searchQuery.trim().toLowerCase()
+    const isWanted = textFilter(store.searchQuery)
     return store.formerParticipants
       .map(lineOf)
-      .filter(({ name, member }) =>
-        [name, member.avatarDid].some((text) => text.toLowerCase().includes(wanted)),
-      )
+      .filter(({ name, member }) => isWanted(name, member.avatarDid))
   })
 
   const lines = computed((): ParticipantLine[] => {
