@@ -132,6 +132,8 @@ test('updates the playlists view when a chat is renamed or left, but not on unre
     { key: 'k', pointer: { y: 'file', i: 'f1' }, state: { o: 'a' } },
   ])
   for (const other of ['d anna x.pl.2', 'c anna x.sel.1', 'e anna x.pl.3']) collections.put(other)
+  // Its title and tracks are from before the user joined.
+  collections.put('c anna x.pl.4', [], '')
 
   const heard = vi.fn()
   const client = new LocalClient({ collections: collections.source })

@@ -187,6 +187,8 @@ async function readPlaylist(
     service.mayWrite(chat, owner, name),
     collectionStamp(db, place),
   ])
+  // Those who join an enhanced chat later can read neither, and would take the playlist for an empty one.
+  if (!title && !values.length) return undefined
   const [first] = values.map(trackOf).sort(compareTracks)
   return {
     ...place,
