@@ -1,5 +1,6 @@
 import type { ChatDatabase } from '@/storage/database'
 import { applySettings } from '@/storage/settings/actions'
+import type { Settings } from '@/storage/settings/registry'
 import { incomingWins } from '@/storage/settings/stamps'
 import { firstLocalUser } from '@/storage/user/local-user'
 import { adoptSettings } from '../device-owner'
@@ -58,7 +59,9 @@ async function mergeSettings(
   { settings = {}, settingsStamps = {}, themeKey }: VaultSnapshot,
   isLatest: boolean,
 ): Promise<boolean> {
-  const incoming = { ...(themeKey && { themeKey }), ...settings }
+  const incoming: Settings = { ...(themeKey && { themeKey }), ...settings }
+  // Until the user chooses a language, each device speaks that of its system.
+  if (!settingsStamps['language']) delete incoming['language']
   const user = await firstLocalUser(db)
   if (!user || !Object.keys(incoming).length) return false
   const merged = await db.mergeLocalUserSettings(user.id, incoming, settingsStamps, isLatest)
