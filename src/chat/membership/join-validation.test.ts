@@ -74,7 +74,7 @@ it('accepts a join that was valid at the time, even if the member or their invit
   expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
 })
 
-it('accepts a join by a personal link if its maker has left since, but not if she was removed', async () => {
+it('accepts a join by a personal link if its maker has left since, but not if she was removed after a later stay', async () => {
   await annasChat({ inviteMode: 'closed' })
   await device.takeAll([
     await anna.invite(chatId, 2, boris),
@@ -90,6 +90,26 @@ it('accepts a join by a personal link if its maker has left since, but not if sh
 
   await device.takeAll([await anna.invite(chatId, 7, boris), await anna.remove(chatId, 8, boris)])
   expect(await judge(join)).toEqual({ result: 'pending', inviterDid: boris.did })
+})
+
+it('accepts a join by a personal link whose maker was removed since, but not by one from after the removal', async () => {
+  await annasChat({ inviteMode: 'closed' })
+  const dora = await Author.named('Dora')
+  await device.takeAll([
+    await anna.invite(chatId, 2, boris),
+    await boris.join(chatId, 3),
+    await boris.invite(chatId, 4, clara),
+    // This device hears of the removal last.
+    await boris.invite(chatId, 6, dora),
+    await anna.remove(chatId, 5, boris),
+  ])
+  const inviteToken = await boris.token(chatId)
+  const join = await clara.join(chatId, 7, { inviteToken })
+  expect(await judge(join)).toEqual({ result: 'accept', inviterDid: boris.did })
+  expect(await device.take(join)).toMatchObject({ accepted: true })
+  const late = await dora.join(chatId, 7, { inviteToken })
+  expect(await judge(late)).toEqual({ result: 'pending', inviterDid: boris.did })
+  expect(await device.take(late)).toMatchObject({ reason: 'inviter_unknown' })
 })
 
 it('does not hold up who joins by a link in a chat that was founded closed and has been opened', async () => {

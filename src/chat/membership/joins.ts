@@ -124,7 +124,7 @@ async function joinRightOf(
   }
 
   const access = accessChanges.findLast(({ at }) => at <= atMs)
-  const known: JoinFacts = {
+  const known: CandidateFacts = {
     chatId,
     senderDid: did,
     senderHotPublicKey: hotPublicKey,
@@ -137,7 +137,7 @@ async function joinRightOf(
       inviteMode: declaration.invite,
     },
     inviteState: access && { mode: access.mode, changedAtMs: access.at },
-    activeSeat: seat && wasSeatedAt(seat, atMs) ? { inviterDid: seat.inviterDid } : undefined,
+    activeSeat: seat && wasSeatedAt(seat, atMs) ? seat : undefined,
   }
   return resolveJoinRightWithInviter(facts, known, inviter)
 }
@@ -150,6 +150,20 @@ const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boole
   isActive || (leftReason === 'left' && atMs <= Number(leftAt))
 
 /**
+ * Whether a reserved seat still admits somebody whose token comes from a former member. If she was removed and had
+ * reserved it herself, it must date from the stay that the removal has ended: what she reserved afterwards is accepted
+ * only by devices that had not heard of the removal.
+ */
+const outlastsExitOf = (signer: Seat, { inviterDid, introducedAt }: Seat): boolean =>
+  signer.leftReason === 'left' ||
+  inviterDid !== signer.avatarDid ||
+  (introducedAt >= signer.introducedAt && Number(introducedAt) <= Number(signer.leftAt))
+
+interface CandidateFacts extends JoinFacts {
+  activeSeat?: Seat | undefined
+}
+
+/**
  * Resolves the right to join. Also accepts a token that the inviter signed with an earlier key, as
  * long as that key was still hers: a link may be opened long after it was made.
  *
@@ -157,15 +171,15 @@ const mayVouchAt = ({ isActive, leftReason, leftAt }: Seat, atMs: number): boole
  */
 export async function resolveJoinRightWithInviter(
   facts: Pick<ChatFacts, 'provenKeys'>,
-  known: JoinFacts,
+  known: CandidateFacts,
   inviter: Seat | undefined,
 ): Promise<JoinRight> {
   const { activeSeat } = known
   if (!inviter || !mayVouchAt(inviter, known.eventTsMs)) {
     const right = await resolveJoinRight(known)
     // The seat was reserved while the inviter was a member, and is enough without any token.
-    const hasInviterLeft = inviter?.leftReason === 'left' && right.right === 'waiting'
-    return hasInviterLeft && activeSeat
+    const isReserved = inviter && activeSeat && outlastsExitOf(inviter, activeSeat)
+    return isReserved && right.right === 'waiting'
       ? { right: 'granted', inviterDid: activeSeat.inviterDid }
       : right
   }
