@@ -2,7 +2,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { isPublicChannel } from '../../membership/is-public-channel'
-import { ensureIntroduced } from './introduction'
+import { ensureIntroduced, hasNewLink } from './introduction'
 
 /**
  * Finishes the joins that the closing of a page has cut short. Until then, nobody lets the user into these
@@ -21,6 +21,8 @@ export async function finishJoins(context: ChatContext): Promise<void> {
     .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
     .toArray()
   for (const { id } of unseated) {
+    // Whoever has just opened this link is joining, and awaits the outcome.
+    if (hasNewLink(context, id)) continue
     const avatar = await identities.seatIdentityOf(id)
     if (avatar) await finishJoin(context, id, avatar.id)
   }

@@ -104,6 +104,10 @@ const openedLinksOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
 export const noteOpenedLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
   void openedLinksOf(db).add(chatId)
 
+/** Whether the user has opened a link to the chat in this page, whose join is yet to be sent. */
+export const hasNewLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): boolean =>
+  openedLinksOf(db).has(chatId)
+
 /** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
 const seatUpdates = new KeyedQueue()
 
