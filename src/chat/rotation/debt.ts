@@ -12,6 +12,9 @@ import type { KeyRotationStates, RotationState } from './key-rotation-states'
 
 export const removalDebtReason = (did: string) => ({ code: 'removal', target: did })
 
+/** The reason for replacing a key that a removed member was given. */
+export const HELD_BY_REMOVED = 'held by a removed member'
+
 /**
  * Records that the chat needs a new key. The time is capped at now, or no later epoch could settle
  * a debt dated in the future. "Now" is the relays' time, by which removals and epochs are dated: capped by a slow
@@ -65,6 +68,8 @@ export interface KeyRotationFacts {
   debt?: KeyRotationDebt | undefined
   /** When the newest epoch was created (ms). */
   epochAt?: number | undefined
+  /** Whether the debt is for a key that a removed member was given, and she is a member again. */
+  isHolderBack?: boolean
   encrypted: boolean
   /** Whether the current identity has an active seat. */
   mayRotate: boolean
@@ -72,8 +77,8 @@ export interface KeyRotationFacts {
 }
 
 export function rotationDebtState(facts: KeyRotationFacts): RotationState {
-  const { debt, epochAt = 0, encrypted, mayRotate, myDid } = facts
-  if (!debt || !encrypted || epochAt > debt.at) return 'rotated'
+  const { debt, epochAt = 0, isHolderBack, encrypted, mayRotate, myDid } = facts
+  if (!debt || !encrypted || isHolderBack || epochAt > debt.at) return 'rotated'
   return mayRotate && debt.by === myDid ? 'due' : 'pending-admin'
 }
 

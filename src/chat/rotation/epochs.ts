@@ -13,13 +13,14 @@ import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { carriesPreviousKeys, type EventContent, parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent, TransportEnvelope } from '@/protocol/types'
-import type { ChatRow } from '@/storage/schema'
+import type { ChatRow, KeyRotationDebt } from '@/storage/schema'
 import { resyncDropped } from '../receive/resync-dropped'
 import type { ChatContext } from '../chat-context'
+import { anySeatOf } from '../membership/any-seat-of'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { getChatEncryptionMode } from '../send/encryption-mode'
 import { ACCEPTED, defer, type MembershipVerdict, refuse } from '../membership/membership-context'
-import { type KeyRotationFacts, noteKeyEpochAt, rotationDebtState } from './debt'
+import { HELD_BY_REMOVED, type KeyRotationFacts, noteKeyEpochAt, rotationDebtState } from './debt'
 import { confirmGivenKey } from './given-keys'
 import { askForChatKey, endKeyRequestPause, epochRoomDeps, undecryptableRows } from './key-requests'
 
@@ -322,6 +323,7 @@ export async function rotationFacts(
   const facts: KeyRotationFacts = {
     debt: chat?.keyRotationDebt,
     epochAt: chat?.keyEpochAt,
+    isHolderBack: await isHolderBack(context, chatId, chat?.keyRotationDebt),
     encrypted: mode !== undefined && mode !== 'none',
     mayRotate: false,
     myDid: rotator?.did,
@@ -329,6 +331,19 @@ export async function rotationFacts(
   // Most chats owe nothing, and then our right need not be read.
   if (!rotator || rotationDebtState(facts) === 'rotated') return facts
   return { ...facts, mayRotate: await mayRotateChatKey(context, chatId, rotator.did) }
+}
+
+/**
+ * Whether the removed member for whom the current key has to be replaced is a member again. A device that is
+ * still receiving the chat's history may learn of her return last.
+ */
+async function isHolderBack(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  debt: KeyRotationDebt | undefined,
+): Promise<boolean> {
+  if (debt?.reason !== HELD_BY_REMOVED || !debt.target) return false
+  return Boolean((await anySeatOf({ db }, chatId, debt.target))?.isActive)
 }
 
 /** Whether a local identity may start a new epoch. In a channel, members ignore a reader's. */

@@ -7,7 +7,7 @@ import type { ChatContext } from '../chat-context'
 import type { RosterMember } from '../rosters/roster'
 import { decodeLoggedEvents, type LoggedEvent } from '../receive/logged-events'
 import { repeatRotation } from '../send/removal'
-import { recordKeyRotationDebt, removalDebtReason } from './debt'
+import { HELD_BY_REMOVED, recordKeyRotationDebt, removalDebtReason } from './debt'
 import { offeredKeyTexts } from './epochs'
 import { reviewGivenKeys } from './given-keys'
 import { resendRotations } from './resend-rotations'
@@ -96,7 +96,7 @@ async function replaceKeyOfRemoved(
   const isRemovedHere = removals.some(({ row, event }) => event.p === did && !row.syncedAt)
   const debt = {
     ...removalDebtReason(did),
-    reason: 'held by a removed member',
+    reason: HELD_BY_REMOVED,
     ...(!isRemovedHere && { receivedAt: Date.now() }),
   }
   await recordKeyRotationDebt(db, chatId, debt, keyEpochAt, removedBy)

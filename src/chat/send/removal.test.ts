@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest'
 import { sleep } from '@/base/sleep'
+import type { RawEventRow } from '@/storage/schema'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { invite, join, openInvitation } from '@test/support/chat/joining'
+import { invite, join, openInvitation, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
@@ -86,6 +87,33 @@ it('locks out both members if two others have each removed one while apart', asy
   await boris.say(chat, 'Yes')
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
   for (const removed of [vera, gleb]) expect(await removed.messages(chat)).toEqual([])
+})
+
+it('does not warn of a key that a former member was given once her return arrives', async () => {
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, people: all } = await people(['anna', 'boris', 'vera'], creation)
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  await anna.service.removeParticipant(chat, vera.did)
+  await until(async () => expect(await vera.members(chat)).toHaveLength(2))
+  await rejoin(vera.service, vera.avatar, await invite(anna.service, anna.avatar, chat))
+  await until(async () => expect(await anna.members(chat)).toHaveLength(3))
+  await anna.service.removeParticipant(chat, boris.did)
+
+  const newcomer = await ChatClient.named('gleb')
+  const link = await invite(anna.service, anna.avatar, chat)
+  await openInvitation(newcomer.service, newcomer.avatar, link)
+  const receive = async (rows: RawEventRow[]) => {
+    const copies = rows.map((row) => ({ ...row, materialized: false, syncedAt: new Date() }))
+    await newcomer.service.handleSyncedEvents(chat, await newcomer.db.receiveRawEvents(copies))
+  }
+  const [joined] = await anna.service.membership.eventsOf(chat, vera.did, ['J'])
+  const log = await anna.db.rawEvents.where({ chatId: chat }).toArray()
+  await receive(log.filter(({ id }) => id !== joined!.row.id))
+  const warning = () => newcomer.service.state.keyRotations.keyRotationStateOf(chat)
+  await until(() => expect(warning()).toMatchObject({ causeTarget: vera.did }))
+  await receive([joined!.row])
+  await until(() => expect(warning()).toBeUndefined())
+  expect(await newcomer.db.chats.get(chat)).not.toHaveProperty('keyRotationDebt')
 })
 
 it('counts what a member wrote after his removal as unsent, and sends it once he returns', async () => {
