@@ -15,7 +15,8 @@ export interface StoreEventPayloads {
   MESSAGE_DELETED: { messageId: string; deletedBy: string; deletedAt: Date }
   MESSAGE_SENT: { messageId: string }
   PARTICIPANT_INVITED: ParticipantInvited
-  PARTICIPANT_RETURNED: { participantDid: string; returnedAt: Date }
+  /** `leftBy` is set if we learn of the return only now, and know of a later one: when that took place. */
+  PARTICIPANT_RETURNED: { participantDid: string; returnedAt: Date; leftBy?: Date }
   PARTICIPANT_LEFT: { participantDid: string; leftAt?: Date }
   PARTICIPANT_REMOVED: { participantDid: string; removedBy?: string; removedAt?: Date }
   /** A member's exit arrived after they had returned, so it did not close their seat. */

@@ -35,6 +35,7 @@ const STORIES = [
       [3, 4],
     ],
   },
+  { story: 'join remove join remove join', stays: [[1, 2], [3, 4], [5]] },
 ]
 
 it.each(STORIES)('$story: Vera is a member in any order of arrival', async ({ story, stays }) => {

@@ -426,10 +426,13 @@ export async function upsertIntroduction(
   const seat = omitNullish({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)
     await callbacks.onSeatKeyChanged?.(seat.chatId, seat.avatarDid)
-  if (returning)
+  // It may have begun a stay before the one that we know of.
+  const isEarlier = at < existing.introducedAt
+  if (returning || isEarlier)
     callbacks.onParticipantReturned?.(seat.chatId, {
       participantDid: seat.avatarDid,
       returnedAt: at,
+      ...(isEarlier && { leftBy: existing.introducedAt }),
     })
   return seat
 }

@@ -92,7 +92,7 @@ export interface MembershipStorage extends ChatFactsSource {
 /** Listeners for seat changes, called after the change is saved. */
 export interface MembershipCallbacks {
   onParticipantInvited?(chatId: string, member: ParticipantInvited): void
-  /** A closed seat was opened again. */
+  /** A closed seat was opened again, or had been opened before the stay that we know of. */
   onParticipantReturned?(chatId: string, entry: StoreEventPayloads['PARTICIPANT_RETURNED']): void
   onParticipantLeft?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_LEFT']): void
   onParticipantRemoved?(chatId: string, exit: StoreEventPayloads['PARTICIPANT_REMOVED']): void

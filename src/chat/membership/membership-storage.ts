@@ -155,6 +155,8 @@ export interface SeatChange {
   chatId: string
   did: string
   after: Date
+  /** Set if later events are not affected: when the seat was opened again. */
+  before?: Date
 }
 
 /** The events by which somebody who has left may have returned, and left again. */
@@ -178,11 +180,11 @@ export async function hasUpdateAfter(
 
 /**
  * Marks the applied membership events of the given types that a member sent or that concern them as
- * pending again, if they are later than `after` on the relays' clock.
+ * pending again, if they are later than `after`, and earlier than `before`, on the relays' clock.
  */
 export async function reopenEventsAfter(
   { db, keys }: { db: ChatDatabase; keys: EpochKeys },
-  { chatId, did, after }: SeatChange,
+  { chatId, did, after, before }: SeatChange,
   types: readonly string[],
 ): Promise<void> {
   const rows = await db.rawEvents
@@ -196,7 +198,8 @@ export async function reopenEventsAfter(
   for (const { id, envelope, timestamp } of rows) {
     const event = await storedEventOf(chatId, envelope, keys)
     if (!event || ![event.S, seatHolderOf(event)].includes(did)) continue
-    if (microsToDate(relayTimeOf(event, timestamp)) <= after) continue
+    const at = microsToDate(relayTimeOf(event, timestamp))
+    if (at <= after || (before && at >= before)) continue
     eventIds.push(id)
     // The join may be refused now. The user's own stays in the timeline while it waits.
     if (event.T === 'J' && !isOwn) messageIds.push(id)

@@ -62,13 +62,10 @@ export function setupEventStore(context: SeatsContext): void {
   })
   // An exit that arrived before this earlier rejoin found the seat already closed, and an invite by the
   // member was refused, so apply them again.
-  eventStore.onAsync('PARTICIPANT_RETURNED', ({ aggregateId, payload }) =>
-    reapplyAfter({ chatId: aggregateId, did: payload.participantDid, after: payload.returnedAt }, [
-      'I',
-      'L',
-      'R',
-    ]),
-  )
+  eventStore.onAsync('PARTICIPANT_RETURNED', ({ aggregateId: chatId, payload }) => {
+    const { participantDid: did, returnedAt: after, leftBy: before } = payload
+    return reapplyAfter({ chatId, did, after, ...(before && { before }) }, ['I', 'L', 'R'])
+  })
   // The timeline shows only the first join of each stay. A join that arrived before this earlier exit
   // seemed to continue the stay, so apply it again.
   eventStore.onAsync('PARTICIPANT_WAS_AWAY', ({ aggregateId, payload }) =>
