@@ -60,6 +60,7 @@ it('createChatBlocker returns the first missing or invalid field', () => {
 describe('useChatCreation', () => {
   const created: string[] = []
   const createChat = vi.fn<(chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>>()
+  const addContactByCard = vi.fn<ChatCreationDeps['addContactByCard']>()
   const writeTo = vi.fn<ChatCreationDeps['writeTo']>()
   const pickPicture = vi.fn<() => Promise<string | undefined>>()
   const isShown = vi.fn<() => boolean>()
@@ -71,6 +72,7 @@ describe('useChatCreation', () => {
       pools: () => [pool('vault', 'vault'), pool('a'), pool('b')],
       creator: () => 'anna',
       createChat,
+      addContactByCard,
       writeTo,
       onInvited,
       pickPicture,
@@ -103,6 +105,22 @@ describe('useChatCreation', () => {
     const where = { poolSlug: 'a-slug', creatorAvatarId: 'anna' }
     expect(writeTo.mock.calls.slice(1)).toEqual([[{ ...order, ...where }]])
     expect(created).toEqual(['a:direct:1'])
+  })
+
+  it('adds the owner of a pasted business card to the contacts before it writes to her', async () => {
+    const { error, recipient, chooseType, typeDid, submit } = fresh()
+    const card = `Vera\ndid:kiv:vera\nMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE${'a'.repeat(86)}==`
+    chooseType('direct')
+    typeDid(card)
+    expect(recipient.value).toBe('did:kiv:vera')
+    writeTo.mockReset().mockResolvedValue({ chatId: 'a:direct:2', delivered: true })
+    addContactByCard.mockResolvedValueOnce('Not hers')
+    await submit()
+    expect([error.value, writeTo.mock.calls]).toEqual(['Not hers', []])
+    await submit()
+    expect(addContactByCard.mock.calls).toEqual([[card], [card]])
+    const order = { targetDid: 'did:kiv:vera', targetName: 'Vera' }
+    expect(writeTo).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(order))
   })
 
   it.each([true, false])(

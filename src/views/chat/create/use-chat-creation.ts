@@ -10,6 +10,7 @@ import type { EncryptionMode } from '@/protocol/types'
 import { conversationTitle } from '@/stickers/pack-chats'
 import { poolRows } from '@/stores/chat/pool-commands'
 import type { DirectChatOrder, DirectInviteOutcome } from '@/stores/knocks/direct-chat-invite'
+import { parseContactCardText } from '../../contacts/parse-contact-card'
 import type { NewChatType } from './chat-kind-choices'
 import { canCreateChat, createChatBlocker, type CreateChatForm } from './create-chat-form'
 import { normalizeSlug, validateSlug } from './slug'
@@ -22,6 +23,8 @@ export interface ChatCreationDeps {
   /** Returns the id of the avatar that creates the chat. */
   creator: () => string | undefined
   createChat: (chat: NewChat) => Promise<CommandAnswer<{ chatId: string }>>
+  /** Adds the owner of a business card to the contacts. Resolves with the reason if that failed. */
+  addContactByCard: (card: string) => Promise<string | undefined>
   /** Creates or finds the direct chat, and invites the person. Rejects if that fails. */
   writeTo: (order: DirectChatOrder & { note?: string }) => Promise<DirectInviteOutcome>
   /** Resolves with a data URL, or undefined if the user cancels. Rejects if it is no picture. */
@@ -43,7 +46,7 @@ const emptyForm = () => ({
   slug: randomSlug(),
   isSlugTouched: false,
   pickedPool: '',
-  /** The recipient of a direct chat: a contact, or else the DID that was typed. */
+  /** The recipient of a direct chat: a contact, or else the DID or business card that was typed. */
   contact: { did: '', name: '' },
   typedDid: '',
   note: '',
@@ -68,7 +71,12 @@ export function useChatCreation(deps: ChatCreationDeps) {
   const slugError = computed(
     () => (form.isSlugTouched && form.slug && validateSlug(form.slug)) || '',
   )
-  const recipient = computed(() => form.contact.did || form.typedDid.trim())
+  /** The pasted business card. It holds the key that the request is encrypted to. */
+  const card = computed(() => {
+    const parsed = parseContactCardText(form.typedDid)
+    return parsed.ok && parsed.did ? { ...parsed, did: parsed.did } : undefined
+  })
+  const recipient = computed(() => form.contact.did || (card.value?.did ?? form.typedDid.trim()))
   const filledIn = computed<CreateChatForm>(() => ({
     name: form.name,
     slug: form.slug,
@@ -141,17 +149,21 @@ export function useChatCreation(deps: ChatCreationDeps) {
   async function write(creatorAvatarId: string, poolSlug: string): Promise<void> {
     const own = run
     const targetDid = recipient.value
-    const targetName = form.contact.name || abbreviateDid(targetDid)
+    const targetName = form.contact.name || card.value?.name || abbreviateDid(targetDid)
     const note = form.note.trim()
     isBusy.value = true
     error.value = ''
     try {
-      const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
-      const outcome = await deps.writeTo(order)
-      console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
-      const wasShown = own === run && deps.isShown()
-      if (own === run) onCreated(outcome.chatId)
-      await deps.onInvited(outcome, wasShown)
+      const problem = card.value && (await deps.addContactByCard(form.typedDid))
+      if (problem) showError(own, problem)
+      else {
+        const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
+        const outcome = await deps.writeTo(order)
+        console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
+        const wasShown = own === run && deps.isShown()
+        if (own === run) onCreated(outcome.chatId)
+        await deps.onInvited(outcome, wasShown)
+      }
     } catch (failure) {
       showError(own, wordsFor(failure))
     }
