@@ -5,8 +5,8 @@ const DOUBLE_PRESS_MS = 700
 const DOUBLE_PRESS_RANGE = 24
 
 /**
- * Ignores the second half of a double press. For a button that disappears when it is pressed: the second
- * half would hit what was below it, or the next row of a list.
+ * Ignores the second half of a double press. For a button that disappears when it is pressed, or then does
+ * the opposite: the second half would hit what was below it, or the next row of a list, or undo the first.
  */
 export function ignoreSecondPress({ clientX, clientY, detail }: MouseEvent): void {
   const isByKeyboard = detail === 0

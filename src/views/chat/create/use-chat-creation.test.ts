@@ -145,6 +145,8 @@ describe('useChatCreation', () => {
     typeSlug('Tea')
     form.pickedPool = 'b'
     await Promise.all([submit(), submit()])
+    // The form is still there while it closes.
+    await submit()
     expect(createChat.mock.calls).toEqual([
       [
         {

@@ -58,6 +58,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
   const form = reactive(emptyForm())
   /** Error message of the last attempt. Empty if there is none. */
   const error = shallowRef('')
+  /** Stays true once the chat is created: the form closes, and a second press must not create another one. */
   const isBusy = shallowRef(false)
   const isPicking = shallowRef(false)
   /** Incremented each time the form opens, so that results of an earlier submit are ignored. */
@@ -155,22 +156,20 @@ export function useChatCreation(deps: ChatCreationDeps) {
     error.value = ''
     try {
       const problem = card.value && (await deps.addContactByCard(form.typedDid))
-      if (problem) showError(own, problem)
-      else {
-        const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
-        const outcome = await deps.writeTo(order)
-        console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
-        const wasShown = own === run && deps.isShown()
-        if (own === run) onCreated(outcome.chatId)
-        await deps.onInvited(outcome, wasShown)
-      }
+      if (problem) return fail(own, problem)
+      const order = { targetDid, targetName, poolSlug, creatorAvatarId, ...(note && { note }) }
+      const outcome = await deps.writeTo(order)
+      console.log('[CreateChatModal]', outcome.chatId, outcome.delivered)
+      const wasShown = own === run && deps.isShown()
+      if (own === run) onCreated(outcome.chatId)
+      await deps.onInvited(outcome, wasShown)
     } catch (failure) {
-      showError(own, wordsFor(failure))
+      fail(own, wordsFor(failure))
     }
-    if (own === run) isBusy.value = false
   }
 
-  function showError(own: number, message: string): void {
+  function fail(own: number, message: string): void {
+    if (own === run) isBusy.value = false
     if (own === run && deps.isShown()) error.value = message
     else if (message) deps.onUnseenError(message)
   }
@@ -201,8 +200,7 @@ export function useChatCreation(deps: ChatCreationDeps) {
       console.error('Failed to create chat:', failure)
       return { ok: false as const, code: undefined, message: '' }
     })
-    if (own === run) isBusy.value = false
-    if (!answer.ok) return showError(own, refusalWords(answer, t, 'chat.create.error_failed'))
+    if (!answer.ok) return fail(own, refusalWords(answer, t, 'chat.create.error_failed'))
     if (own !== run) return
     console.log('[CreateChatModal]', answer.value.chatId)
     onCreated(answer.value.chatId)
