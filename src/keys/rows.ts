@@ -86,8 +86,10 @@ export interface SeatRow {
   avatarName?: string
   avatarImage?: string
   avatarImageFile?: string
-  /** When the member last announced their name and their mute. */
+  /** When the member last announced their name. */
   profileAt?: Date
+  /** When the member last muted or unmuted the chat. Missing in older rows. */
+  muteAt?: Date
   pictureAt?: Date
   hotPublicKey: string
   hotKeyAt?: Date

@@ -10,6 +10,7 @@ const TIMES = [
   'languageAt',
   'profileAt',
   'pictureAt',
+  'muteAt',
 ] as const
 
 /**

@@ -55,6 +55,18 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     { avatarImageFile: 'file', avatarImage: undefined },
   ],
   [
+    'a mute from before the last change of name',
+    { ...active, profileAt: at(15), muteAt: at(9), avatarName: 'Bo' },
+    { minute: 12, hotPublicKey: 'first', avatarName: 'Boris', mutedUntil: 7 },
+    { mutedUntil: 7, avatarName: 'Bo' },
+  ],
+  [
+    'a mute from before the last one',
+    { ...active, muteAt: at(15), mutedUntil: 0 },
+    { minute: 12, hotPublicKey: 'first', mutedUntil: 7 },
+    { mutedUntil: 0 },
+  ],
+  [
     'a rejoin',
     closed,
     { minute: 21, inviterDid: 'did:clara' },

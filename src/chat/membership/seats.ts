@@ -122,6 +122,7 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
     leftReason: undefined,
     removedBy: undefined,
     mutedUntil: mutedUntil ?? 0,
+    muteAt: entry.at,
     awaitedSince: hotPublicKey ? undefined : seat.leftAt,
   }
   return { patch: { ...seated, ...newStay }, stale, returning }
@@ -186,12 +187,13 @@ function foldHotKey(seat: Seat, entry: SeatEntry): SeatPatch {
  * joined yet.
  */
 export function foldProfile(seat: Partial<Seat>, entry: SeatEntry): SeatPatch {
-  const { at, avatarName = '', hotPublicKey, mutedUntil } = entry
+  const { at, avatarName = '', hotPublicKey } = entry
   if (!hotPublicKey) return avatarName && !seat.hotPublicKey ? { avatarName } : {}
   const isLatest = isNewer(at, avatarName, seat.profileAt, seat.avatarName)
   return {
-    ...(isLatest && { profileAt: at, ...omitNullish({ mutedUntil }) }),
+    ...(isLatest && { profileAt: at }),
     ...(isLatest && avatarName && { avatarName }),
+    ...foldMute(seat, entry),
     ...foldPicture(seat, entry),
     ...mergeSeatLanguage(seat, entry),
   }
@@ -200,6 +202,14 @@ export function foldProfile(seat: Partial<Seat>, entry: SeatEntry): SeatPatch {
 /** The later value wins. At equal times the greater one does, so that all devices agree. */
 const isNewer = (at: Date, value: string, heldAt: Date | undefined, held = ''): boolean =>
   !heldAt || at > heldAt || (Number(at) === Number(heldAt) && value > held)
+
+/** The member may have changed the mute on a device without a connection, and their name on another one since. */
+function foldMute(seat: Partial<Seat>, { at, mutedUntil }: SeatEntry): SeatPatch {
+  if (mutedUntil === undefined) return {}
+  const heldAt = seat.muteAt ?? seat.profileAt
+  const isLatest = isNewer(at, String(mutedUntil), heldAt, String(seat.mutedUntil))
+  return isLatest ? { mutedUntil, muteAt: at } : {}
+}
 
 /**
  * A seat holds either inline image data or a picture file, so setting one clears the other. An

@@ -108,7 +108,7 @@ export const noteOpenedLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string):
 export const hasNewLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): boolean =>
   openedLinksOf(db).has(chatId)
 
-/** Each seat update repeats the seat's mute, so a slow one must not overlap a change of the mute. */
+/** Each seat update is dated after the one before, so they must not overlap. */
 const seatUpdates = new KeyedQueue()
 
 /**
@@ -273,7 +273,7 @@ async function buildJoinMessage(
     inviterDid: invitedBy ?? inviterDid,
     ...(!hasPicture && (await pictureFields(context, avatar, chatId, Boolean(seat)))),
     avatarLanguage: hasLanguage ? undefined : avatar.language,
-    mutedUntil: mutedUntil ?? seat?.mutedUntil ?? 0,
+    mutedUntil: mutedUntil ?? (isUpdate ? undefined : (seat?.mutedUntil ?? 0)),
     inviteToken,
     mailboxPublicKey: mailboxPublicKey || undefined,
     didProof: await keys.coldKeys.proveOwnership(id, did, hotPublicKey),
@@ -320,7 +320,7 @@ export const showsProfileOf = async (
   hasLanguageOf(avatar, seat) &&
   (!avatar.imageStamp || (await hasPictureOf(context, avatar, seat)))
 
-// An update leaves out the language and the picture that the seat has already. If another device has
+// An update leaves out the mute, and the language and the picture that the seat has already. If another device has
 // changed them meanwhile, ours are outdated, and the update would bring them back.
 
 async function hasPictureOf(
