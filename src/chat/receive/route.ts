@@ -21,6 +21,7 @@ import { CLOSED, REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { repeatOwnReturn } from '../rotation/resend-own-join'
 import { repeatOwnRotations } from '../rotation/resend-own-rotations'
+import { judgeOwnReturnAgain } from './apply/judge-joins-again'
 import { handleEphemeralEvent } from './ephemeral'
 import { pauseForHistory } from './pause-for-history'
 import { queueLiveEvent } from './live-queue'
@@ -113,7 +114,10 @@ export async function routeUnlogged(
       )
       return handleEphemeralEvent(context, event, chatId, { keyId: usedKey?.id })
     }
-    if (type === 'CRS' && event.why === CLOSED) return void context.state.closedChats.add(chatId)
+    if (type === 'CRS' && event.why === CLOSED) {
+      context.state.closedChats.add(chatId)
+      return judgeOwnReturnAgain(context, chatId)
+    }
     if (type === 'CRS' && event.why === REOPENED) {
       const { joinReopenedChat } = await import('../rotation/reopened-chat')
       return joinReopenedChat(context, chatId)

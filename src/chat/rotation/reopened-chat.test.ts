@@ -82,3 +82,27 @@ it('tells a guest that his join does not count whom a member let in before heari
   await untilJoined(chat, [anna, boris, max])
   expect(max.service.state.closedChats.has(chat)).toBe(false)
 })
+
+it('tells somebody who returns without an invite that the chat was closed while he was out', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix', 'quentin'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris, felix, quentin] = all
+  await quentin.service.leaveChat(chat)
+  await untilQuiet(relay)
+  quentin.fuse.blow()
+  await anna.service.removeParticipant(chat, boris.did)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const back = await quentin.restart()
+  expect(await back.service.returnToChat(chat)).toBeUndefined()
+  const id = await back.say(chat, 'Again')
+  await until(async () => expect(await back.members(chat)).toHaveLength(2))
+  await until(async () => expect((await back.db.messagesView.get(id))?.status).toBe('pending'))
+
+  await rejoin(back.service, back.avatar, await invite(anna.service, anna.avatar, chat, back.did))
+  await untilJoined(chat, [anna, felix, back])
+  await untilAllRead(chat, [anna, felix], ['Again'])
+})

@@ -73,6 +73,26 @@ export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): P
   await judgeAgain(context, chatId, [guest])
 }
 
+/**
+ * Lets our return wait because a member says that the chat is closed. That was announced while we were out, under a
+ * key that we lack. Nobody can put us out like this once the members have given us their key.
+ */
+export async function judgeOwnReturnAgain(context: ChatContext, chatId: string): Promise<void> {
+  const { db, identities, keys, state } = context
+  const leftAt = state.returns.get(chatId)
+  const key = leftAt && (await keys.chatKeys.getCurrentMetaKey(chatId))
+  if (!key || key.version > leftAt) return
+  const chat = await db.chats.get(chatId)
+  const own = await identities.participantOf(chat)
+  const roster = await state.membershipCache.ensureLoaded(chatId, db)
+  const guest = roster.getActive().find(({ did, isCreator }) => did === own?.did && !isCreator)
+  if (!guest) return
+  const closing = { mode: 'closed', at: Number(guest.joinedAt) - 1, isBound: false } as const
+  const accessChanges = [...accessChangesOf(chat), closing]
+  await db.chats.update(chatId, { accessChanges, inviteMode: 'closed' })
+  await judgeAgain(context, chatId, [guest])
+}
+
 async function judgeAgain(
   context: ChatContext,
   chatId: string,
