@@ -83,7 +83,10 @@ it('tells a guest that his join does not count whom a member let in before heari
   expect(max.service.state.closedChats.has(chat)).toBe(false)
 })
 
-it('tells somebody who returns without an invite that the chat was closed while he was out', async () => {
+it.each([
+  ['at once', false],
+  ['after a restart', true],
+])('tells somebody who returns without an invite %s that the chat was closed', async (_, isLate) => {
   useVirtualTime()
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix', 'quentin'], {
@@ -96,9 +99,15 @@ it('tells somebody who returns without an invite that the chat was closed while 
   quentin.fuse.blow()
   await anna.service.removeParticipant(chat, boris.did)
   await anna.service.setChatInviteMode(chat, 'closed')
-  const back = await quentin.restart()
+  if (isLate) for (const name of ['anna', 'felix']) relay.client(name).cut({ outMs: Infinity })
+  let back = await quentin.restart()
   expect(await back.service.returnToChat(chat)).toBeUndefined()
   const id = await back.say(chat, 'Again')
+  if (isLate) {
+    await untilQuiet(relay)
+    back = await back.restart()
+    for (const name of ['anna', 'felix']) relay.client(name).cut()
+  }
   await until(async () => expect(await back.members(chat)).toHaveLength(2))
   await until(async () => expect((await back.db.messagesView.get(id))?.status).toBe('pending'))
 

@@ -1,3 +1,4 @@
+import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
 import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
 import { microsToDate } from '@/protocol/time'
@@ -75,19 +76,25 @@ export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): P
 
 /**
  * Lets our return wait because a member says that the chat is closed. That was announced while we were out, under a
- * key that we lack. Nobody can put us out like this once the members have given us their key.
+ * key that we lack. Otherwise we would have read of it, so nobody can put us out like this whose chat still uses ours.
  */
 export async function judgeOwnReturnAgain(context: ChatContext, chatId: string): Promise<void> {
   const { db, identities, keys, state } = context
-  const leftAt = state.returns.get(chatId)
-  const key = leftAt && (await keys.chatKeys.getCurrentMetaKey(chatId))
-  if (!key || key.version > leftAt) return
   const chat = await db.chats.get(chatId)
-  const own = await identities.participantOf(chat)
+  const own = chat && (await identities.participantOf(chat))
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
   const guest = roster.getActive().find(({ did, isCreator }) => did === own?.did && !isCreator)
-  if (!guest) return
-  const closing = { mode: 'closed', at: Number(guest.joinedAt) - 1, isBound: false } as const
+  const [stay] = guest ? await staysByLink(context, chatId, [guest]) : []
+  const key = await keys.chatKeys.getCurrentMetaKey(chatId)
+  if (!guest || !stay?.exit || !key || key.version * 1000 > stay.exit.ts) return
+  const joinedAt = Number(guest.joinedAt)
+  const heard = await db.messagesView
+    .where('[chatId+pos]')
+    .between([chatId, joinedAt * 1000], [chatId, Dexie.maxKey], false)
+    .filter(({ senderAvatarId }) => ![own?.id, own?.did].includes(senderAvatarId))
+    .first()
+  if (heard) return
+  const closing = { mode: 'closed', at: joinedAt - 1, isBound: false } as const
   const accessChanges = [...accessChangesOf(chat), closing]
   await db.chats.update(chatId, { accessChanges, inviteMode: 'closed' })
   await judgeAgain(context, chatId, [guest])
