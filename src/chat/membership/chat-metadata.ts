@@ -244,7 +244,10 @@ export const handleAccessChange: MembershipHandler = async (context, message) =>
 const MAX_ACCESS_CHANGES = 100
 
 /** Returns the changes in order of time. At the same time, "closed" comes after "open" and so wins. */
-const addAccessChange = (changes: readonly AccessChange[], change: AccessChange): AccessChange[] =>
+export const addAccessChange = (
+  changes: readonly AccessChange[],
+  change: AccessChange,
+): AccessChange[] =>
   [...changes.filter(({ at, mode }) => at !== change.at || mode !== change.mode), change]
     .sort((a, b) => a.at - b.at || Number(a.mode === 'closed') - Number(b.mode === 'closed'))
     .slice(-MAX_ACCESS_CHANGES)

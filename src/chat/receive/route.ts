@@ -116,7 +116,7 @@ export async function routeUnlogged(
     }
     if (type === 'CRS' && event.why === CLOSED) {
       context.state.closedChats.add(chatId)
-      return judgeOwnReturnAgain(context, chatId)
+      return judgeOwnReturnAgain(context, chatId, event)
     }
     if (type === 'CRS' && event.why === REOPENED) {
       const { joinReopenedChat } = await import('../rotation/reopened-chat')

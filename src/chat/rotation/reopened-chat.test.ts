@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest'
+import type { ProtocolEvent } from '@/protocol/types'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { judgeOwnReturnAgain } from '../receive/apply/judge-joins-again'
 
 it('lets a guest wait who joins a closed chat with a replaced key, and lets him in once it is open', async () => {
   useVirtualTime()
@@ -86,32 +88,44 @@ it('tells a guest that his join does not count whom a member let in before heari
 it.each([
   ['at once', false],
   ['after a restart', true],
-])('tells somebody who returns without an invite %s that the chat was closed', async (_, isLate) => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix', 'quentin'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
-  const [anna, boris, felix, quentin] = all
-  await quentin.service.leaveChat(chat)
-  await untilQuiet(relay)
-  quentin.fuse.blow()
-  await anna.service.removeParticipant(chat, boris.did)
-  await anna.service.setChatInviteMode(chat, 'closed')
-  if (isLate) for (const name of ['anna', 'felix']) relay.client(name).cut({ outMs: Infinity })
-  let back = await quentin.restart()
-  expect(await back.service.returnToChat(chat)).toBeUndefined()
-  const id = await back.say(chat, 'Again')
-  if (isLate) {
+])(
+  'tells somebody who returns without an invite %s that the chat was closed',
+  async (_, isLate) => {
+    useVirtualTime()
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix', 'quentin'], {
+      encryptionMode: 'basic',
+      inviteMode: 'open',
+    })
+    const [anna, boris, felix, quentin] = all
+    await quentin.service.leaveChat(chat)
     await untilQuiet(relay)
-    back = await back.restart()
-    for (const name of ['anna', 'felix']) relay.client(name).cut()
-  }
-  await until(async () => expect(await back.members(chat)).toHaveLength(2))
-  await until(async () => expect((await back.db.messagesView.get(id))?.status).toBe('pending'))
+    quentin.fuse.blow()
+    await anna.service.removeParticipant(chat, boris.did)
+    await anna.service.setChatInviteMode(chat, 'closed')
+    if (isLate) for (const name of ['anna', 'felix']) relay.client(name).cut({ outMs: Infinity })
+    let back = await quentin.restart()
+    expect(await back.service.returnToChat(chat)).toBeUndefined()
+    // Only the chat's creator can say so.
+    const forged = {
+      T: 'CRS',
+      S: anna.did,
+      rt: back.service.sync!.sessionOf(chat).tag,
+      s: 'forged',
+    }
+    await judgeOwnReturnAgain(back.service, chat, forged as ProtocolEvent)
+    expect((await back.members(chat)).map(({ did }) => did)).toContain(back.did)
+    const id = await back.say(chat, 'Again')
+    if (isLate) {
+      await untilQuiet(relay)
+      back = await back.restart()
+      for (const name of ['anna', 'felix']) relay.client(name).cut()
+    }
+    await until(async () => expect(await back.members(chat)).toHaveLength(2))
+    await until(async () => expect((await back.db.messagesView.get(id))?.status).toBe('pending'))
 
-  await rejoin(back.service, back.avatar, await invite(anna.service, anna.avatar, chat, back.did))
-  await untilJoined(chat, [anna, felix, back])
-  await untilAllRead(chat, [anna, felix], ['Again'])
-})
+    await rejoin(back.service, back.avatar, await invite(anna.service, anna.avatar, chat, back.did))
+    await untilJoined(chat, [anna, felix, back])
+    await untilAllRead(chat, [anna, felix], ['Again'])
+  },
+)

@@ -1,12 +1,13 @@
-import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
+import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import { relayTimeOf, seatHolderOf } from '@/protocol/events/envelope'
 import { microsToDate } from '@/protocol/time'
-import type { MessageView } from '@/protocol/types'
+import type { MessageView, ProtocolEvent } from '@/protocol/types'
 import { retractEvents } from '@/storage/messages/retract-events'
 import type { SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
+import { addAccessChange } from '../../membership/chat-metadata'
 import { storedEventOf } from '../../membership/membership-storage'
 import { seatTimeOf } from '../../membership/seats'
 import {
@@ -75,27 +76,26 @@ export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): P
 }
 
 /**
- * Lets our return wait because a member says that the chat is closed. That was announced while we were out, under a
- * key that we lack. Otherwise we would have read of it, so nobody can put us out like this whose chat still uses ours.
+ * Lets our return wait because the chat's creator answers that it is closed. That was announced while we were out,
+ * under a key that we lack. From anybody else, the answer proves nothing.
  */
-export async function judgeOwnReturnAgain(context: ChatContext, chatId: string): Promise<void> {
-  const { db, identities, keys, state } = context
+export async function judgeOwnReturnAgain(
+  context: ChatContext,
+  chatId: string,
+  answer: ProtocolEvent,
+): Promise<void> {
+  const { db, identities, membership, state, sync } = context
+  const creator = (await membership.getGenesisFacts(chatId))?.creatorDid
+  if (!creator || answer.rt !== sync?.sessionOf(chatId).tag) return
+  if (!(await isSignedWithAny(answer, await membership.provenKeys(chatId, creator)))) return
   const chat = await db.chats.get(chatId)
   const own = chat && (await identities.participantOf(chat))
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
-  const guest = roster.getActive().find(({ did, isCreator }) => did === own?.did && !isCreator)
+  const guest = roster.getActive().find(({ did }) => did === own?.did && did !== creator)
   const [stay] = guest ? await staysByLink(context, chatId, [guest]) : []
-  const key = await keys.chatKeys.getCurrentMetaKey(chatId)
-  if (!guest || !stay?.exit || !key || key.version * 1000 > stay.exit.ts) return
-  const joinedAt = Number(guest.joinedAt)
-  const heard = await db.messagesView
-    .where('[chatId+pos]')
-    .between([chatId, joinedAt * 1000], [chatId, Dexie.maxKey], false)
-    .filter(({ senderAvatarId }) => ![own?.id, own?.did].includes(senderAvatarId))
-    .first()
-  if (heard) return
-  const closing = { mode: 'closed', at: joinedAt - 1, isBound: false } as const
-  const accessChanges = [...accessChangesOf(chat), closing]
+  if (!guest || !stay?.exit) return
+  const closing = { mode: 'closed', at: Number(guest.joinedAt) - 1, isBound: false } as const
+  const accessChanges = addAccessChange(accessChangesOf(chat), closing)
   await db.chats.update(chatId, { accessChanges, inviteMode: 'closed' })
   await judgeAgain(context, chatId, [guest])
 }
