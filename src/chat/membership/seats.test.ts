@@ -61,6 +61,12 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
     { mutedUntil: 7, avatarName: 'Bo' },
   ],
   [
+    'a change of name, as a row from before there was a time of the mute',
+    { ...active, profileAt: at(9), mutedUntil: 7 },
+    { minute: 12, hotPublicKey: 'first', avatarName: 'Bo' },
+    { muteAt: at(9), profileAt: at(12) },
+  ],
+  [
     'a mute from before the last one',
     { ...active, muteAt: at(15), mutedUntil: 0 },
     { minute: 12, hotPublicKey: 'first', mutedUntil: 7 },

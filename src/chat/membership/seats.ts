@@ -191,7 +191,8 @@ export function foldProfile(seat: Partial<Seat>, entry: SeatEntry): SeatPatch {
   if (!hotPublicKey) return avatarName && !seat.hotPublicKey ? { avatarName } : {}
   const isLatest = isNewer(at, avatarName, seat.profileAt, seat.avatarName)
   return {
-    ...(isLatest && { profileAt: at }),
+    // Older rows have one time for the name and the mute.
+    ...(isLatest && { profileAt: at, muteAt: seat.muteAt ?? seat.profileAt }),
     ...(isLatest && avatarName && { avatarName }),
     ...foldMute(seat, entry),
     ...foldPicture(seat, entry),
