@@ -180,13 +180,15 @@ export async function hasUpdateAfter(
 
 /**
  * Marks the applied membership events of the given types that a member sent or that concern them as
- * pending again, if they are later than `after`, and earlier than `before`, on the relays' clock.
+ * pending again, if they are later than `after`, and earlier than `before`, on the relays' clock. With a `before`,
+ * only those that the timeline lacks: otherwise each stay of a long history would open all others again. Returns
+ * whether there were any.
  */
 export async function reopenEventsAfter(
   { db, keys }: { db: ChatDatabase; keys: EpochKeys },
   { chatId, did, after, before }: SeatChange,
   types: readonly string[],
-): Promise<void> {
+): Promise<boolean> {
   const rows = await db.rawEvents
     .where('[chatId+streamType+wallClockTime]')
     .between([chatId, 'membership', lessClockError(after)], [chatId, 'membership', Dexie.maxKey])
@@ -200,9 +202,11 @@ export async function reopenEventsAfter(
     if (!event || ![event.S, seatHolderOf(event)].includes(did)) continue
     const at = microsToDate(relayTimeOf(event, timestamp))
     if (at <= after || (before && at >= before)) continue
+    if (before && (await db.messagesView.get(id))) continue
     eventIds.push(id)
     // The join may be refused now. The user's own stays in the timeline while it waits.
     if (event.T === 'J' && !isOwn) messageIds.push(id)
   }
   if (eventIds.length) await retractEvents(db, chatId, { eventIds, messageIds, reactionIds: [] })
+  return eventIds.length > 0
 }

@@ -44,8 +44,12 @@ export function setupEventStore(context: SeatsContext): void {
   // Only a finished batch of history has marked the events that it refused.
   const reapplyAfter = (change: SeatChange, types: readonly string[]): Promise<void> =>
     locks.afterChatUnlock(change.chatId, async () => {
-      await reopenEventsAfter({ db, keys: context.keys.chatKeys }, change, types)
-      await seatWaits.applyLog(change.chatId)
+      const hasReopened = await reopenEventsAfter(
+        { db, keys: context.keys.chatKeys },
+        change,
+        types,
+      )
+      if (hasReopened || !change.before) await seatWaits.applyLog(change.chatId)
     })
 
   eventStore.onAsync('PARTICIPANT_LEFT', async ({ aggregateId, payload }) => {
