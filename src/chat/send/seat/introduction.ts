@@ -13,6 +13,7 @@ import { parseInviteToken } from '@/protocol/contact/invites'
 import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
@@ -174,7 +175,10 @@ async function join(
   const { leftAt, leftReason } = (await anySeatOf(context, chatId, avatar.did)) ?? {}
   const isReturn = leftReason === 'removed'
   if (!options.force) {
-    if (isSeated) return 'already introduced'
+    if (isSeated) {
+      if (hasOpenedLink) await keepLinkForReturn(context, chatId)
+      return 'already introduced'
+    }
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
     const isSameInvite =
       !options.inviteToken ||
@@ -205,6 +209,18 @@ async function join(
   else if (!isWaiting && state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
+}
+
+/**
+ * Keeps the link that the user has just opened for `returnByNewerLink`. What seats them may be an earlier join that was
+ * applied only now, from before a removal that is yet to arrive.
+ */
+async function keepLinkForReturn({ db }: ChatContext, chatId: string): Promise<void> {
+  const { inviteToken, inviterDid, linkMadeAt } = (await db.chats.get(chatId)) ?? {}
+  if (!inviteToken || !inviterDid || !linkMadeAt) return
+  // A link dated ahead must not undo a removal that is yet to come.
+  const at = Math.min(linkMadeAt, orderKeyNow(chatId) / 1000)
+  await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })
 }
 
 /** Asks for the key that has replaced ours. While nobody writes, no envelope comes that would make us ask. */
