@@ -10,7 +10,7 @@ import { readPackChat } from '@/chat/membership/pack-chat'
 import { purgeChatData } from '@/chat/participation/erase-chat-data'
 import type { OwnIdentity } from '@/chat/ports'
 import { resumeWithKey } from '@/chat/rotation/key-requests'
-import { noteOpenedLink } from '@/chat/send/seat/introduction'
+import { keepLinkForReturn, noteOpenedLink } from '@/chat/send/seat/introduction'
 import { whenKeysOpen } from '@/chat/send/when-keys-open'
 import { isFutureEpoch } from '@/keys/epochs/chat-key-ask'
 import { digestInviteKeys, parseInviteToken, verifyInviteToken } from '@/protocol/contact/invites'
@@ -190,14 +190,11 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
  * Keeps a member's link for `returnByNewerLink`, in case we are out of the chat and do not know it yet.
  * A stranger's link changes nothing about a joined chat.
  */
-async function rememberLink({ db, permissions }: ChatContext, invite: InviteData): Promise<void> {
+async function rememberLink(context: ChatContext, invite: InviteData): Promise<void> {
   const { chatId, inviteToken, createdBy: inviterDid } = invite
-  const madeAt = linkMadeAt(invite)
-  if (!inviteToken || !madeAt) return
-  if (!(await permissions.getActiveIntroduction(chatId, inviterDid))) return
-  // A link dated ahead must not undo a removal that is yet to come.
-  const at = Math.min(madeAt, orderKeyNow(chatId) / 1000)
-  await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })
+  if (!(await context.permissions.getActiveIntroduction(chatId, inviterDid))) return
+  const link = omitNullish({ inviteToken, inviterDid, linkMadeAt: linkMadeAt(invite) })
+  await keepLinkForReturn(context, chatId, link)
 }
 
 /**

@@ -175,7 +175,10 @@ async function answerKeyKnock(
 /** The newcomers, by chat and DID, whose joins are awaited. */
 const newcomersOf = perOwner<ChatContext, Set<string>>(() => new Set())
 
-/** Answers a newcomer's key request that has overtaken their join. They ask again only after half a minute. */
+/**
+ * Answers a chat key request that arrived before its sender's join event, once that event has been applied. The
+ * sender would repeat the request only after `CHATKEY_ASK_COOLDOWN_SECONDS`.
+ */
 async function answerAfterJoin(
   context: ChatContext,
   senderDid: string,

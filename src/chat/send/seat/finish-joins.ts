@@ -21,7 +21,7 @@ export async function finishJoins(context: ChatContext): Promise<void> {
     .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
     .toArray()
   for (const { id } of unseated) {
-    // Whoever has just opened this link is joining, and awaits the outcome.
+    // The user has just opened this link. The code that handles it sends the join and reports whether that worked.
     if (hasNewLink(context, id)) continue
     const avatar = await identities.seatIdentityOf(id)
     if (avatar) await finishJoin(context, id, avatar.id)

@@ -14,6 +14,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
+import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
 import { anySeatOf } from '../../membership/any-seat-of'
@@ -176,7 +177,9 @@ async function join(
   const isReturn = leftReason === 'removed'
   if (!options.force) {
     if (isSeated) {
-      if (hasOpenedLink) await keepLinkForReturn(context, chatId)
+      // It may be an earlier join that was applied only now, from before a removal that is yet to arrive.
+      if (hasOpenedLink)
+        await keepLinkForReturn(context, chatId, (await db.chats.get(chatId)) ?? {})
       return 'already introduced'
     }
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
@@ -211,12 +214,16 @@ async function join(
   return `sent, the seat opens later (${reason})`
 }
 
-/**
- * Keeps the link that the user has just opened for `returnByNewerLink`. What seats them may be an earlier join that was
- * applied only now, from before a removal that is yet to arrive.
- */
-async function keepLinkForReturn({ db }: ChatContext, chatId: string): Promise<void> {
-  const { inviteToken, inviterDid, linkMadeAt } = (await db.chats.get(chatId)) ?? {}
+/** Stores a link that was opened while the user had a seat, for `returnByNewerLink`. */
+export async function keepLinkForReturn(
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  {
+    inviteToken,
+    inviterDid,
+    linkMadeAt,
+  }: Pick<ChatRow, 'inviteToken' | 'inviterDid' | 'linkMadeAt'>,
+): Promise<void> {
   if (!inviteToken || !inviterDid || !linkMadeAt) return
   // A link dated ahead must not undo a removal that is yet to come.
   const at = Math.min(linkMadeAt, orderKeyNow(chatId) / 1000)
