@@ -4,7 +4,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { MAX_UNVERIFIED_EVENTS } from '@/sync/exchange/answer-trust'
 import type { ChatContext } from '../chat-context'
 import { restoreKeyEpochs } from '../rotation/epochs'
-import { applyEventSlices } from './history'
+import { applyEventSlices } from './history/history'
 import { splitIntoBatches, SYNC_SLICE_SIZE } from './slices'
 
 interface BacklogOptions {

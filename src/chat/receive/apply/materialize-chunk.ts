@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import type { ChatContext } from '../../chat-context'
 import { restoreKeyEpochs } from '../../rotation/epochs'
-import { handleSyncedEvents } from '../history'
+import { handleSyncedEvents } from '../history/history'
 
 /**
  * Applies one page of a chat's pending events when the user scrolls back to them. Returns how many

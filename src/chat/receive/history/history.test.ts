@@ -9,7 +9,7 @@ import { buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
-import { SYNC_SLICE_SIZE } from './slices'
+import { SYNC_SLICE_SIZE } from '../slices'
 
 let anna: Writer
 let boris: Writer
