@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import type { CommandAnswer, ContractClient } from '@/client/contract/types'
 import { type MutePreset, muteUntilFromPreset } from '@/protocol/time'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
@@ -18,7 +19,7 @@ export interface ChatActionsDeps {
  */
 export function setUpChatActions(deps: ChatActionsDeps) {
   const { contract, forgetChatLocally, isRemovedFrom, duplicatesOf } = deps
-  const leaving = new Set<string>()
+  const leaving = shallowReactive(new Set<string>())
 
   async function end(
     command: 'chat.leave' | 'chat.purge' | 'block.add',
@@ -39,7 +40,7 @@ export function setUpChatActions(deps: ChatActionsDeps) {
 
   return {
     leaveChat,
-    /** Whether this page is leaving or deleting the chat, rather than another tab or device. */
+    /** Whether this page is leaving or deleting the chat, rather than another tab or device. Reactive. */
     isLeaving: (chat: string): boolean => leaving.has(chat),
     returnToChat: async (chat: string) =>
       logRefusal('chat.return', await contract.command('chat.return', { chat })),

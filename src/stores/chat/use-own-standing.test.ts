@@ -5,6 +5,7 @@ import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import type { ChatRow } from '@/client/contract/types'
 import type { AvatarRow } from '@/storage/schema'
+import { useChatStore } from '.'
 import { mayPostIn, useOwnStanding } from './use-own-standing'
 
 let contract: FakeContract
@@ -97,6 +98,22 @@ it('does not let somebody who has left write until the members accept the return
   roster.deactivate('anna', { leftAt: new Date(), reason: 'left' })
   expect(standing.value).toMatchObject({ kind: 'reader', mayPost: false })
   expect(mayPostIn(row)).toBe(false)
+})
+
+it('shows somebody who is just leaving as a member until the chat closes', async () => {
+  contract.push('chats', [{ id: 'water', type: 'group' } as ChatRow])
+  const { membershipCache } = chatState()
+  const roster = membershipCache.getOrCreate('water')
+  const standing = useOwnStanding(() => 'water')
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(1) })
+  expect(standing.value.kind).toBe('member')
+  const leaving = useChatStore().leaveChat('water')
+  roster.deactivate('anna', { leftAt: new Date(), reason: 'left' })
+  membershipCache.touch('water')
+  expect(standing.value).toMatchObject({ kind: 'member', mayPost: true })
+  await leaving
+  contract.push('chats', [{ id: 'water', type: 'group', leftAt: new Date() } as ChatRow])
+  expect(standing.value).toMatchObject({ kind: 'left', mayPost: false })
 })
 
 it('lets somebody who has left write as soon as they have joined again, but not when only invited', () => {

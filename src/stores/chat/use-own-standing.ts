@@ -21,6 +21,8 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
 
   return computed((before) => {
     const id = chatId() ?? ''
+    // A seat is closed up to some seconds before the chat. Until then, the user would seem to wait to be let in.
+    if (before && store.isLeaving(id)) return before
     const row = store.rowOf(id)
     const open = store.currentChat?.id === id && store.currentChat.formKnown && store.currentChat
     const myDid = identityIn(id)?.did
