@@ -37,7 +37,11 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
     },
 
     async updateIntroduction(id, patch) {
+      const seat = await db.chatIntroductions.get(id)
       await db.chatIntroductions.update(id, patch as Partial<Seat>)
+      // The chat list shows the name from the preview until the members are loaded.
+      if (seat && patch.avatarName && patch.avatarName !== seat.avatarName)
+        await refreshIfLastSender(db, seat)
     },
 
     async deactivateIntroduction(chatId, did, { leftAt, reason, removedBy, bound, receivedAt }) {
@@ -103,6 +107,14 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
       return found
     },
   }
+}
+
+async function refreshIfLastSender(
+  db: ChatDatabase,
+  { chatId, avatarDid, avatarId }: Pick<Seat, 'chatId' | 'avatarDid' | 'avatarId'>,
+): Promise<void> {
+  const sender = (await db.chats.get(chatId))?.lastMessageSenderId
+  if (sender === avatarDid || sender === avatarId) await db.refreshChatPreview(chatId)
 }
 
 /** Event types that can carry a key proof. The empty string covers old rows, which have no type. */

@@ -74,6 +74,15 @@ it.each(MODES)('members follow a changed profile in a $encryptionMode chat', asy
   await until(() => expect(memberAt(boris, chat, anna)?.avatarImageFile).toBeUndefined())
 })
 
+it('members store the new name with the last message, which the chat list shows at the next start', async () => {
+  const { anna, boris, chat } = await twoMembers(MODES[0])
+  const author = async () => (await boris.db.chats.get(chat))?.lastMessageSenderName
+  await anna.service.sendMessage('Hello', chat)
+  await until(async () => expect(await author()).toBe('anna'))
+  await updateAvatar(depsOf(anna), anna.avatar.id, { name: 'Annie' })
+  await until(async () => expect(await author()).toBe('Annie'))
+})
+
 it.each(['online', 'away'])(
   'a member who was %s does not read that somebody with a new name joins whose join is erased by now',
   async (place) => {
