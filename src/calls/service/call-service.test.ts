@@ -447,6 +447,16 @@ describe('a call of two', () => {
     expect(reloaded.service.viewFor('chat').heard).toEqual(['anna'])
   })
 
+  it('tells a page that has just been opened who is in the call, and when it has heard all of them', async () => {
+    await call()
+    const page = room.device('clara')
+    const view = computed(() => page.service.viewFor('chat'))
+    await room.pass(6000)
+    expect(view.value).toMatchObject({ heard: ['anna', 'boris'], hasHeardAll: false })
+    await room.pass(9000)
+    expect(view.value).toMatchObject({ heard: ['anna', 'boris'], hasHeardAll: true })
+  })
+
   it('is over at once for somebody who has just reloaded the page when the other hangs up', async () => {
     await call()
     room.cut(boris!)

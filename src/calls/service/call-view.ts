@@ -28,7 +28,7 @@ function fieldsOf(
       const cid = runningCallOfOthers(state, chatId)
       return {
         cid,
-        heard: cid ? peopleHeardInCall(state, chatId, cid) : undefined,
+        ...(cid && peopleHeardInCall(state, chatId, cid)),
         unavailable: state.unavailable.get(chatId),
         actions: { ...NO_ACTIONS, canCall: true },
       }
@@ -53,7 +53,7 @@ function fieldsOf(
         cid,
         media,
         startedAt,
-        heard: peopleHeardInCall(state, chatId, cid),
+        ...peopleHeardInCall(state, chatId, cid),
         caller: callerOf(state, is.call),
         joinable: ongoing === true,
         live: live !== false,
@@ -62,12 +62,13 @@ function fieldsOf(
     }
     case 'elsewhere': {
       const { cid, at: startedAt, own, from: user, hasCallerLeft } = is.call
-      const heard = peopleHeardInCall(state, chatId, cid)
+      const { heard, hasHeardAll } = peopleHeardInCall(state, chatId, cid)
       return {
         cid,
         startedAt,
         // This page does not hear the other tabs of its own browser.
-        heard: heard && [...new Set([user, ...heard])],
+        heard: [...new Set([user, ...heard])],
+        hasHeardAll,
         elsewhereTab: own === 'tab',
         // Between two attempts to restore a call, there is none to go on with.
         actions: { ...NO_ACTIONS, canAnswer: !hasCallerLeft },

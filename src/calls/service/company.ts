@@ -32,11 +32,19 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
   return hasChanged
 }
 
-/** Begins to listen anew if this page may have missed something. Call it with each tick. */
-export function followListening({ company, deps, tickedAt }: CallState, now: number): void {
+/**
+ * Begins to listen anew if this page may have missed something. Call it with each tick. Returns whether everybody in
+ * one more call must have been heard by now.
+ */
+export function followListening({ company, deps, tickedAt }: CallState, now: number): boolean {
   const hasPaused = now - tickedAt > EMPTY_CALL_MS
-  for (const [chatId, known] of company)
+  let hasHeardMore = false
+  for (const [chatId, known] of company) {
+    const { since } = known
     if (hasPaused || !deps.canHear(chatId)) company.set(chatId, { ...known, since: now })
+    else if (now - since > EMPTY_CALL_MS && tickedAt - since <= EMPTY_CALL_MS) hasHeardMore = true
+  }
+  return hasHeardMore
 }
 
 /**
@@ -84,15 +92,11 @@ export const heardInCall = (
   since = 0,
 ): string | undefined => spotsHeard(state, chatId, cid, since)[0]
 
-/** Returns who is in a call, once each device in it must have been heard. */
-export function peopleHeardInCall(
-  state: CallState,
-  chatId: string,
-  cid: string,
-): readonly string[] | undefined {
-  if (!hasListened(state, chatId, cid)) return undefined
-  return spotsHeard(state, chatId, cid).map(didOfSpot)
-}
+/** Returns who has been heard in a call, and whether that is everybody in it. */
+export const peopleHeardInCall = (state: CallState, chatId: string, cid: string) => ({
+  heard: spotsHeard(state, chatId, cid).map(didOfSpot),
+  hasHeardAll: hasListened(state, chatId, cid),
+})
 
 function spotsHeard({ company }: CallState, chatId: string, cid: string, since = 0): string[] {
   const known = company.get(chatId)

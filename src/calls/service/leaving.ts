@@ -152,10 +152,10 @@ async function announceExit(
   // talk to each other.
   const isOther = (each: string) => each !== did
   const hasReachedNobody = ![...session.reached].map(didOfSpot).some(isOther)
+  const { heard, hasHeardAll } = peopleHeardInCall(state, chatId, cid)
   const isCutOff =
     everyone.size > 1 &&
-    (!deps.canHear(chatId) ||
-      (hasReachedNobody && peopleHeardInCall(state, chatId, cid)?.some(isOther)))
+    (!deps.canHear(chatId) || (hasReachedNobody && hasHeardAll && heard.some(isOther)))
   // Those who hung up just as we answered know better how long they talked, and tell it soon.
   const isToldByOthers = hasReachedNobody && !session.isInitiator && reason === 'deserted'
   // The call of those who have not greeted us yet goes on.

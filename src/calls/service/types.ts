@@ -60,8 +60,10 @@ export interface CallView {
   answering?: { since: number; waitingFor: 'mic' | 'mesh' } | undefined
   /** Empty while this page is not in the call. */
   participants: readonly CallParticipant[]
-  /** The DIDs of those who are in a call that this page is not in, as far as known. */
+  /** The DIDs of those who have been heard in a call that this page is not in. */
   heard?: readonly string[] | undefined
+  /** Whether that is everybody in it. Others may not have been heard yet. */
+  hasHeardAll?: boolean | undefined
   remoteStreams: readonly RemoteStream[]
   muted: boolean
   /** Whether this device takes part without a microphone. */

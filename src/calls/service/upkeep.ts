@@ -20,11 +20,11 @@ import { endUnfinishedCall } from './unfinished-call'
 /** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
 export function callTick(state: CallState): void {
   const now = Date.now()
-  followListening(state, now)
+  const hasHeardMore = followListening(state, now)
   state.tickedAt = now
   leaveLostChats(state)
   if (state.session) checkSession(state, state.session, now)
-  if (checkObservedCalls(state, now)) state.notify()
+  if (checkObservedCalls(state, now) || hasHeardMore) state.notify()
   summarizeLeftCalls(state, now)
   redial(state, now)
 }
