@@ -6,6 +6,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { OwnSeat } from '@/sync/participation'
 import type { MembershipCache } from './membership-cache'
+import { unacceptedJoins } from './unaccepted-joins'
 
 // Seats record who is in a chat now. Periods, derived from the timeline's join and exit rows,
 // record who was in it at any given time. All times are in microseconds on the relays' clock.
@@ -372,7 +373,7 @@ export class MembershipPeriodsCache {
 const readPeriods = async (chatId: string, db: ChatDatabase): Promise<MembershipPeriod[]> =>
   foldMembershipPeriods(await readMembershipEvents(chatId, db))
 
-/** Reads the chat's joins and exits from its timeline rows. */
+/** Reads the chat's joins and exits from its timeline rows, without our own joins that still wait. */
 export async function readMembershipEvents(
   chatId: string,
   db: ChatDatabase,
@@ -384,5 +385,19 @@ export async function readMembershipEvents(
       ),
     ),
   )
-  return rows.flat().flatMap((row) => membershipEventFromMessage(row) ?? [])
+  return acceptedMembershipEvents(db, rows.flat())
+}
+
+/**
+ * Converts stored timeline rows to membership events. Leaves out our own joins that have not been accepted: no stay
+ * begins with them, and the join that does begin it would seem to repeat them.
+ */
+export async function acceptedMembershipEvents(
+  db: ChatDatabase,
+  rows: readonly MessageView[],
+): Promise<MembershipEvent[]> {
+  const unaccepted = await unacceptedJoins(db, rows)
+  return rows.flatMap((row) =>
+    unaccepted.has(row.id) ? [] : (membershipEventFromMessage(row) ?? []),
+  )
 }

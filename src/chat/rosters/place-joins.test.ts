@@ -120,6 +120,37 @@ it('shows newcomers a guest’s join where the chat let him in, although he was 
   expect(await lines(dora)).toEqual(await lines(anna))
 })
 
+it('shows a former member on her own device, too, that an invite let her in, although her own link had not', async () => {
+  const relay = await testRelay()
+  const open = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'vera'], open)
+  const [anna, , vera] = all
+  const worthless = await invite(vera.service, vera.avatar, chat)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await anna.service.removeParticipant(chat, vera.did)
+  await untilQuiet(relay)
+  await rejoin(vera.service, vera.avatar, worthless)
+  await untilQuiet(relay)
+  // She learns of the invite only after she has joined by its link.
+  const resume = relay.rule({ client: 'vera', type: 'envelope' }, 'drop')
+  const link = await invite(anna.service, anna.avatar, chat, vera.did)
+  await untilQuiet(relay)
+  resume()
+  await rejoin(vera.service, vera.avatar, link)
+  await untilJoined(chat, all)
+  await untilQuiet(relay)
+
+  const joins = await anna.db.messagesView.where({ chatId: chat }).sortBy('pos')
+  for (const { db, service } of all) {
+    expect(await db.messagesView.get(joins.at(-1)!.id)).toMatchObject({
+      type: 'avatar_introduction',
+      technicalData: { avatarDid: vera.did },
+    })
+    const periods = await service.state.membershipPeriods.getPeriods(chat, db)
+    expect(periods.at(-1)).toMatchObject({ did: vera.did, inviterDid: anna.did })
+  }
+})
+
 it('shows newcomers what a guest wrote while the closed chat refused her, although she was removed since', async () => {
   const { relay, chat, all, anna, vera, dora } = await refusedGuest()
   await vera.say(chat, 'Hello?')

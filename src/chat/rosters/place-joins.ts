@@ -6,6 +6,7 @@ import type { AccessChange } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { accessChangesOf } from '../membership/access-changes'
 import {
+  acceptedMembershipEvents,
   foldMembershipPeriods,
   MEMBERSHIP_VIEW_TYPES,
   membershipEventFromMessage,
@@ -72,9 +73,13 @@ export async function periodsWith(
   chatId: string,
   added: readonly MessageView[],
 ): Promise<MembershipPeriod[]> {
-  const rows = [...(await readMembershipRows(db, chatId)), ...added]
-  const places = placesOfRefusedJoins(rows, accessChangesOf(await db.chats.get(chatId)))
-  const events = rows.flatMap((row) => membershipEventFromMessage(row) ?? [])
+  const stored = await readMembershipRows(db, chatId)
+  const changes = accessChangesOf(await db.chats.get(chatId))
+  const places = placesOfRefusedJoins([...stored, ...added], changes)
+  const events = [
+    ...(await acceptedMembershipEvents(db, stored)),
+    ...added.flatMap((row) => membershipEventFromMessage(row) ?? []),
+  ]
   return foldMembershipPeriods(
     events.map((event) => ({ ...event, ts: places.get(event.id) ?? event.ts })),
   )

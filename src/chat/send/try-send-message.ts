@@ -1,7 +1,6 @@
 import type { MessageView } from '@/protocol/types'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext, LoggedOwnEvent } from '../chat-context'
-import { anySeatOf } from '../membership/any-seat-of'
 import { acceptByChatForm } from '../membership/channels'
 import { addMissedReaders } from './add-missed-readers'
 import { announceFilesAgain } from './announce-files-again'
@@ -63,9 +62,7 @@ export async function isAcceptedByMembers(
   const sender = await context.identities.findSender(senderAvatarId)
   const did = sender ? didOrAvatarId(sender) : senderAvatarId
   const right = await context.permissions.canSendMessage(chatId, did)
-  // Somebody without a seat may have a period nevertheless: it begins with a join that still waits.
-  const wasSeated = async () =>
-    (await anySeatOf(context, chatId, did)) !== undefined &&
+  const wasSeated = () =>
     state.membershipPeriods.seatedForEvent(chatId, did, orderKeyOf(message), db)
   if (!right.allowed && (right.seatKnown || !(await wasSeated()))) {
     console.warn(`[ChatService] Permission denied for send: ${right.reason}`)

@@ -251,6 +251,23 @@ test('marks the own join as unaccepted until its event has been applied', async 
   await areUnaccepted(undefined, undefined, true)
 })
 
+test('shows the join that has let the user in, although an earlier one still waits', async () => {
+  const join = { type: 'avatar_introduction', technicalData: { avatarDid: 'did:anna' } } as const
+  await db.avatars.put({ id: 'avatar-anna', did: 'did:anna' } as AvatarRow)
+  await db.messagesView.bulkPut([
+    message(1),
+    message(2, { ...join, senderAvatarId: 'avatar-anna' }),
+    message(3, { ...join, senderAvatarId: 'did:anna' }),
+  ])
+  await db.rawEvents.bulkPut([event('m2', 2, { materialized: false }), event('m3', 3)])
+  // The stays of the whole chat are looked at only if there are older messages.
+  const { expectSoon } = watch('timeline', { chat: CHAT, limit: 2 })
+  await expectSoon((value) => {
+    expect(value?.messages).toMatchObject([{ id: 'm2', unaccepted: true }, { id: 'm3' }])
+    expect(value?.messages[1]).not.toHaveProperty('repeated')
+  })
+})
+
 test('does not tell a removed member who joins, until he is back', async () => {
   const join = { type: 'avatar_introduction' } as const
   const seat = {

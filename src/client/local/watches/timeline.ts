@@ -12,6 +12,7 @@ import {
   type MembershipPeriod,
   membershipEventFromMessage,
 } from '@/chat/rosters/periods'
+import { isFromUser, readOwnDids, unacceptedJoins } from '@/chat/rosters/unaccepted-joins'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { retentionCutoff } from '@/storage/cleanup/retention'
@@ -72,12 +73,11 @@ async function timelineViewOf(
   const { chat, win } = params
   const window = await readers.window()
   const { hasOlder, hasNewer } = window
-  const own = new Set(Array.from((await db.localAvatars()).values(), ({ did }) => did))
-  const messages = await untilRemoval(db, chat, window.messages, own)
+  const messages = await untilRemoval(db, chat, window.messages, await readOwnDids(db))
   const callsBeyond = await readers.callsBeyond(window)
   const genesis = await readers.genesis(messages)
   const olderEdge = hasOlder ? undefined : await olderEdgeOf(db, chat, messages[0])
-  const unaccepted = await unacceptedJoins(db, messages, own)
+  const unaccepted = await unacceptedJoins(db, messages)
   const accepted = messages.filter(({ id }) => !unaccepted.has(id))
   const hasEarlier = hasOlder && accepted.some(isJoinMessage)
   const repeated = repeatedJoins(accepted, hasEarlier ? await stays?.(chat) : undefined)
@@ -107,7 +107,7 @@ async function untilRemoval(
   const end = removedAt(await Promise.all(seats))
   if (!end || isPublicChannel(await db.chats.get(chat))) return messages
   const isHidden = (row: MessageView) =>
-    isMembershipMessage(row) && microsToDate(orderKeyOf(row)) > end && !isFrom(own, row)
+    isMembershipMessage(row) && microsToDate(orderKeyOf(row)) > end && !isFromUser(own, row)
   return messages.filter((row) => !isHidden(row))
 }
 
@@ -176,30 +176,10 @@ function timelineRow(
   }
 }
 
-const isSentHere = ({ senderAvatarId }: MessageView) => !senderAvatarId.startsWith('did:')
-
-/** Whether the user has sent the message, on this device or another one. */
-const isFrom = (own: ReadonlySet<string>, row: MessageView): boolean =>
-  isSentHere(row) || own.has(row.senderAvatarId)
-
-/**
- * Our own joins are stored as soon as they are sent, but the members may never accept them. Those that were
- * accepted at first, or sent by another device of the user, name our DID as their sender.
- */
-async function unacceptedJoins(
-  db: ChatDatabase,
-  messages: readonly MessageView[],
-  own: ReadonlySet<string>,
-): Promise<ReadonlySet<string>> {
-  const joins = messages.filter((row) => isJoinMessage(row) && isFrom(own, row))
-  const events = joins.length ? await db.rawEvents.bulkGet(joins.map(({ id }) => id)) : []
-  return new Set(events.flatMap((event) => (event && !event.materialized ? event.id : [])))
-}
-
 /**
  * Members join again when their profile changes. Such an event is stored only if it has overtaken the
  * one that began the stay. That one may be older than these messages, so it is also looked for among all
- * `stays`. Those may begin with a join of our own that was never accepted.
+ * `stays`.
  */
 function repeatedJoins(
   messages: readonly MessageView[],
@@ -215,9 +195,7 @@ function repeatedJoins(
   )
   const staysAnywhere = stays.filter(({ from }) => !refusedAt.has(from))
   const isShown = (row: MessageView) =>
-    !refused.has(row) &&
-    isShownInTimeline(row, staysHere) &&
-    (isSentHere(row) || isShownInTimeline(row, staysAnywhere))
+    !refused.has(row) && isShownInTimeline(row, staysHere) && isShownInTimeline(row, staysAnywhere)
   return new Set(joins.flatMap((row) => (isShown(row) ? [] : row.id)))
 }
 
