@@ -24,6 +24,11 @@ beforeEach(() => {
   membershipCache.getOrCreate('left').addMember({ ...boris, name: 'Bob' })
   const leftAt = new Date(boris.joinedAt.getTime() + 1)
   membershipCache.getOrCreate('left').deactivate(OTHER, { leftAt, reason: 'left' })
+  // Anna was removed from this chat before he changed it.
+  const removed = membershipCache.getOrCreate('removed')
+  removed.addMember({ ...boris, name: 'Bob' })
+  removed.addMember({ did: OWN, name: 'Anna', hotPublicKey: 'key', joinedAt: new Date() })
+  removed.deactivate(OWN, { leftAt, reason: 'removed' })
   membershipCache.getOrCreate('chat').addMember(boris)
   membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
 })

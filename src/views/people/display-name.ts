@@ -32,9 +32,11 @@ export function nameFromAnyChat(did: string, fallback?: string): string {
     return hotPublicKey && nameInSeat({ avatarDid: did, avatarName: name })
   }
   const chats = membershipCache.keys().filter(isNamedIn)
-  // People announce a new name only in the chats that they are in.
-  const isPresentIn = (chat: string) => !membershipCache.isFormerMember(chat, did)
-  return displayName(did, chats.find(isPresentIn) ?? chats[0], fallback)
+  // A new name reaches us only in the chats that both of us are in.
+  const people = [did, ...ownIdentities().map((own) => own.did)]
+  const isShared = (chat: string) =>
+    people.every((each) => !membershipCache.isFormerMember(chat, each))
+  return displayName(did, chats.find(isShared) ?? chats[0], fallback)
 }
 
 export const useDisplayName = () => ({ displayName })
