@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { shallowRef } from 'vue'
 import type { FakeContract } from '@test/support/fakes/contract'
 import { fakeStores } from '@test/support/fakes/stores'
 import { setCurrentIdentity, setOwnIdentities } from '@/account/current-user'
@@ -114,6 +115,20 @@ it('shows somebody who is just leaving as a member until the chat closes', async
   await leaving
   contract.push('chats', [{ id: 'water', type: 'group', leftAt: new Date() } as ChatRow])
   expect(standing.value).toMatchObject({ kind: 'left', mayPost: false })
+})
+
+it('does not show the rights of the chat before in one that is just being left', async () => {
+  const water = { id: 'water', type: 'group' } as ChatRow
+  contract.push('chats', [water, { id: 'juice', type: 'group', leftAt: new Date() } as ChatRow])
+  const roster = chatState().membershipCache.getOrCreate('water')
+  roster.addMember({ did: 'anna', hotPublicKey: 'key', joinedAt: new Date(1) })
+  const chat = shallowRef('juice')
+  const standing = useOwnStanding(() => chat.value)
+  expect(standing.value.kind).toBe('left')
+  const leaving = useChatStore().leaveChat('water')
+  chat.value = 'water'
+  expect(standing.value.kind).toBe('member')
+  await leaving
 })
 
 it('lets somebody who has left write as soon as they have joined again, but not when only invited', () => {

@@ -19,8 +19,9 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
   const store = useChatStore()
   const { keylessChats, membershipCache } = chatState()
 
-  return computed((before) => {
+  const latest = computed<{ id: string; standing: OwnStanding }>((last) => {
     const id = chatId() ?? ''
+    const before = last?.id === id ? last : undefined
     // A seat is closed up to some seconds before the chat. Until then, the user would seem to wait to be let in.
     if (before && store.isLeaving(id)) return before
     const row = store.rowOf(id)
@@ -41,8 +42,9 @@ export function useOwnStanding(chatId: () => string | undefined): ComputedRef<Ow
       isKeyless: (keylessChats.has(id) || hasRejoined) && !isReturnRefused(row),
       isShutOut: isLinkRefused(row),
     })
-    return before && isDeepEqual(before, standing) ? before : standing
+    return before && isDeepEqual(before.standing, standing) ? before : { id, standing }
   })
+  return computed(() => latest.value.standing)
 }
 
 /**
