@@ -190,7 +190,10 @@ async function ownSeat(
   }
 }
 
-/** Reads the chat's joins and exits from its timeline rows. */
+/**
+ * Reads the chat's joins and exits from its timeline rows. Unlike the membership periods, this includes our own joins
+ * that have not been accepted yet. Otherwise, the chat would still count as left while the user waits to be let in again.
+ */
 async function ownMembershipLog(db: ChatContext['db'], chatId: string): Promise<MembershipEvent[]> {
   const rows = await db.messagesView
     .where('[chatId+type]')
