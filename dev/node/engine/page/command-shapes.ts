@@ -1,4 +1,6 @@
 import { currentIdentity } from '@/account/current-user'
+import { omitNullish } from '@/base/values'
+import { chatState } from '@/chat/chat-state'
 import type { CommandName, CommandParams, CommandValues } from '@/client/contract/types'
 import { getPoolRouter } from '@/relay/router'
 import { textOf, type Frame } from '../../frame'
@@ -30,6 +32,11 @@ export const ENGINE_PARAMS: {
   }),
 }
 
+function authorIn(chatId: string, id: string | undefined): Frame {
+  const name = id && chatState().membershipCache.resolveName(chatId, id)
+  return omitNullish({ id: didOf(id), name })
+}
+
 const message = ({ messageId }: { messageId?: string }): Frame => ({ message: messageId })
 const chat = ({ chatId }: { chatId: string }): Frame => ({ chat: { id: chatId } })
 const file = ({ fileId }: { fileId: string }): Frame => ({ file: fileId })
@@ -49,7 +56,8 @@ export const NODE_RESULTS: { [Name in CommandName]?: (value: CommandValues[Name]
   'chat.mute': ({ mutedUntil }) => ({ muted: mutedUntil }),
   'search.messages': ({ hits, ...rest }) => ({
     ...rest,
-    hits: hits.map((hit) => ({ ...hit, author: { ...hit.author, id: didOf(hit.author?.id) } })),
+    // The page knows the members only of the chats that it has opened.
+    hits: hits.map((hit) => ({ ...hit, author: authorIn(hit.chat, hit.author?.id) })),
   }),
   'file.send': ({ fileIds }) => ({ files: fileIds }),
   'file.info': file,

@@ -90,6 +90,8 @@ const VALUES: { [Name in ViewName]?: ViewValues[Name] } = {
         lastEditedAt: at(9000),
       }),
       row({ id: 'm2', fileRefs: ['f1'], status: 'pending' }),
+      // A join that took effect only later.
+      row({ id: 'm9', pos: 6_000_000, orderKey: 6_000_000 }),
       row({
         id: 'm3',
         type: 'forward',

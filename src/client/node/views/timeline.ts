@@ -2,6 +2,7 @@ import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
 import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import type { CallFacts, ForwardedFrom, StickerMeta, TechnicalData } from '@/protocol/types'
+import { applyClockOffset } from '@/storage/messages/order'
 import type { TimelineRow, ViewValues } from '../../contract/types'
 import {
   givenRecord,
@@ -73,6 +74,7 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
       senderName: asNonEmptyString(author.name),
       clockOffset: asFiniteNumber(message.clockOffset),
       pos: asFiniteNumber(message.pos),
+      orderKey: movedPlaceOf(message),
       tsUntrusted: ifTrue(message.tsUntrusted),
       undecrypted: ifTrue(message.undecrypted),
       encryptionLevel: oneOf(['none', 'basic', 'enhanced'], message.encryption),
@@ -89,6 +91,16 @@ function messageRowOf(message: NodeRecord, chatId: string, tellsRelayed: boolean
       technicalData: message.kind === 'system' ? systemLineData(message) : undefined,
     }),
   }
+}
+
+/**
+ * Returns the place of a message if it is not where it was sent, such as that of somebody's join whom a closed chat had
+ * refused at first.
+ */
+function movedPlaceOf({ pos, ts, clockOffset }: NodeRecord): number | undefined {
+  const place = asFiniteNumber(pos)
+  const sentAt = applyClockOffset(numberOf(ts), asFiniteNumber(clockOffset))
+  return place && place !== sentAt ? place : undefined
 }
 
 const givenMicrosDate = (micros: unknown): Date | undefined =>
