@@ -317,7 +317,9 @@ it('does not keep writing under a key that a removed member slipped to one membe
 it('lets a guest in by a new link although a member has announced a key that nobody has', async () => {
   const { relay, chat, anna, boris, mallory } = await chatWithHostile()
   const rotation = { T: 'CK', S: mallory.did, nv: Date.now(), ke: 'nothing' }
-  for (const member of [anna, boris]) await inject(member, await mallory.seal(rotation))
+  // Both get both. What only one member has can take two minutes to reach a newcomer.
+  const sealed = [await mallory.seal(rotation), await mallory.seal(rotation)]
+  for (const member of [anna, boris]) await inject(member, ...sealed)
   const clara = await ChatClient.named('clara', relay)
   await anna.admit(clara, chat)
   await until(async () => {
