@@ -153,7 +153,7 @@ export const handleKeyRotation: MembershipHandler = async (context, message) => 
     didProofSignature: seat.didProofSignature && signature,
     hotKeyBound: bound || undefined,
   })
-  await storage.updateIntroduction(seat.id, patch)
+  await storage.updateIntroduction(seat, patch)
   await callbacks.onSeatKeyChanged?.(chatId, did)
   notifySeatUpdated(context, { ...seat, ...patch })
   console.log(

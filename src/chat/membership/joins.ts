@@ -421,7 +421,7 @@ export async function upsertIntroduction(
   }
 
   const { patch, returning } = foldEntry(existing, { ...record, at, bound, isKeyReplaced }, options)
-  await storage.updateIntroduction(existing.id, patch)
+  await storage.updateIntroduction(existing, patch)
   // Safe: the patch never clears a required field.
   const seat = omitNullish({ ...existing, ...patch }) as Seat
   if (existing.hotPublicKey && seat.hotPublicKey !== existing.hotPublicKey)

@@ -72,7 +72,7 @@ export interface MembershipStorage extends ChatFactsSource {
   /** Returns the active seat that matches an avatar id or a DID. */
   findActiveIntroductionByAvatarId(chatId: string, id: string): Promise<Seat | undefined>
   addIntroduction(seat: Seat): Promise<void>
-  updateIntroduction(id: string, patch: SeatPatch): Promise<void>
+  updateIntroduction(seat: Seat, patch: SeatPatch): Promise<void>
   /**
    * Closes the seats of a DID. A removal also marks the chat as needing a key rotation, in the same
    * transaction.

@@ -36,11 +36,10 @@ export function createMembershipStorage(db: ChatDatabase, keys: EpochKeys): Memb
       })
     },
 
-    async updateIntroduction(id, patch) {
-      const seat = await db.chatIntroductions.get(id)
-      await db.chatIntroductions.update(id, patch as Partial<Seat>)
+    async updateIntroduction(seat, patch) {
+      await db.chatIntroductions.update(seat.id, patch as Partial<Seat>)
       // The chat list shows the name from the preview until the members are loaded.
-      if (seat && patch.avatarName && patch.avatarName !== seat.avatarName)
+      if (patch.avatarName && patch.avatarName !== seat.avatarName)
         await refreshIfLastSender(db, seat)
     },
 

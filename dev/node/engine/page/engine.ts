@@ -5,10 +5,8 @@ import { currentIdentity } from '@/account/current-user'
 import { initialize as readIdentities } from '@/account/identity/identities'
 import { fillPorts } from '@/app/wiring'
 import { logError } from '@/base/errors'
-import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
-import { chatState } from '@/chat/chat-state'
-import type { ChatRow, CommandName, ViewName, ViewParams } from '@/client/contract/types'
+import type { CommandName, ViewName, ViewParams } from '@/client/contract/types'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useChatStore } from '@/stores/chat'
 import { chatStorePorts } from '@/stores/chat/ports'
@@ -32,7 +30,7 @@ type ServedView = keyof typeof VIEW_STATES
 const stops = new Map<number, () => void>()
 
 const offered = {
-  views: [...Object.keys(VIEW_STATES), ...Object.keys(NODE_VIEWS)],
+  views: Object.keys({ ...VIEW_STATES, ...NODE_VIEWS }),
   commands: [...ENGINE_COMMANDS, ...Object.keys(NODE_COMMANDS)],
 
   watch(id: number, view: ServedView, params: Frame): void {
@@ -40,7 +38,6 @@ const offered = {
     if (view === 'timeline') openChat(textOf(params.chat)).catch(logError('[node] opening a chat:'))
     const watchNode = NODE_VIEWS[view]
     if (watchNode) return void stops.set(id, watchNode(params as never, show))
-    if (view === 'chats') return void stops.set(id, watchChats(show))
     // The value and its converter belong to the same view.
     const stateOf = VIEW_STATES[view] as (value: unknown) => object
     const stop = useChatStore().facade.watch<ViewName>(
@@ -77,21 +74,6 @@ const offered = {
         : { refusal: { ...answer, code: nodeCode(answer.code) } },
     )
   },
-}
-
-/** Watches the chats, and adds how far the user has read each of them: only a node tells that in this view. */
-function watchChats(show: (state: object) => void): () => void {
-  const { readCursors } = chatState()
-  const withReadPosition = async (row: ChatRow): Promise<ChatRow> => {
-    const cursor = readCursors.getCursor(row.id) ?? (await readCursors.loadCursor(row.id))
-    return { ...row, ...omitNullish({ readAt: cursor?.lastReadTs }) }
-  }
-  const states = new KeyedQueue()
-  return useChatStore().facade.watch('chats', {}, (rows) => {
-    const showState = async () =>
-      show(VIEW_STATES.chats(await Promise.all(rows.map(withReadPosition))))
-    states.run('chats', showState).catch(logError('[node] chats not shown:'))
-  })
 }
 
 /** Connects and syncs a chat, as the page's own engine does for each chat that is shown. */

@@ -1,12 +1,15 @@
 import { watchEffect } from 'vue'
+import { KeyedQueue } from '@/base/keyed-queue'
+import { omitNullish } from '@/base/values'
 import { chatState } from '@/chat/chat-state'
-import type { ChatRef, CommandName, ViewName } from '@/client/contract/types'
+import type { ChatRef, ChatRow, CommandName, ViewName } from '@/client/contract/types'
 import { hasFolderAccess } from '@/folder-sync/access/has-folder-access'
 import { useBuddyBotStore } from '@/stores/buddy-bots'
 import { useChatStore } from '@/stores/chat'
 import { useSpaceStore } from '@/stores/space'
 import { isFrame, Refused, textOf, type Frame } from '../../frame'
 import { setAutoDownload, watchDownloads } from './downloads'
+import { VIEW_STATES } from './view-states'
 
 // Views and commands that the page's own client leaves to a node. The engine's services do the work.
 
@@ -18,6 +21,20 @@ const loadFolders = () => import('./folders')
 type Watcher = (params: ChatRef, onState: (state: object) => void) => () => void
 
 export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
+  /** The page's client lists the chats. How far the user has read each of them is added. */
+  chats: (_params, onState) => {
+    const { readCursors } = chatState()
+    const withReadPosition = async (row: ChatRow): Promise<ChatRow> => {
+      const cursor = readCursors.getCursor(row.id) ?? (await readCursors.loadCursor(row.id))
+      return { ...row, ...omitNullish({ readAt: cursor?.lastReadTs }) }
+    }
+    const states = new KeyedQueue()
+    return useChatStore().facade.watch('chats', {}, (rows) =>
+      states.run('chats', async () =>
+        onState(VIEW_STATES.chats(await Promise.all(rows.map(withReadPosition)))),
+      ),
+    )
+  },
   activity: ({ chat }, onState) =>
     watchEffect(() => {
       const activities = chatState().activityService.getActivities(chat)
