@@ -103,7 +103,11 @@ const VALUES: { [Name in ViewName]?: ViewValues[Name] } = {
         },
       }),
       row({ id: 'm4', type: 'sticker', stickerMeta: { pk: 'p', sk: 's', format: 'webp' } }),
-      row({ id: 'm5', type: 'genesis', technicalData: { chatName: 'Tea' } }),
+      row({
+        id: 'm5',
+        type: 'genesis',
+        technicalData: { chatName: 'Boris', targetDid: 'did:boris' },
+      }),
       row({ id: 'm6', type: 'chat_key_rotation', technicalData: {} }),
       row({
         id: 'm7',

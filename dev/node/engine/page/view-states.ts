@@ -180,7 +180,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
       title: facts?.chatName,
       picture: facts?.picture,
       access: facts?.access,
-      target: { id: facts?.participantDid, name: facts?.participantName },
+      target: { id: facts?.participantDid ?? facts?.targetDid, name: facts?.participantName },
     }),
   }
 }

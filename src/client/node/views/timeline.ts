@@ -167,7 +167,11 @@ function systemLineData(message: NodeRecord): TechnicalData | undefined {
   const target = fieldsOf(message.target)
   switch (message.system) {
     case 'genesis':
-      return { chatName: textOf(message.title) }
+      // In a direct chat, the target is the person to whom its creator writes.
+      return omitNullish({
+        chatName: textOf(message.title),
+        targetDid: asNonEmptyString(target.id),
+      })
     case 'leave':
       return { avatarName: textOf(fieldsOf(message.author).name) }
     case 'removed':
