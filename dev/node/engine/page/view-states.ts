@@ -3,6 +3,7 @@ import { callService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { TechnicalData } from '@/protocol/types'
+import { nameInLine } from '@/views/messages/parts/line-segments'
 import type { Frame } from '../../frame'
 import { thumbIdOf } from './files'
 
@@ -143,7 +144,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
   return {
     id: row.id,
     author: { id: didOf(row.senderAvatarId), name: row.senderName },
-    text: row.type === 'invite' ? inviteLine(facts) : row.content,
+    text: row.type === 'invite' ? inviteLine(row.chatId, facts) : row.content,
     kind: system ? 'system' : row.call ? 'call' : row.fileRefs?.length ? 'file' : 'text',
     ts: row.ts,
     clockOffset: row.clockOffset,
@@ -185,8 +186,8 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
   }
 }
 
-const inviteLine = ({ avatarName, avatarDid = '' }: TechnicalData = {}): string =>
-  `${avatarName || `…${avatarDid.slice(-6)}`} ${translate('chat.system.was_invited')}`
+const inviteLine = (chatId: string, { avatarDid, avatarName }: TechnicalData = {}): string =>
+  `${nameInLine(translate, chatId, avatarDid, avatarName)} ${translate('chat.system.was_invited')}`
 
 function callState({ type, call }: TimelineRow): Frame | undefined {
   if (!call) return undefined
