@@ -3,7 +3,7 @@ import { callService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { TechnicalData } from '@/protocol/types'
-import { nameInLine } from '@/views/messages/parts/line-segments'
+import { accessModeOf, nameInLine } from '@/views/messages/parts/line-segments'
 import type { Frame } from '../../frame'
 import { thumbIdOf } from './files'
 
@@ -180,7 +180,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
       system,
       title: facts?.chatName,
       picture: facts?.picture,
-      access: facts?.access,
+      access: accessModeOf(facts),
       target: { id: facts?.participantDid ?? facts?.targetDid, name: facts?.participantName },
     }),
   }
