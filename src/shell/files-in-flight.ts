@@ -16,11 +16,16 @@ const NOTE_PREFIX = 'kiv-sending-files:'
 /** The files of each running `whileSendingFiles` that have not been accepted yet. */
 const sendings = shallowReactive(new Map<string, { chat: string; names: readonly string[] }>())
 
-/** Names the files that were sent to a chat and are not shown in it yet. Reactive. */
+const sendingsTo = (chat: string) =>
+  [...sendings.values()].filter((sending) => sending.chat === chat && sending.names.length)
+
+/** Names the files sent to a chat and not shown in it yet, in one text for each sending. Reactive. */
 export const filesInFlight = (chat: string): string[] =>
-  [...sendings.values()]
-    .filter((sending) => sending.chat === chat && sending.names.length)
-    .map(({ names }) => names.join(', '))
+  sendingsTo(chat).map(({ names }) => names.join(', '))
+
+/** Names the same files one by one. */
+export const namesInFlight = (chat: string): string[] =>
+  sendingsTo(chat).flatMap(({ names }) => names)
 
 /**
  * If the page closes before the returned function is called, the next page says that these were not

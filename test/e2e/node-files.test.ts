@@ -48,6 +48,7 @@ test('goes on with an upload after the node has restarted, or was locked', async
     if (request.method !== 'POST' || isRestarted) return answer(request, response)
     if (!first) return (first = answer(request, response))
     isRestarted = true
+    await anna.see('activity-indicator').getByText('0/2 — photo.jpg').waitFor()
     // The node loses the first file, which has arrived, and the one that is on its way.
     await first
     await node.restart()
