@@ -72,7 +72,8 @@ export class Session {
     }
     if (/^(vault|access)\./.test(command))
       return vault.command(command, params, this.#connection.client ?? '')
-    this.#requireOpen()
+    // The page hangs up when the lock hides a running call.
+    if (command !== 'call.leave') this.#requireOpen()
     return content.command(command, params)
   }
 

@@ -9,7 +9,8 @@ import { startFrontReporter } from '@/client/node/companions/front-reporter'
 import { guardNoticeDue } from '@/client/node/companions/guard-notice'
 import { type NodeNotice, startNodeInAppNotice } from '@/client/node/companions/in-app-notice'
 import { whenAnnounced } from '@/client/contract/when-announced'
-import { nodeFacade } from '@/client/node/current-node'
+import { nodeFacade, nodeVault } from '@/client/node/current-node'
+import { nodeGate } from '@/client/node/session/gate'
 import { translate } from '@/locales'
 import {
   mayShowNotifications,
@@ -32,6 +33,7 @@ import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
 import { settingOrDefault } from '@/storage/settings/registry'
+import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { withNicknames } from '@/stores/chat/contact-nicknames'
 import { useContacts } from '@/stores/contacts'
@@ -52,6 +54,7 @@ export function startNodeCompanions(): void {
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)
+  hangUpUnderLock()
   const { nicknames } = useContacts()
   startNodeInAppNotice({
     watchChats: (onRows) =>
@@ -110,6 +113,23 @@ function announceActivity(node: NodeClient): void {
     announce: ({ chat, kind, active }) =>
       node.command('activity.announce', { chat, kind, on: active }),
   })
+}
+
+/**
+ * Hangs up when the node has locked itself, or another page has locked it. Under the lock, nothing shows
+ * the user that the others still hear them.
+ */
+function hangUpUnderLock(): void {
+  nodeGate.onChange(({ kind }) => {
+    const call = calls().overview().active
+    if (call && (kind === 'locked' || kind === 'sealed')) void leaveUnderLock(call.chatId)
+  })
+}
+
+/** Goes through the vault, because the client contract refuses all commands while the node is locked. */
+async function leaveUnderLock(chat: string): Promise<void> {
+  const answer = await nodeVault()?.command('call.leave', { chat })
+  if (!answer?.ok) console.warn('[Calls] The locked node has not hung up:', answer?.code)
 }
 
 function showNotice(notice: NodeNotice, chatType: string | undefined): boolean {

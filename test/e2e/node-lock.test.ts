@@ -88,6 +88,21 @@ test('a node says that it was not used only if its user did not lock it', async 
   expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
 })
 
+test('a node that is locked during a call hangs up', async ({ visitor }) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  await anna.see('chat-call').click()
+  await boris.see('call-accept').click()
+  await anna.see('call-duration').waitFor()
+
+  anna.node!.node.lock()
+  await boris
+    .see('call-card')
+    .getByText(/^Call · /)
+    .waitFor()
+  await unlock(anna, LOCK_PASSWORD)
+  await anna.see('call-panel').waitFor({ state: 'detached' })
+})
+
 test('another account replaces that of a node, but not with a wrong lock password', async ({
   visitor,
 }) => {
