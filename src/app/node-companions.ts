@@ -42,6 +42,8 @@ import { followLeftRequests } from './left-requests'
 import { startNodeDownloads } from './node-file-wiring'
 
 const AUTO = { origin: 'auto' } as const
+/** Well below the shortest time after which a node locks itself, which is five minutes. */
+const CALL_REPORT_MS = 60_000
 
 /** Starts the services that run until the page closes: notices, typing reports and the node's clock. */
 export function startNodeCompanions(): void {
@@ -55,6 +57,7 @@ export function startNodeCompanions(): void {
   reportFront(node)
   announceActivity(node)
   hangUpUnderLock()
+  keepOpenDuringCalls()
   const { nicknames } = useContacts()
   startNodeInAppNotice({
     watchChats: (onRows) =>
@@ -130,6 +133,14 @@ function hangUpUnderLock(): void {
 async function leaveUnderLock(chat: string): Promise<void> {
   const answer = await nodeVault()?.command('call.leave', { chat })
   if (!answer?.ok) console.warn('[Calls] The locked node has not hung up:', answer?.code)
+}
+
+/** Talking counts as using the node. Otherwise it would lock itself in a long call, which ends the call. */
+function keepOpenDuringCalls(): void {
+  setInterval(() => {
+    // What goes through the vault counts as done by the user.
+    if (calls().overview().active) void nodeVault()?.command('ping', {})
+  }, CALL_REPORT_MS)
 }
 
 function showNotice(notice: NodeNotice, chatType: string | undefined): boolean {
