@@ -4,16 +4,20 @@ const DOUBLE_PRESS_MS = 700
 /** In pixels. A finger does not hit the same point twice. */
 const DOUBLE_PRESS_RANGE = 24
 
+export function isSecondHalf(press: MouseEvent, first: MouseEvent): boolean {
+  const distance = Math.hypot(press.clientX - first.clientX, press.clientY - first.clientY)
+  return distance <= DOUBLE_PRESS_RANGE && press.timeStamp - first.timeStamp <= DOUBLE_PRESS_MS
+}
+
 /**
  * Ignores the second half of a double press. For a button that disappears when it is pressed, or then does
  * the opposite: the second half would hit what was below it, or the next row of a list, or undo the first.
  */
-export function ignoreSecondPress({ clientX, clientY, detail }: MouseEvent): void {
-  const isByKeyboard = detail === 0
+export function ignoreSecondPress(first: MouseEvent): void {
+  const isByKeyboard = first.detail === 0
   if (isByKeyboard) return
   const ignore = (event: MouseEvent): void => {
-    const distance = Math.hypot(event.clientX - clientX, event.clientY - clientY)
-    if (distance > DOUBLE_PRESS_RANGE) return
+    if (!isSecondHalf(event, first)) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

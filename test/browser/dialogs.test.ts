@@ -134,6 +134,31 @@ it('asks once if its button is pressed twice', async () => {
   expect(await answers[1]).toBe(false)
 })
 
+it('stays open if the button that opened it is pressed twice', async () => {
+  const pressAt = (target: Element, timeStamp: number) => {
+    const press = new MouseEvent('click', {
+      bubbles: true,
+      composed: true,
+      clientX: 50,
+      clientY: 50,
+    })
+    target.dispatchEvent(Object.defineProperty(press, 'timeStamp', { value: timeStamp }))
+  }
+  const button = document.querySelector('#first')!.appendChild(document.createElement('button'))
+  let answer: Promise<boolean> | undefined
+  button.addEventListener('click', () => void (answer = confirm('Leave?')))
+  pressAt(button, 1000)
+  await opened('Leave?')
+  const backdrop = document.querySelector('ion-modal')!.shadowRoot!.querySelector('ion-backdrop')!
+  const onTap = vi.fn()
+  backdrop.addEventListener('ionBackdropTap', onTap)
+  pressAt(backdrop, 1500)
+  expect(onTap).not.toHaveBeenCalled()
+  pressAt(backdrop, 3000)
+  expect(onTap).toHaveBeenCalledOnce()
+  expect(await answer).toBe(false)
+})
+
 it('opens the next dialog right after one closes, including by a backdrop tap', async () => {
   const answer = confirm('First')
   await opened('First')
