@@ -2,8 +2,7 @@ import { currentIdentity } from '@/account/current-user'
 import { callService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
-import type { TechnicalData } from '@/protocol/types'
-import { accessModeOf, nameInLine } from '@/views/messages/parts/line-segments'
+import { accessModeOf, systemLineSegments } from '@/views/messages/parts/line-segments'
 import type { Frame } from '../../frame'
 import { thumbIdOf } from './files'
 
@@ -144,7 +143,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
   return {
     id: row.id,
     author: { id: didOf(row.senderAvatarId), name: row.senderName },
-    text: row.type === 'invite' ? inviteLine(row.chatId, facts) : row.content,
+    text: row.type === 'invite' ? inviteLine(row) : row.content,
     kind: system ? 'system' : row.call ? 'call' : row.fileRefs?.length ? 'file' : 'text',
     ts: row.ts,
     clockOffset: row.clockOffset,
@@ -186,8 +185,11 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
   }
 }
 
-const inviteLine = (chatId: string, { avatarDid, avatarName }: TechnicalData = {}): string =>
-  `${nameInLine(translate, chatId, avatarDid, avatarName)} ${translate('chat.system.was_invited')}`
+/** The same event also makes somebody a co-author, or takes that back. */
+const inviteLine = (row: TimelineRow): string =>
+  systemLineSegments(row, row.senderName ?? '', translate)
+    .map((segment) => (typeof segment === 'string' ? segment : segment.name))
+    .join('')
 
 function callState({ type, call }: TimelineRow): Frame | undefined {
   if (!call) return undefined

@@ -1,7 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-
-const DOUBLE_CLICK_MS = 400
-const SAME_PLACE_PX = 20
+import { isSecondHalf } from '@/shell/double-press'
 
 /**
  * Returns a function that recognises the second press of a double click whose first one hit another
@@ -11,9 +9,9 @@ export function useStrayPress(): (press: PointerEvent) => boolean {
   let last: MouseEvent | undefined
   useEventListener(document, 'click', (click) => (last = click), { capture: true })
 
-  return ({ currentTarget, timeStamp, clientX, clientY }) => {
-    if (!last || timeStamp - last.timeStamp > DOUBLE_CLICK_MS) return false
-    if (Math.hypot(clientX - last.clientX, clientY - last.clientY) > SAME_PLACE_PX) return false
+  return (press) => {
+    if (!last || !isSecondHalf(press, last)) return false
+    const { currentTarget } = press
     const { target } = last
     return !(
       currentTarget instanceof Node &&
