@@ -88,7 +88,7 @@ test('a node says that it was not used only if its user did not lock it', async 
   expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
 })
 
-test('a node that is locked during a call hangs up', async ({ visitor }) => {
+test('a node that is locked hangs up and stops a recording', async ({ visitor }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   await anna.see('chat-call').click()
   await boris.see('call-accept').click()
@@ -101,6 +101,14 @@ test('a node that is locked during a call hangs up', async ({ visitor }) => {
     .waitFor()
   await unlock(anna, LOCK_PASSWORD)
   await anna.see('call-panel').waitFor({ state: 'detached' })
+
+  await anna.see('mic-button').press('Enter')
+  const recording = anna.see('voice-recording-overlay')
+  await recording.getByText(/[1-9]$/).waitFor()
+  anna.node!.node.lock()
+  await anna.see('node-gate').waitFor()
+  await unlock(anna, LOCK_PASSWORD)
+  await recording.getByText('Ready to send').waitFor()
 })
 
 test('another account replaces that of a node, but not with a wrong lock password', async ({

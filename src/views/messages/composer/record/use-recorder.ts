@@ -5,6 +5,7 @@ import { translate } from '@/locales'
 import { loadAhead } from '@/shell/stale-chunks'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
+import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MessageInputProps } from '../../component-types'
 import { chosenVideoNoteShape } from '../../notes/own-shapes'
 import { currentRecording, type Recording, type RecordingTarget } from './current-recording'
@@ -62,14 +63,25 @@ export function useRecorder(deps: RecorderDeps) {
     () => calls().overview().active !== null,
     (isInCall) => isInCall && currentRecording.value?.stop(),
   )
+  // Nothing on the lock screen of a local node shows that the microphone is on.
+  const { state: nodeState } = useNodeGateNeeds()
+  watch(
+    () => nodeState.value?.kind === 'locked' || nodeState.value?.kind === 'sealed',
+    (isLocked) => isLocked && keepForLater(),
+  )
   // On a phone the chat list covers the composer, so nothing would show that the microphone is on.
   useEventListener(document, 'ionWillOpen', () => void currentRecording.value?.stop())
   onScopeDispose(() => {
     isGone = true
-    endPress?.()
-    // The user may only be looking something up. The next composer offers what was recorded so far.
-    void currentRecording.value?.stop()
+    // The user may only be looking something up.
+    keepForLater()
   })
+
+  /** The composer, or the next one, then offers what was recorded so far. */
+  function keepForLater(): void {
+    endPress?.()
+    void currentRecording.value?.stop()
+  }
 
   function target(): RecordingTarget | undefined {
     if (!chat.value || deps.stopIfHeld()) return undefined
