@@ -11,7 +11,11 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { MAX_RECEIPT_MEMBERS } from './caches'
-import { followOwnReceipts, updateUnreadAfterHistory } from './unread-after-history'
+import {
+  countLateMessages,
+  followOwnReceipts,
+  updateUnreadAfterHistory,
+} from './unread-after-history'
 
 const receiptsOf = ({ db }: ChatClient) => db.rawEvents.where({ streamType: 'receipts' }).toArray()
 
@@ -165,14 +169,13 @@ test('counts a message as unread that nobody was there to receive, although late
 
   // Erased by a retention rule, and fetched again after its end.
   await reader.db.chats.update(chat, { retentionErasedUntilMs: Date.now() })
-  const fetched = { ...received, syncedAt: new Date(Date.now() + 1000) }
-  await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
+  await countLateMessages(reader.service, chat, [received])
   expect(readCursors.lateMessages(chat)).toBeUndefined()
 
   // The same, once sync has noted that everything is back.
   const { retentionErasedUntilMs: refetchedUntilMs } = (await reader.db.chats.get(chat))!
   await reader.db.chats.update(chat, { retentionErasedUntilMs: undefined, refetchedUntilMs })
-  await updateUnreadAfterHistory(reader.service, chat, [fetched], [])
+  await countLateMessages(reader.service, chat, [received])
   expect(readCursors.lateMessages(chat)).toBeUndefined()
 })
 

@@ -9,21 +9,19 @@ import type { ChatContext } from '../chat-context'
 import type { ReadCursor, ReadOrigin } from './cursors'
 import type { IncomingReceipt } from './receipts'
 
-/** Updates what counts as unread in a chat after a part of its history has been applied. */
+/** Follows the receipts that the user has sent from other devices, after a part of the history has been applied. */
 export async function updateUnreadAfterHistory(
   context: ChatContext,
   chatId: string,
   received: Iterable<RawEventRow>,
   receipts: readonly IncomingReceipt[],
 ): Promise<void> {
-  const events = [...received]
   const { lastReadTs = Infinity, avatarDid } =
     (await context.state.readCursors.loadCursor(chatId)) ?? {}
   const hasNews =
     receipts.some(({ senderDid }) => senderDid === avatarDid) ||
-    events.some(({ timestamp }) => timestamp > lastReadTs)
+    [...received].some(({ timestamp }) => timestamp > lastReadTs)
   if (hasNews) await followOwnReceipts(context, chatId)
-  await countLateMessages(context, chatId, events)
 }
 
 /**
@@ -107,21 +105,20 @@ async function lastConfirmed(
 const idsOf = (messages: readonly { id: string }[]): string[] => messages.map(({ id }) => id)
 
 /**
- * Counts messages as unread that arrive only now, although the user has read later ones. Their sender was
- * offline, or nobody else was online when they were sent.
+ * Counts messages as unread that the history adds only now, although the user has read later ones. Their sender
+ * or this device was offline, or nobody else was online when they were sent. Call it with the events that have
+ * just been applied.
  */
-async function countLateMessages(
+export async function countLateMessages(
   { db, state: { readCursors } }: ChatContext,
   chatId: string,
-  received: readonly RawEventRow[],
+  applied: readonly RawEventRow[],
 ): Promise<void> {
   const cursor = await readCursors.loadCursor(chatId)
   // If the user has read on another device, only that one knows which messages it had.
   if (!cursor || !isReadOnScreen(cursor)) return readCursors.followLateElsewhere(chatId)
-  // What was here before the cursor moved may have been read with the others.
-  const earlier = received.filter(
-    ({ envelopeType, timestamp, syncedAt }) =>
-      envelopeType === 'M' && timestamp <= cursor.lastReadTs && Number(syncedAt) > cursor.updatedAt,
+  const earlier = applied.filter(
+    ({ envelopeType, timestamp }) => envelopeType === 'M' && timestamp <= cursor.lastReadTs,
   )
   if (!earlier.length) return
   const [chat, first] = await Promise.all([

@@ -7,6 +7,7 @@ import type { Job } from '../../locks'
 import { notifyMembershipListeners } from '../../membership/handle-membership-change'
 import { restoreKeyEpochs } from '../../rotation/epochs'
 import type { IncomingReceipt } from '../../signals/receipts'
+import { countLateMessages } from '../../signals/unread-after-history'
 import { erasedStays } from '../apply/apply-message'
 import { affectsMembership } from '../apply/verified-event'
 import { isChatStored, withStorageFullWarning } from '../event-log'
@@ -93,8 +94,19 @@ export async function applySlice(
   const added = await addArrived(context, opened)
   const left = ids.filter((id) => !added.has(id))
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
-  let rows = await pendingAmong(context, chatId, left)
-  if (!rows.length) return
+  const pending = await pendingAmong(context, chatId, left)
+  if (pending.length) await applyPending(batch, pending)
+  // This must not wait until the lock is released. Live messages are applied then, and once the user has read
+  // one of them, nothing tells that these were not here yet.
+  const applied = [...added, ...pending.map(({ id }) => id)].flatMap((id) => received.get(id) ?? [])
+  await countLateMessages(context, chatId, applied).catch(
+    logError('[ChatService] Late messages not counted:'),
+  )
+}
+
+async function applyPending(batch: Batch, pending: readonly RawEventRow[]): Promise<void> {
+  const { context, chatId } = batch
+  let rows = pending
   console.log(`[ChatService] Processing ${rows.length} synced events for ${chatId}`)
   await handOverArrivedFromLog(context, rows)
 

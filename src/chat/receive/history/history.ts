@@ -76,8 +76,7 @@ function afterSyncedBatch(batch: Batch): void {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
-  // This job goes first, because the others may wait for the network. If the user reads a newer
-  // message before it runs, the messages that arrived late count as read.
+  // This job goes first, because the others may wait for the network.
   later.unshift(() => updateUnreadAfterHistory(context, chatId, received.values(), receipts))
   void context.locks.runJobs(chatId, later)
 }
