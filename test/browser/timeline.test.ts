@@ -409,6 +409,25 @@ describe('scroll position', () => {
     await until(() => expect(chat.unread()).toBe(0))
   })
 
+  it('leaves a message unread that comes late while the read position is being stored', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const { readCursors } = chat.state
+    const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
+    const advance = readCursors.advanceCursor.bind(readCursors)
+    vi.spyOn(readCursors, 'advanceCursor').mockImplementationOnce(async (...mark) => {
+      await chat.db.persistMessages([{ message: late }])
+      await readCursors.handleLateMessages(CHAT, [late])
+      return advance(...mark)
+    })
+    await sleep(1000)
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(100)))
+    expect(readCursors.getCursor(CHAT)?.late).toMatchObject([{ id: 'm1050' }])
+  })
+
   it('counts beside "Jump to latest messages" what is below the view, and not what came late above it', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

@@ -120,13 +120,15 @@ export function useMarkRead(
     const above = late.value.filter(({ pos }) => pos <= key)
     const read = above.filter(({ id }) => passed.has(id))
     leftAbove = above.find(({ id }) => !passed.has(id))?.id
-    // Those that cannot be seen count as read with the last of the others.
-    const lateRead = read.length < late.value.length ? read : readCursors.getCursor(chatId)?.late
+    // Those that cannot be seen count as read with the last of the others. Others may come late before the
+    // mark is stored, and stay unread.
+    const stored = readCursors.getCursor(chatId)?.late ?? NONE
+    const lateRead = read.length < late.value.length ? read : stored
     store.markReadUpTo(
       chatId,
       key,
       source,
-      lateRead?.map(({ id }) => id),
+      lateRead.map(({ id }) => id),
     )
   }
 
