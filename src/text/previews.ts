@@ -169,7 +169,7 @@ export function chatMetaSystemLine(data: Record<string, unknown>, translate: Tra
   return changes.join(` ${translate('chat.system.and')} `)
 }
 
-function pictureChange(data: Record<string, unknown>): 'set' | 'removed' | undefined {
+export function pictureChange(data: Record<string, unknown>): 'set' | 'removed' | undefined {
   if (data.picture === 'set' || data.picture === 'removed') return data.picture
   const file = [data.chatPictureFile, data.chatAvatar].find((value) => typeof value === 'string')
   if (file === undefined) return undefined

@@ -2,6 +2,7 @@ import { currentIdentity } from '@/account/current-user'
 import { callService } from '@/calls/service/page-service'
 import type { MemberEntry, TimelineRow, ViewName, ViewValues } from '@/client/contract/types'
 import { translate } from '@/locales'
+import { pictureChange } from '@/text/previews'
 import { accessModeOf, systemLineSegments } from '@/views/messages/parts/line-segments'
 import type { Frame } from '../../frame'
 import { thumbIdOf } from './files'
@@ -178,7 +179,7 @@ function messageState(row: TimelineRow, files: ReadonlyMap<string, Frame>): Fram
     ...(system && {
       system,
       title: facts?.chatName,
-      picture: facts?.picture,
+      picture: pictureChange({ ...facts }),
       access: accessModeOf(facts),
       target: { id: facts?.participantDid ?? facts?.targetDid, name: facts?.participantName },
     }),
