@@ -107,6 +107,10 @@ describe('resolveJoinRight', () => {
     ['waiting seat_not_announced anna', () => ({ genesis: closed(), inviterSeat: seat() })],
     ['granted anna', () => ({ genesis: closed(), inviterSeat: seat(), activeSeat: {} })],
     [
+      'granted did:clara',
+      () => ({ genesis: closed(), inviterSeat: seat(), activeSeat: { inviterDid: 'did:clara' } }),
+    ],
+    [
       'granted anna',
       () => ({ genesis: { ...closed(), targetDid: boris.did }, inviterSeat: seat() }),
     ],
@@ -149,7 +153,9 @@ describe('resolveJoinRight', () => {
   const told = async (answer: ReturnType<typeof right>) => {
     const { right: verdict, ...rest } = await answer
     const { reason, inviterDid } = { reason: '', inviterDid: '', ...rest }
-    return [verdict, reason, inviterDid === anna.did && 'anna'].filter(Boolean).join(' ')
+    return [verdict, reason, inviterDid === anna.did ? 'anna' : inviterDid]
+      .filter(Boolean)
+      .join(' ')
   }
 
   it('uses the invite mode in effect at the time of the join', () => {

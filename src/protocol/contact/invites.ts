@@ -206,9 +206,12 @@ async function rightByInviter(
   const { valid } = await verifyInviteToken(token, chatId, inviterSeat.hotPublicKey, eventTsMs)
   if (!valid) return denied('invalid_token_signature')
 
+  const isClosed = inviteModeAt(facts) === 'closed'
+  // Open links admit nobody to a closed chat. The member who has reserved the seat does.
+  if (activeSeat?.inviterDid && isClosed && !to) return granted(activeSeat.inviterDid)
   if (activeSeat || isFounder(genesis, senderDid)) return granted(inviterDid)
   if (to && to !== senderDid) return denied('token_for_another')
-  if (inviteModeAt(facts) === 'closed') return waiting('seat_not_announced', inviterDid)
+  if (isClosed) return waiting('seat_not_announced', inviterDid)
   return granted(inviterDid)
 }
 
