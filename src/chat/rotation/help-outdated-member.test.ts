@@ -176,3 +176,29 @@ it('sends the key rotations ever less often to a member who goes on using the ol
   expect(repeats).toBeGreaterThan(1)
   expect(repeats).toBeLessThan(10)
 })
+
+it('does not tell a refused guest who the members are when somebody is invited back after a removal', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris, felix] = all
+  const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+  await anna.service.setChatInviteMode(chat, 'closed')
+  await anna.service.removeParticipant(chat, felix.did)
+  await untilQuiet(relay)
+  const kai = await ChatClient.named('kai', relay)
+  await join(kai.service, kai.avatar, link)
+  await untilQuiet(relay)
+
+  // The invite opens in a new page, which requests history under the old key until he accepts.
+  const personal = await invite(anna.service, anna.avatar, chat, felix.did)
+  const back = await felix.restart()
+  await sleep(10_000)
+  await rejoin(back.service, back.avatar, personal)
+  await untilJoined(chat, [anna, boris, back])
+  await untilQuiet(relay)
+  expect(await kai.members(chat)).toEqual([])
+})

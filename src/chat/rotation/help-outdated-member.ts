@@ -51,8 +51,12 @@ export async function helpOutdatedMember(
   }
   const members = await db.getActiveIntroductions(chatId)
   if (typeof since !== 'number' || timers.has(key)) return
+  const seat = members.find(({ avatarDid }) => avatarDid === did)
+  // Somebody who was removed and invited back has the new key once they accept that invite. What we send under the
+  // old one would only tell others who have it, like refused guests, who the members are.
+  if (seat?.awaitedSince) return
   const waitMs = Math.random() * Math.min(members.length * WAIT_PER_MEMBER_MS, MAX_WAIT_MS)
-  if (!members.some(({ avatarDid }) => avatarDid === did)) {
+  if (!seat) {
     callRefusedGuest(context, usedKey, request, waitMs).catch(
       logError('[ChatService] A guest was not told to join again:'),
     )
