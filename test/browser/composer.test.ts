@@ -3,13 +3,14 @@ import '@/styles/base.css'
 import '@/styles/colours.css'
 import { IonApp, IonicVue } from '@ionic/vue'
 import { type App, createApp, h, shallowRef, toHandlers } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { until } from '../support/until'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { setCurrentIdentity } from '@/account/current-user'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
-import type { CommandAnswer } from '@/client/contract/types'
+import type { CommandAnswer, NodeClient } from '@/client/contract/types'
+import { setCurrentNode } from '@/client/node/current-node'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
@@ -167,6 +168,31 @@ it('puts no message back that is in the timeline when its command times out', as
   await userEvent.keyboard('Tea{Enter}Coffee{Enter}')
   await until(() => expect(toast()).toContain('not sent'))
   await expect.element(field).toHaveValue('Coffee')
+})
+
+it('puts a lost message back although a later one says the same', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  let giveUp: (() => void) | undefined
+  const link = { onReopen: () => () => {}, close() {}, checkLink: async () => 'alive' as const }
+  const command: NodeClient['command'] = (name, params, options) => {
+    if (giveUp) return contract.client.command(name, params)
+    options?.onAnswerLost?.()
+    return new Promise((resolve) => {
+      giveUp = () => resolve({ ok: false, code: 'timeout', message: '' })
+    })
+  }
+  setCurrentNode({ ...contract.client, ...link, command }, null)
+  onTestFinished(() => setCurrentNode(null, null))
+  contract.answer('send', ({ text }) => {
+    lists.getOrCreate('tea').insert({ ...message('m1', 'anna', text), ts: Date.now() * 1000 })
+    return { messageId: 'm1' }
+  })
+  await field.click()
+  await userEvent.keyboard('Yes{Enter}Yes{Enter}')
+  await until(() => expect(ComposerDrafts.textsInFlight('tea')).toEqual(['Yes']))
+  await expect.element(field).toHaveValue('')
+  giveUp?.()
+  await expect.element(field).toHaveValue('Yes')
 })
 
 it('edits the last own message on ArrowUp, and keeps the typed text if the edit is rejected', async () => {

@@ -39,6 +39,11 @@ export interface ContractClient {
 
 /** The client for a local node. */
 export interface NodeClient extends ContractClient {
+  command<Name extends CommandName>(
+    name: Name,
+    params: CommandParams[Name],
+    options?: NodeCommandOptions,
+  ): Promise<CommandAnswer<CommandValues[Name]>>
   /** Calls the listener every time the connection to the node is reopened. */
   onReopen(listener: () => void): StopWatch
   close(): void
@@ -50,6 +55,14 @@ export type StopWatch = () => void
 export interface ContractOptions {
   /** "auto" if the request was not triggered by a user action. */
   origin?: 'user' | 'auto'
+}
+
+export interface NodeCommandOptions extends ContractOptions {
+  /**
+   * Called when the node is connected again and the answer was lost with the earlier connection. The
+   * node may have run the command, which ends as "timeout" when its time is up.
+   */
+  onAnswerLost?: () => void
 }
 
 export interface WatchOptions extends ContractOptions {

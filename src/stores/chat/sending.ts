@@ -5,6 +5,7 @@ import { omitNullish } from '@/base/values'
 import type { ChatState } from '@/chat/chat-state'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import type { CommandAnswer, CommandParams, ContractClient } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import type { MessageFormat } from '@/protocol/types'
 import { StickerSendRefusal } from '@/stickers/errors'
 import { logRefusal, throwRefusal } from './refusals'
@@ -28,10 +29,14 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
   /** Sends a message, retrying while the chat is "not-ready", as it may be just after opening. */
   async function send(
     params: CommandParams['send'],
+    onAnswerLost: () => void,
   ): Promise<CommandAnswer<{ messageId: string }>> {
     const deadline = Date.now() + SEND_RETRY_WINDOW_MS
     for (;;) {
-      const answer = await contract.command('send', params)
+      const node = nodeFacade()
+      const answer = await (node
+        ? node.command('send', params, { onAnswerLost })
+        : contract.command('send', params))
       if (answer.ok) return answer
       const { code, message } = answer
       const hasLeft = ![undefined, params.chat].includes(openChatId())
@@ -42,6 +47,18 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
       if (code !== 'bad-params') console.warn(`[ChatStore] send: ${code} ${message}`)
       return answer
     }
+  }
+
+  /**
+   * Resolves when the next message may follow: after the answer, or once a restart of the local node
+   * has lost it. The next message would otherwise show up only when this one has timed out.
+   */
+  async function sendInTurn(params: CommandParams['send']) {
+    let passTurn = (): void => {}
+    const isLost = new Promise<void>((resolve) => (passTurn = resolve))
+    const answer = send(params, passTurn)
+    await Promise.race([answer, isLost])
+    return { answer }
   }
 
   function chatOfMessage(messageId: string): string {
@@ -74,7 +91,7 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
      * Sends a message; sends within one chat run in order. A refusal is returned for the caller to
      * show.
      */
-    sendMessage(
+    async sendMessage(
       text: string,
       replyTo?: string,
       format?: MessageFormat,
@@ -82,7 +99,9 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
       chat = openChatId() ?? '',
     ) {
       const answered = replyTo ? { replyTo, quote } : {}
-      return sends.run(chat, () => send({ chat, text, ...omitNullish({ format, ...answered }) }))
+      const params = { chat, text, ...omitNullish({ format, ...answered }) }
+      const { answer } = await sends.run(chat, () => sendInTurn(params))
+      return answer
     },
 
     /** Sends a sticker of an installed pack, by default to the open chat. Never rejects. */

@@ -8,8 +8,8 @@ import type {
   CommandName,
   CommandParams,
   CommandValues,
-  ContractOptions,
   NodeClient,
+  NodeCommandOptions,
   Refusal,
   StopWatch,
   ViewName,
@@ -91,7 +91,7 @@ export class MirrorClient implements NodeClient {
   async command<Name extends CommandName>(
     name: Name,
     params: CommandParams[Name],
-    { origin = 'user' }: ContractOptions = {},
+    { origin = 'user', onAnswerLost }: NodeCommandOptions = {},
   ): Promise<CommandAnswer<CommandValues[Name]>> {
     if (!isCommand(name) || !this.supports(name))
       return { ok: false, code: 'unsupported', message: `Узел не умеет ${name}` }
@@ -106,7 +106,7 @@ export class MirrorClient implements NodeClient {
     const limitMs =
       name === 'account.import' ? undefined : (commandDeadline(name) ?? DEFAULT_COMMAND_DEADLINE_MS)
     const frame = { do: CONTRACT_COMMANDS[name], ...nodeParams, origin }
-    const answer = await this.#ask(frame, limitMs)
+    const answer = await this.#ask(frame, limitMs, onAnswerLost)
     if (!answer) return timeout(limitMs)
     return 'err' in answer
       ? refusalOf(answer)
@@ -131,34 +131,34 @@ export class MirrorClient implements NodeClient {
   }
 
   /** Resolves with undefined if no answer comes in time, counted from when the frame has left. */
-  async #ask(frame: NodeRecord, limitMs: number | undefined): Promise<NodeRecord | undefined> {
+  async #ask(
+    frame: NodeRecord,
+    limitMs: number | undefined,
+    onAnswerLost?: () => void,
+  ): Promise<NodeRecord | undefined> {
     const tag = this.#nextTag++
     let timer: ReturnType<typeof setTimeout> | undefined
+    let stopFollowing: StopWatch | undefined
     const answer = new Promise<NodeRecord | undefined>((resolve) => {
       this.#pending.set(tag, resolve)
       void this.transport.whenSent(tag).then(() => {
-        if (limitMs !== undefined && this.#pending.has(tag))
-          timer = setTimeout(() => resolve(undefined), limitMs)
+        if (!this.#pending.has(tag)) return
+        if (limitMs !== undefined) timer = setTimeout(() => resolve(undefined), limitMs)
+        stopFollowing = this.transport.onOpen(() => {
+          onAnswerLost?.()
+          // Without a deadline of its own, a command ends with the link.
+          if (limitMs === undefined) resolve(undefined)
+        })
       })
-      // Without a deadline of its own, a command ends with the link.
-      if (limitMs === undefined) this.#endWithLink(tag, () => resolve(undefined))
     })
     this.transport.send({ ...frame, tag })
     try {
       return await answer
     } finally {
       clearTimeout(timer)
+      stopFollowing?.()
       this.#pending.delete(tag)
     }
-  }
-
-  #endWithLink(tag: number, end: () => void): void {
-    void this.transport.whenSent(tag).then(() => {
-      const stop = this.transport.onOpen(() => {
-        stop()
-        end()
-      })
-    })
   }
 
   // ── Frames from the node ──

@@ -97,6 +97,9 @@ export function useComposer(
     return !replyTo && !editing
   }
 
+  /** The ids of the messages that texts sent here have become. Each counts for one text only. */
+  const sentIds = new Set<string>()
+
   async function send(text: string, format?: MessageFormat): Promise<SendResult> {
     if (!hasVisibleText(text)) return { ok: true }
     const chat = targetChat()
@@ -107,12 +110,15 @@ export function useComposer(
     const answer = await drafts.whileSending(chat, text, () =>
       store.sendMessage(text, reply?.id, format, reply?.quote, chat),
     )
-    // A busy device can take longer than the command may, with the message already in the timeline.
-    const isShown = () =>
-      loadedMessages(chat).items.some(
-        (row) => row.ts >= since && row.content === text && isOwn(row),
-      )
-    if (answer.ok || (answer.code === 'timeout' && isShown())) return { ok: true }
+    // A busy device can take longer than the command may, with the message already in the timeline. The next message
+    // may be there too, and say the same.
+    const findShown = () =>
+      loadedMessages(chat).items.find(
+        (row) => row.ts >= since && row.content === text && isOwn(row) && !sentIds.has(row.id),
+      )?.id
+    const sentId = answer.ok ? answer.value.messageId : answer.code === 'timeout' && findShown()
+    if (sentId) sentIds.add(sentId)
+    if (answer.ok || sentId) return { ok: true }
     if (isIdle(chat)) drafts.setReplyTo(chat, reply)
     // Another device may have left the chat. Its input is gone then, until the user comes back.
     const hasLeft = Boolean(screen.rowOf(chat)?.leftAt)
