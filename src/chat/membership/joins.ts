@@ -241,6 +241,9 @@ export const handleJoin: MembershipHandler = async (context, message) => {
     return defer(right.reason)
   }
 
+  const inviterDid = right.inviterDid ?? data.inviterDid
+  // The join's row in the timeline names the same inviter as the seat.
+  if (inviterDid) data.inviterDid = inviterDid
   const role = did === gate.facts.S ? 'creator' : roleByForm(gate.declaration.form)
   const record: Seat = {
     ...newSeat(message, did, role),
@@ -254,7 +257,7 @@ export const handleJoin: MembershipHandler = async (context, message) => {
       avatarImage: data.avatarImage,
       avatarImageFile: data.avatarImageFile,
       language: isLanguageTag(avatarLanguage) ? avatarLanguage : undefined,
-      inviterDid: right.inviterDid ?? data.inviterDid,
+      inviterDid,
       mutedUntil: data.mutedUntil,
     }),
   }

@@ -6,6 +6,7 @@ import { randomFile } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import { acceptFileSend } from '../send/files'
 
 beforeEach(useVirtualTime)
@@ -22,6 +23,8 @@ async function refusedGuest() {
   ]
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.setChatInviteMode(chat, 'closed')
+  // At the same moment, Vera's own device would count her as in.
+  await sleep(1000)
   await join(vera.service, vera.avatar, link)
   await untilQuiet(relay)
   return { relay, chat, all, anna, vera, dora }
@@ -29,9 +32,16 @@ async function refusedGuest() {
 
 it('lets a guest whom the closed chat had refused join when invited, on every device', async () => {
   const { chat, all, anna, vera, dora } = await refusedGuest()
-  await anna.service.announceInvitee(chat, { inviteeDid: vera.did })
-  const invited = await anna.db.firstEventOfType(chat, 'I')
+  // The link that the chat refused was Anna's.
+  const [, boris] = all
+  await boris.service.announceInvitee(chat, { inviteeDid: vera.did })
+  const invited = await boris.db.firstEventOfType(chat, 'I')
   await untilJoined(chat, [...all, vera])
+  for (const { service } of [...all, vera])
+    await until(() => {
+      const { membershipCache } = service.state
+      expect(membershipCache.get(chat)?.getInviter(vera.did)).toBe(boris.did)
+    })
   await vera.service.leaveChat(chat)
   // Dora learns of all this from the history.
   await anna.admit(dora, chat)
@@ -41,7 +51,8 @@ it('lets a guest whom the closed chat had refused join when invited, on every de
     await until(async () => {
       const periods = await service.state.membershipPeriods.getPeriods(chat, db)
       const stays = periods.filter(({ did }) => did === vera.did)
-      expect(stays).toEqual([expect.objectContaining({ leftReason: 'left' })])
+      const inviterDid = boris.did
+      expect(stays).toEqual([expect.objectContaining({ leftReason: 'left', inviterDid })])
       const lines = await db.messagesView.where({ chatId: chat }).sortBy('pos')
       const at = lines.findIndex(({ id }) => id === invited?.id)
       expect(lines[at + 1]).toMatchObject({
