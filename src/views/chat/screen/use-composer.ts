@@ -4,6 +4,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { caughtWords } from '@/locales/refusal-words'
 import type { MessageFormat } from '@/protocol/types'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { whileSendingFiles } from '@/shell/files-in-flight'
@@ -243,6 +244,8 @@ export function useComposer(
   }
 
   async function remove(chat: string, messageId: string): Promise<void> {
+    // A local node that is away hears of it only later, and only from this page.
+    const stopAsking = askBeforeLeaving()
     try {
       await store.deleteMessage(messageId, chat)
       const message = t('chat_view.message_deleted')
@@ -250,6 +253,8 @@ export function useComposer(
     } catch (error) {
       const message = aboutChat(chat, caughtWords(error, t, 'chat_view.delete_message_failed'))
       void showToast({ message, duration: 2000, color: 'danger' })
+    } finally {
+      stopAsking()
     }
   }
 

@@ -1,6 +1,7 @@
 import { computed, watch } from 'vue'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { useInterfaceLanguage } from '@/locales/language-choices'
+import { askBeforeLeaving } from '@/shell/ask-before-leaving'
 import { copyWithToast } from '@/shell/dialogs/clipboard'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
@@ -85,11 +86,14 @@ export function useSelectionActions(chatId: string) {
     if (!messages.length || !(await confirmDeletion(messages.length, foreign.length))) return
 
     let failed = 0
+    // If the page closed now, nothing would say which of them are still there.
+    const stopAsking = askBeforeLeaving()
     for (const { id } of messages)
       await store.deleteMessage(id, chatId).catch((error: unknown) => {
         failed++
         console.warn(`[ChatView] Message ${id} was not deleted:`, error)
       })
+    stopAsking()
     clear()
     if (failed) showOutcome('danger', t('chat.selection.delete_failed', { count: failed }))
     else showOutcome('success', t('chat.selection.deleted', { count: messages.length }))
