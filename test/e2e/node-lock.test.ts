@@ -88,7 +88,9 @@ test('a node says that it was not used only if its user did not lock it', async 
   expect(await hint(() => anna.node!.node.lock())).toMatch('locked after inactivity')
 })
 
-test('a node that is locked hangs up and stops a recording', async ({ visitor }) => {
+test('a node hangs up and stops a recording when it is locked, and calls nobody later when it is away', async ({
+  visitor,
+}) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   await anna.see('chat-call').click()
   await boris.see('call-accept').click()
@@ -109,6 +111,12 @@ test('a node that is locked hangs up and stops a recording', async ({ visitor })
   await anna.see('node-gate').waitFor()
   await unlock(anna, LOCK_PASSWORD)
   await recording.getByText('Ready to send').waitFor()
+  await anna.see('voice-cancel-btn').click()
+
+  // The call would begin once the node is back, when nobody may be there any more.
+  await anna.node!.node.stop()
+  await anna.see('chat-call').click()
+  await anna.page.locator('ion-toast').getByText('The node cannot be reached now').waitFor()
 })
 
 test('another account replaces that of a node, but not with a wrong lock password', async ({

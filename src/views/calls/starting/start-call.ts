@@ -1,3 +1,4 @@
+import { currentNodeGate } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { ensureUnlocked } from '@/shell/unlock-prompt'
@@ -8,6 +9,9 @@ import { runningCall } from './running-call'
 
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
+  // The call would begin by itself once the local node is back, when the user may have left.
+  if (currentNodeGate()?.state().kind === 'connecting')
+    return showOutcome('warning', translate('node_gate.refusal.not_connected'))
   const { reason, blocks } = callNoSoundNotice(calls().viewFor(chatId).unavailable)
   const running = runningCall()
   const isBusy = running !== undefined && running.chatId !== chatId
