@@ -109,6 +109,32 @@ it('shows what a removed member went on writing only once she has returned, not 
   for (const member of [anna, boris, vera]) expect(await texts(member)).toEqual(['Hello?'])
 })
 
+it('shows newcomers what a member wrote between a removal and her return, although she was removed again', async () => {
+  const { relay, chat, anna, boris, vera, texts } = await threeMembers()
+  const link = await invite(anna.service, anna.avatar, chat)
+  /** Vera goes on writing until she learns of it. */
+  const removeUnnoticed = async (text: string) => {
+    const resume = withhold(relay, 'vera')
+    await anna.service.removeParticipant(chat, vera.did)
+    await settle()
+    await vera.say(chat, text)
+    await settle()
+    resume()
+    relay.client('vera').cut()
+    await settle()
+  }
+  await removeUnnoticed('before her return')
+  await rejoin(vera.service, vera.avatar, link)
+  await settle()
+  await removeUnnoticed('after her last removal')
+
+  const dora = await ChatClient.named('dora', relay)
+  await anna.admit(dora, chat)
+  await settle()
+  for (const member of [anna, boris, dora])
+    expect(await texts(member), member.avatar.name).toEqual(['before her return'])
+})
+
 it.each([
   { when: 'at once', delayMs: 0, shown: [] },
   { when: 'an hour late', delayMs: 3_600_000, shown: ['one'] },

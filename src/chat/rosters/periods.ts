@@ -339,11 +339,13 @@ export class MembershipPeriodsCache {
     // invited again waits for her return.
     if (isActive && (hotPublicKey || ms >= Number(joinedAt))) return true
     if (ms > Number(leftAt)) return false
-    // When she was let in, the members accepted what she had written while she waited. So must those who
-    // receive it only after she has gone.
+    // When she was let in or came back, the members accepted what she had written while she was out. So must
+    // those who receive it only after she has gone: everything from her first join to her last exit counts.
     const periods = await this.getPeriods(chatId, database)
-    return periods.some(
-      (stay) => stay.did === did && covers({ ...stay, from: stay.waitedSince ?? stay.from }, ts),
+    const stays = periods.filter((stay) => stay.did === did)
+    return (
+      stays.some(({ from, waitedSince = from }) => waitedSince <= ts) &&
+      stays.some(({ to = Infinity }) => ts < to)
     )
   }
 
