@@ -134,16 +134,14 @@ it('asks once if its button is pressed twice', async () => {
   expect(await answers[1]).toBe(false)
 })
 
+/** Presses with a mouse, or with a key if `detail` is 0. */
+const pressAt = (target: Element, timeStamp: number, { detail = 1 } = {}) => {
+  const place = detail && { clientX: 50, clientY: 50 }
+  const press = new MouseEvent('click', { bubbles: true, composed: true, detail, ...place })
+  target.dispatchEvent(Object.defineProperty(press, 'timeStamp', { value: timeStamp }))
+}
+
 it('stays open if the button that opened it is pressed twice', async () => {
-  const pressAt = (target: Element, timeStamp: number) => {
-    const press = new MouseEvent('click', {
-      bubbles: true,
-      composed: true,
-      clientX: 50,
-      clientY: 50,
-    })
-    target.dispatchEvent(Object.defineProperty(press, 'timeStamp', { value: timeStamp }))
-  }
   const button = document.querySelector('#first')!.appendChild(document.createElement('button'))
   let answer: Promise<boolean> | undefined
   button.addEventListener('click', () => void (answer = confirm('Leave?')))
@@ -156,6 +154,16 @@ it('stays open if the button that opened it is pressed twice', async () => {
   expect(onTap).not.toHaveBeenCalled()
   pressAt(backdrop, 3000)
   expect(onTap).toHaveBeenCalledOnce()
+  expect(await answer).toBe(false)
+})
+
+it('takes an answer by keyboard right after the key press that opened it', async () => {
+  const button = document.querySelector('#first')!.appendChild(document.createElement('button'))
+  let answer: Promise<boolean> | undefined
+  button.addEventListener('click', () => void (answer = confirm('Leave?')))
+  pressAt(button, 1000, { detail: 0 })
+  await opened('Leave?')
+  pressAt(cancel.element(), 1300, { detail: 0 })
   expect(await answer).toBe(false)
 })
 

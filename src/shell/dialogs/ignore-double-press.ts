@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { isSecondHalf } from '../double-press'
+import { isByKeyboard, isSecondHalf } from '../double-press'
 import { confirmDialog } from './dialog-queue'
 
 const DIALOG_OR_MENU = 'ion-modal.show-modal:not(.overlay-hidden), [data-popup]'
@@ -16,7 +16,7 @@ export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDial
   const follow = (press: MouseEvent) => {
     const target = press.target instanceof Element ? press.target : undefined
     const pressed = target?.closest('button, ion-item, a, [role]') ?? target
-    const hit = target?.closest(DIALOG_OR_MENU)
+    const hit = !isByKeyboard(press) && target?.closest(DIALOG_OR_MENU)
     const asksAgain =
       question.value && pressed && pressed === last?.pressed && !target?.closest('.confirm-dialog')
     const isStray = hit && last && !last.open.includes(hit) && isSecondHalf(press, last.press)
