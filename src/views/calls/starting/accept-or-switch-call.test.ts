@@ -1,10 +1,15 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { CallPhase } from '@/calls/service/types'
+import { setCurrentNode } from '@/client/node/current-node'
+import { NodeGate } from '@/client/node/session/gate'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { askForPassword } from '@/shell/unlock-prompt'
 import { type Calls, callStorePorts } from '@/stores/calls'
 import { acceptOrSwitchCall } from './accept-or-switch-call'
+
+vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn(), showToast: vi.fn() }))
 
 test.each([
   [
@@ -79,4 +84,20 @@ test.each([
   expect(await acceptOrSwitchCall('tea', (chatId) => chatId)).toBe(expected.length > 0)
   expect(accepted).toEqual(expected)
   askForPassword.value = undefined
+})
+
+test('answers nothing while the local node is away, so that no call begins once it is back', async () => {
+  const accept = vi.fn<Calls['accept']>()
+  const calls: Partial<Calls> = {
+    viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
+    overview: () => ({ active: null }) as unknown as ReturnType<Calls['overview']>,
+    phaseOf: () => 'ringing_in',
+    accept,
+  }
+  callStorePorts.fill({ calls: calls as Calls })
+  setCurrentNode(null, null, new NodeGate())
+  onTestFinished(() => setCurrentNode(null, null))
+  expect(await acceptOrSwitchCall('tea', (chatId) => chatId)).toBe(false)
+  expect(accept).not.toHaveBeenCalled()
+  expect(showOutcome).toHaveBeenCalledOnce()
 })

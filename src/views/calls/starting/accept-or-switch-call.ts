@@ -7,6 +7,7 @@ import { calls } from '@/stores/calls'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { runningCall } from './running-call'
+import { stopIfNodeAway } from './stop-if-node-away'
 
 /**
  * The call that the user has answered or declined, while that waits, perhaps for a question that a ringing
@@ -16,14 +17,15 @@ export const pendingReaction = shallowRef<Pick<CallView, 'cid'>>()
 
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
- * one. Returns false if the user would rather stay there or leaves the keys locked, or if the caller hangs
- * up meanwhile.
+ * one. Returns false if the user would rather stay there or leaves the keys locked, if the caller hangs up
+ * meanwhile, or while the local node is away.
  */
 export async function acceptOrSwitchCall(
   chatId: string,
   titleOf: (chatId: string) => string | undefined,
   options?: JoinOptions,
 ): Promise<boolean> {
+  if (stopIfNodeAway()) return false
   const { cid } = calls().viewFor(chatId)
   pendingReaction.value = { cid }
   try {

@@ -1,4 +1,3 @@
-import { currentNodeGate } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { ensureUnlocked } from '@/shell/unlock-prompt'
@@ -6,12 +5,11 @@ import { calls } from '@/stores/calls'
 import { callNoSoundNotice } from './no-sound-notice'
 import { reportCallFailure } from './report-call-failure'
 import { runningCall } from './running-call'
+import { stopIfNodeAway } from './stop-if-node-away'
 
 /** Calls the members of a chat, or says in a toast why that is not possible. */
 export async function startCall(chatId: string): Promise<void> {
-  // The call would begin by itself once the local node is back, when the user may have left.
-  if (currentNodeGate()?.state().kind === 'connecting')
-    return showOutcome('warning', translate('node_gate.refusal.not_connected'))
+  if (stopIfNodeAway()) return
   const { reason, blocks } = callNoSoundNotice(calls().viewFor(chatId).unavailable)
   const running = runningCall()
   const isBusy = running !== undefined && running.chatId !== chatId
