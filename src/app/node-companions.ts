@@ -12,6 +12,7 @@ import { whenAnnounced } from '@/client/contract/when-announced'
 import { nodeFacade, nodeVault } from '@/client/node/current-node'
 import { nodeGate } from '@/client/node/session/gate'
 import { translate } from '@/locales'
+import { pauseUnderLock } from '@/media/sound/other-tabs'
 import {
   mayShowNotifications,
   noticeAllowedForChat,
@@ -56,7 +57,7 @@ export function startNodeCompanions(): void {
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)
-  hangUpUnderLock()
+  fallSilentUnderLock()
   keepOpenDuringCalls()
   const { nicknames } = useContacts()
   startNodeInAppNotice({
@@ -119,13 +120,15 @@ function announceActivity(node: NodeClient): void {
 }
 
 /**
- * Hangs up when the node has locked itself, or another page has locked it. Under the lock, nothing shows
- * the user that the others still hear them.
+ * Hangs up and pauses what plays when the node has locked itself, or another page has locked it. Nothing on
+ * the lock screen shows the user that the others still hear them, or stops a voice message.
  */
-function hangUpUnderLock(): void {
+function fallSilentUnderLock(): void {
   nodeGate.onChange(({ kind }) => {
+    if (kind !== 'locked' && kind !== 'sealed') return
+    pauseUnderLock()
     const call = calls().overview().active
-    if (call && (kind === 'locked' || kind === 'sealed')) void leaveUnderLock(call.chatId)
+    if (call) void leaveUnderLock(call.chatId)
   })
 }
 

@@ -1,7 +1,7 @@
 import { computed, watch, watchEffect } from 'vue'
 import { playerDuringCallMode } from '@/calls/player-during-call'
 import { mediaPorts } from '../ports'
-import { onOtherTabPlaying, pauseOtherTabs } from '../sound/other-tabs'
+import { onPauseDue, pauseOtherTabs } from '../sound/other-tabs'
 import { CallPlayerBridge } from './call-player-bridge'
 import { followMediaControls } from './media-commands'
 import { PlayerEngine } from './player-engine'
@@ -13,7 +13,7 @@ export type { PlayerEngine } from './player-engine'
 
 export const playerEngine = new PlayerEngine()
 followMediaControls(playerEngine)
-onOtherTabPlaying(() => playerEngine.pause())
+onPauseDue(() => playerEngine.pause())
 watch(
   () => playerState.isPlaying,
   (isPlaying) => isPlaying && pauseOtherTabs(),

@@ -3,7 +3,7 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlaybackLease } from '@/files/cache/media-streams'
 import { animationSettings } from '@/media/pictures/animation-settings'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
-import { onOtherTabPlaying, pauseOtherTabs } from '@/media/sound/other-tabs'
+import { onPauseDue, pauseOtherTabs } from '@/media/sound/other-tabs'
 import { whenMicrophoneOpens } from '@/media/sound/when-microphone-opens'
 import { whenFilesReadable } from '@/stores/files/ports'
 import { claimVideoNotePlayback, releaseVideoNotePlayback } from './playing-note'
@@ -127,7 +127,7 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
   )
   watch(isVisible, (visible) => visible || stop())
   whenMicrophoneOpens(stop)
-  onScopeDispose(onOtherTabPlaying(stop))
+  onScopeDispose(onPauseDue(stop))
   onScopeDispose(() => {
     isRemoved = true
     releaseVideoNotePlayback(holder)

@@ -9,7 +9,7 @@ import {
   wakeElementGain,
 } from '@/media/sound/element-gain'
 import { mediaVolume } from '@/media/sound/media-volume'
-import { onOtherTabPlaying, pauseOtherTabs } from '@/media/sound/other-tabs'
+import { onPauseDue, pauseOtherTabs } from '@/media/sound/other-tabs'
 import type { PageVideoShowing, ViewerContext } from '../types'
 
 const POSITION_SAVE_STEP_S = 5
@@ -82,7 +82,7 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
     if (Math.abs(video.currentTime - savedAt) >= POSITION_SAVE_STEP_S) savePosition(video)
   })
   on('error', deps.onError)
-  onScopeDispose(onOtherTabPlaying(() => element.value?.pause()))
+  onScopeDispose(onPauseDue(() => element.value?.pause()))
 
   onMounted(() => {
     const video = element.value!
