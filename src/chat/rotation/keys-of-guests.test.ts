@@ -67,6 +67,19 @@ it('gives a new key at once to somebody who returns by an older link, although i
   expect(Date.now() - start).toBeLessThan(20_000)
 })
 
+it('gives the key soon to a newcomer with an older link, although whoever had been removed is back', async () => {
+  const { relay, chat, anna, gleb, vera, link } = await openGroup()
+  await anna.service.removeParticipant(chat, gleb.did)
+  await rejoin(gleb.service, gleb.avatar, link)
+  await untilQuiet(relay)
+  const start = Date.now()
+  // She learns who the members are only from their answers.
+  await join(vera.service, vera.avatar, { ...link, bootstrap: [] })
+  await until(async () => expect(await keyVersion(vera, chat)).toBe(await keyVersion(anna, chat)))
+  await untilJoined(chat, [anna, vera])
+  expect(Date.now() - start).toBeLessThan(15_000)
+})
+
 it('replaces the key that a member has given to a guest before hearing that the group was closed', async () => {
   const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
   await anna.service.removeParticipant(chat, gleb.did)

@@ -17,6 +17,7 @@ import {
   readMembershipEvents,
 } from '../../rosters/periods'
 import type { RosterMember } from '../../rosters/roster'
+import { askForChatKey } from '../../rotation/key-requests'
 import { replaceKeyOfRefused } from '../../rotation/keys-of-guests'
 import type { Arrival } from '../outcomes'
 import { mayRetract, retractSince } from './retract-after-exit'
@@ -60,8 +61,8 @@ export async function judgeJoinsAgain(
 
 /**
  * Lets our own join wait again if a new chat key shows that the members have not let us in, or not yet: until
- * then, we may have judged by what somebody without that key has told us. Must not be called under the
- * chat's lock.
+ * then, we may have judged by what somebody without that key has told us. Also asks the members for the key.
+ * Must not be called under the chat's lock.
  */
 export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): Promise<void> {
   const { db, identities, membership, state } = context
@@ -70,9 +71,13 @@ export async function judgeOwnJoinAgain(context: ChatContext, chatId: string): P
   if (!own || !(await membership.lacksNewestKey(chatId))) return
   const roster = await state.membershipCache.ensureLoaded(chatId, db)
   const guest = roster.getActive().find(({ did, isCreator }) => did === own.did && !isCreator)
-  if (!guest) return
-  state.keylessChats.set(chatId, state.keylessChats.get(chatId) ?? Date.now())
-  await judgeAgain(context, chatId, [guest])
+  if (guest) {
+    state.keylessChats.set(chatId, state.keylessChats.get(chatId) ?? Date.now())
+    await judgeAgain(context, chatId, [guest])
+  }
+  // Until a moment ago, we may have known no member whom we could ask for the key. They refuse it to all who have
+  // not joined.
+  if (await membership.hasPendingJoinFrom(chatId, own.did)) askForChatKey(context, chatId)
 }
 
 /**
