@@ -359,6 +359,9 @@ describe('messages that sync has just received', () => {
   it('are unread if the user reads a newer message before it is their turn', async () => {
     const { db, service, avatar } = boris
     service.state.readCursors.init(db, service.identities)
+    // What was written before the chat was here never counts. A clock that is set back must not blur that.
+    const anHourAgo = new Date(Date.now() - 3_600_000)
+    await db.rawEvents.where({ chatId }).modify({ syncedAt: anHourAgo })
     const rows = await db.receiveRawEvents(log)
     const newer = log.at(-1)!.timestamp + 1
     await db.advanceReadCursor(chatId, avatar.did, newer, READ_ON_SCREEN + newer)
