@@ -17,12 +17,21 @@ export async function messageById(
   messageId: string,
 ): Promise<MessageRow | undefined> {
   try {
-    const { messages } = await once(facade, 'timeline', { chat, limit: 1, around: messageId })
-    return messages.find(({ id }) => id === messageId)
+    return await fetchMessage(facade, chat, messageId)
   } catch (error) {
     console.warn(`[messageById] лента не отдала сообщение ${messageId}:`, error)
     return undefined
   }
+}
+
+/** Like `messageById`, but rejects if the fetch fails. */
+export async function fetchMessage(
+  facade: Pick<ContractClient, 'watch'>,
+  chat: string,
+  messageId: string,
+): Promise<MessageRow | undefined> {
+  const { messages } = await once(facade, 'timeline', { chat, limit: 1, around: messageId })
+  return messages.find(({ id }) => id === messageId)
 }
 
 type FormattedText = Pick<MessageRow, 'content' | 'format'>

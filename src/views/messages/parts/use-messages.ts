@@ -7,7 +7,7 @@ import { watchTable } from '@/storage/db/watch-table'
 import { useChatStore } from '@/stores/chat'
 import { loadedMessage } from '@/stores/chat/loaded-messages'
 import { watchView } from '@/stores/chat/watch-view'
-import { messageById } from './reply-text'
+import { fetchMessage } from './reply-text'
 
 /** Returns null for a message that does not exist, and undefined while it is not known. */
 export type FindMessage = (id: string) => MessageRow | null | undefined
@@ -19,6 +19,7 @@ export type FindMessage = (id: string) => MessageRow | null | undefined
 const recent = new RecentMap<string, MessageRow | null>(200)
 
 const MAX_FOLLOWED = 20
+const RETRY_MS = 5000
 
 /**
  * Finds messages of a chat, also those outside the loaded part of its timeline. These are fetched one after
@@ -35,10 +36,18 @@ export function useMessages(
   const find: FindMessage = (id) => loadedMessage(chatId, id) ?? fetched.get(id)
 
   async function fetch(id: string): Promise<void> {
-    const fetching = messageById(facade, chatId, id)
+    const fetching = fetchMessage(facade, chatId, id)
     fetches.set(id, fetching)
-    const found = await fetching
-    if (fetches.get(id) === fetching) take(id, found)
+    try {
+      const found = await fetching
+      if (fetches.get(id) === fetching) take(id, found)
+    } catch (error) {
+      console.warn(`[useMessages] Message ${id} was not fetched:`, error)
+      if (isGone || fetches.get(id) !== fetching) return
+      // A busy device may only have taken too long. Until the next try, the others are fetched.
+      if (!fetched.has(id)) fetched.set(id, null)
+      setTimeout(() => isGone || void fetch(id), RETRY_MS)
+    }
   }
 
   function take(id: string, found: MessageRow | null = null): void {
@@ -46,6 +55,7 @@ export function useMessages(
     fetched.set(id, found)
   }
 
+  let isGone = false
   const followed: StopWatch[] = []
   /**
    * A local node's messages change without any write to this page's database. Of a long list, only those that
@@ -78,6 +88,9 @@ export function useMessages(
       for (const id of changed) if (fetches.has(id)) void fetch(id)
     }),
   )
-  onScopeDispose(() => followed.forEach((stop) => stop()))
+  onScopeDispose(() => {
+    isGone = true
+    followed.forEach((stop) => stop())
+  })
   return find
 }
