@@ -4,9 +4,6 @@ const DOUBLE_PRESS_MS = 700
 /** In pixels. A finger does not hit the same point twice. */
 const DOUBLE_PRESS_RANGE = 24
 
-/** A press by keyboard has no position, and hits what has the focus. */
-export const isByKeyboard = ({ detail }: MouseEvent): boolean => detail === 0
-
 export function isSecondHalf(press: MouseEvent, first: MouseEvent): boolean {
   const distance = Math.hypot(press.clientX - first.clientX, press.clientY - first.clientY)
   return distance <= DOUBLE_PRESS_RANGE && press.timeStamp - first.timeStamp <= DOUBLE_PRESS_MS
@@ -17,7 +14,8 @@ export function isSecondHalf(press: MouseEvent, first: MouseEvent): boolean {
  * the opposite: the second half would hit what was below it, or the next row of a list, or undo the first.
  */
 export function ignoreSecondPress(first: MouseEvent): void {
-  if (isByKeyboard(first)) return
+  const isByKeyboard = first.detail === 0
+  if (isByKeyboard) return
   const ignore = (event: MouseEvent): void => {
     if (!isSecondHalf(event, first)) return
     event.preventDefault()

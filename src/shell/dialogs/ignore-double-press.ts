@@ -1,27 +1,29 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { isByKeyboard, isSecondHalf } from '../double-press'
+import { isSecondHalf } from '../double-press'
 import { confirmDialog } from './dialog-queue'
 
-const DIALOG_OR_MENU = 'ion-modal.show-modal:not(.overlay-hidden), [data-popup]'
+/** What covers the page around an open dialog or menu. A press there closes it. */
+const BACKDROP = 'ion-backdrop, [data-popup]'
 
 /**
  * Ignores the second half of a double press whose first half has opened a dialog or a menu. It would hit
- * the backdrop, which closes the dialog again, or a button that nobody can have seen yet. Before the dialog
- * covers the button, it would ask the same question again, so the last button pressed does nothing while a
- * question waits.
+ * the backdrop, and close at once what has just opened. Before the dialog covers the button, it would ask the
+ * same question again, so the last button pressed does nothing while a question waits.
  */
 export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDialog.currentDialog) {
-  let last: { press: MouseEvent; pressed: Element | undefined; open: Element[] } | undefined
+  let last: { press: MouseEvent; pressed: Element | undefined; closes: boolean } | undefined
   const follow = (press: MouseEvent) => {
     const target = press.target instanceof Element ? press.target : undefined
     const pressed = target?.closest('button, ion-item, a, [role]') ?? target
-    const hit = !isByKeyboard(press) && target?.closest(DIALOG_OR_MENU)
     const asksAgain =
       question.value && pressed && pressed === last?.pressed && !target?.closest('.confirm-dialog')
-    const isStray = hit && last && !last.open.includes(hit) && isSecondHalf(press, last.press)
-    if (!isStray) last = { press, pressed, open: [...document.querySelectorAll(DIALOG_OR_MENU)] }
-    if (!asksAgain && !isStray) return
+    // A dialog's backdrop is inside its shadow root, where `target` does not lead.
+    const [hit] = press.composedPath()
+    const closes = hit instanceof Element && hit.matches(BACKDROP)
+    const closesAtOnce = closes && last && !last.closes && isSecondHalf(press, last.press)
+    if (!closesAtOnce) last = { press, pressed, closes }
+    if (!asksAgain && !closesAtOnce) return
     press.preventDefault()
     press.stopImmediatePropagation()
   }
