@@ -11,7 +11,8 @@ async function account() {
   const pool = { id: 'v', slug: 'vault', name: '', serverUrl: '', poolKey: '' }
   await db.pools.put({ ...pool, type: 'vault', createdAt: new Date() })
   const createChat = vi.fn((poolSlug: string) => anna.create({ chatName: 'Sync', poolSlug }))
-  const deps: SyncChatDeps = { db, ensureMailboxPool: async () => pool, createChat }
+  const applyLogged = (chatId: string) => anna.service.materializeBacklog(chatId)
+  const deps: SyncChatDeps = { db, ensureMailboxPool: async () => pool, applyLogged, createChat }
   return { deps, createChat, owner: anna.avatar, db }
 }
 
@@ -25,11 +26,18 @@ it('makes one storage chat for two tabs', async () => {
   expect(createChat).toHaveBeenCalledOnce()
 })
 
-it('reuses the storage chat if interrupted between creating and recording it', async () => {
+it('reuses the storage chat if interrupted between storing its events and applying them', async () => {
   const { deps, createChat, owner, db } = await account()
-  const cut = (slug: string) => createChat(slug).then(() => Promise.reject(new Error('cut')))
+  const cut = async (slug: string) => {
+    await createChat(slug)
+    const events = await db.rawEvents.toArray()
+    await Promise.all([db.rawEvents.clear(), db.chatIntroductions.clear()])
+    await db.saveRawEventsTracked(events.map((event) => ({ ...event, materialized: false })))
+    throw new Error('cut')
+  }
   await expect(ensureSyncChat({ ...deps, createChat: cut }, owner)).rejects.toThrow('cut')
   const syncChatId = await ensureSyncChat(deps, owner)
+  expect(await db.seatsOf(syncChatId, owner.did)).toHaveLength(1)
   expect(createChat).toHaveBeenCalledOnce()
   expect(await ensureLocalUser(db)).toMatchObject({ syncChatId, caughtUpChatId: syncChatId })
 })

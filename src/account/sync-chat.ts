@@ -18,6 +18,8 @@ export interface SyncChatDeps {
   ensureMailboxPool(): Promise<Pick<PoolConfig, 'slug'>>
   /** Takes over the chats that the key-vault extension knows. Returns false if it holds no keys. */
   pullFromKeyHolder?(): Promise<boolean>
+  /** Applies the events of a chat that are only logged so far. */
+  applyLogged(chatId: string): Promise<unknown>
   /** Creates the chat in the pool, and returns its id. */
   createChat(poolSlug: string, owner: SyncChatOwner): Promise<string>
 }
@@ -50,6 +52,9 @@ async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): P
     const adopted =
       (await adoptSyncChat(db)) ??
       ((await deps.pullFromKeyHolder?.()) ? await adoptSyncChat(db) : undefined)
+    // If another page was closed while it made the chat, our own seat may still wait in the log. Without it,
+    // nothing could be written there.
+    if (adopted) await deps.applyLogged(adopted)
     const syncChatId = adopted ?? (await createSyncChat(deps, user, owner))
     // The device that made the chat has nobody to catch up with.
     const isMadeHere = !adopted || user.isMakingSyncChat

@@ -53,6 +53,7 @@ export const syncChatDeps = (chats: ChatService): SyncChatDeps => ({
     if (pool) return pool
     throw new Error('[SyncChat] The account has no vault pool')
   },
+  applyLogged: (chatId) => chats.materializeBacklog(chatId, { whenBusy: 'rerun' }),
   async createChat(poolSlug, owner) {
     const { chatId } = await chats.createChatWithGenesis({
       chatName: STORAGE_CHAT_NAME,
