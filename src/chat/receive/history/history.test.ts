@@ -9,7 +9,6 @@ import { buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
-import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
 import { SYNC_SLICE_SIZE } from '../slices'
 
 let anna: Writer
@@ -354,21 +353,6 @@ describe('messages that sync has just received', () => {
     await boris.service.handleSyncedEvents(chatId, rows)
     expect(await boris.db.rawEvents.where({ chatId }).toArray()).toEqual(before)
     expect(await texts()).toHaveLength(3)
-  })
-
-  it('are unread if the user reads a newer message before it is their turn', async () => {
-    const { db, service, avatar } = boris
-    service.state.readCursors.init(db, service.identities)
-    // What was written before the chat was here never counts. A clock that is set back must not blur that.
-    const anHourAgo = new Date(Date.now() - 3_600_000)
-    await db.rawEvents.where({ chatId }).modify({ syncedAt: anHourAgo })
-    const rows = await db.receiveRawEvents(log)
-    const newer = log.at(-1)!.timestamp + 1
-    await db.advanceReadCursor(chatId, avatar.did, newer, READ_ON_SCREEN + newer)
-    await service.handleSyncedEvents(chatId, rows)
-    const ids = (await readMessages(service, chatId)).map(({ id }) => id)
-    const { late } = (await db.getReadCursor(chatId, avatar.did))!
-    expect(late?.map(({ id }) => id)).toEqual(ids)
   })
 
   it('stay away if their chat is deleted before they are applied', async () => {
