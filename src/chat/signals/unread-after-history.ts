@@ -117,8 +117,11 @@ export async function countLateMessages(
   const cursor = await readCursors.loadCursor(chatId)
   // If the user has read on another device, only that one knows which messages it had.
   if (!cursor || !isReadOnScreen(cursor)) return readCursors.followLateElsewhere(chatId)
-  const earlier = applied.filter(
-    ({ envelopeType, timestamp }) => envelopeType === 'M' && timestamp <= cursor.lastReadTs,
+  const ids = applied.flatMap(({ id, envelopeType }) => (envelopeType === 'M' ? id : []))
+  const messages = ids.length ? await db.messagesView.bulkGet(ids) : []
+  // The log holds times by the senders' clocks, which may be wrong.
+  const earlier = messages.flatMap((message) =>
+    message && rowOrderKey(message) <= cursor.lastReadTs ? message : [],
   )
   if (!earlier.length) return
   const [chat, first] = await Promise.all([
@@ -135,12 +138,8 @@ export async function countLateMessages(
     chat?.retentionErasedUntilMs ?? 0,
     chat?.refetchedUntilMs ?? 0,
   )
-  const ids = earlier.flatMap(({ id, wallClockTime }) =>
-    Number(wallClockTime) > heldSince ? id : [],
-  )
-  const messages = await db.messagesView.bulkGet(ids)
   await readCursors.handleLateMessages(
     chatId,
-    messages.filter((message) => message !== undefined),
+    earlier.filter((message) => rowOrderKey(message) / 1000 > heldSince),
   )
 }

@@ -9,12 +9,15 @@ import { buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
+import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { SYNC_SLICE_SIZE } from '../slices'
 
 let anna: Writer
 let boris: Writer
 
 beforeEach(async () => {
+  clockOffsets.reset()
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   ;[anna, boris] = [await Writer.named('anna'), await Writer.named('boris')]
 })
@@ -353,6 +356,27 @@ describe('messages that sync has just received', () => {
     await boris.service.handleSyncedEvents(chatId, rows)
     expect(await boris.db.rawEvents.where({ chatId }).toArray()).toEqual(before)
     expect(await texts()).toHaveLength(3)
+  })
+
+  it('are unread if the user reads a newer message before it is their turn', async () => {
+    const { db, service, avatar } = boris
+    service.state.readCursors.init(db, service.identities)
+    // What was written before the chat was here never counts. A clock that is set back must not blur that.
+    const anHourAgo = new Date(Date.now() - 3_600_000)
+    await db.rawEvents.where({ chatId }).modify({ syncedAt: anHourAgo })
+    const there = Date.now() * 1000
+    const here = there + 600_000_000
+    clockOffsets.noteRelaySample({ t1: here, t2: there, t3: there, t4: here }, 'relay', ['dev'])
+    await anna.service.sendMessage('sent from a clock that is ten minutes fast', chatId)
+    log = await anna.db.rawEvents.where({ chatId }).sortBy('timestamp')
+    const rows = await db.receiveRawEvents(log)
+    // By the relay's clock, it is the first of the four.
+    const newer = log.at(-1)!.timestamp - 1
+    await db.advanceReadCursor(chatId, avatar.did, newer, READ_ON_SCREEN + newer)
+    await service.handleSyncedEvents(chatId, rows)
+    const { late } = (await db.getReadCursor(chatId, avatar.did))!
+    const ids = (await readMessages(service, chatId)).map(({ id }) => id)
+    expect(new Set(late?.map(({ id }) => id))).toEqual(new Set(ids))
   })
 
   it('stay away if their chat is deleted before they are applied', async () => {
