@@ -21,12 +21,16 @@ const loadFolders = () => import('./folders')
 type Watcher = (params: ChatRef, onState: (state: object) => void) => () => void
 
 export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
-  /** The page's client lists the chats. How far the user has read each of them is added. */
+  /**
+   * The page's client lists the chats. How far the user has read each of them is added. If messages have
+   * arrived late, that lies before them.
+   */
   chats: (_params, onState) => {
     const { readCursors } = chatState()
     const withReadPosition = async (row: ChatRow): Promise<ChatRow> => {
       const cursor = readCursors.getCursor(row.id) ?? (await readCursors.loadCursor(row.id))
-      return { ...row, ...omitNullish({ readAt: cursor?.lastReadTs }) }
+      const late = row.unreadCount ? readCursors.lateMessages(row.id) : undefined
+      return { ...row, ...omitNullish({ readAt: late ? late.from - 1 : cursor?.lastReadTs }) }
     }
     const states = new KeyedQueue()
     return useChatStore().facade.watch('chats', {}, (rows) =>
