@@ -48,6 +48,7 @@ const OPTIONS: Readonly<Record<string, readonly string[]>> = {
   files: ['patch'],
   'invite.create': ['password', 'expiresInHours'],
   'chat.join': ['password'],
+  'chat.read': ['lateRead'],
 }
 
 /**

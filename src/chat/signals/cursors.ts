@@ -29,6 +29,12 @@ interface JoinOptions {
   invitedAtKey?: number
 }
 
+interface ListedPosition {
+  id: string
+  readAt?: number
+  late?: readonly LateMessage[]
+}
+
 /** Where a message was read. "remote" means on another device of the same identity. */
 export type ReadOrigin = 'local' | 'remote'
 
@@ -105,6 +111,13 @@ export class ReadCursorManager {
     const stored = await reader?.db.getReadCursor(chatId, reader.did)
     if (stored) this.#keep(stored)
     return stored
+  }
+
+  /** Takes the read position of a chat from a local node, which keeps it. Other lists have none. */
+  showListed({ id: chatId, readAt, late }: ListedPosition): void {
+    if (readAt === undefined) return
+    const by = { id: this.#idOf(chatId), chatId, avatarDid: '', lastReadMsgId: '', updatedAt: 0 }
+    this.#keep({ ...by, lastReadTs: readAt, ...(late && { late: [...late] }) })
   }
 
   getCursor = (chatId: string): ReadCursor | undefined => this.#cursors.get(this.#idOf(chatId))

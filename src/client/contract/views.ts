@@ -7,7 +7,7 @@ import type {
   MessageFormat,
   MessageView,
 } from '@/protocol/types'
-import type { ClassHint, FieldClock, RetentionRule } from '@/storage/schema'
+import type { ClassHint, FieldClock, LateMessage, RetentionRule } from '@/storage/schema'
 import type {
   CollectionDescription,
   GuardMode,
@@ -147,6 +147,8 @@ export interface ChatRow {
   classKnown?: boolean
   /** The read position, in microseconds. */
   readAt?: number
+  /** Unread messages before the read position. They arrived after later ones had been read. */
+  late?: readonly LateMessage[]
 }
 
 /** Summary of a chat's newest message, for the chat list. */

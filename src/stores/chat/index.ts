@@ -58,6 +58,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     contract,
     follow: (chatIds) => void engine().then((ready) => ready.follow(chatIds)),
     onList(rows, before) {
+      for (const row of rows) readCursors.showListed(row)
       receipts.retryHeld()
       marks.flushAll()
       opening.refresh(rows)

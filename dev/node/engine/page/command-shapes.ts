@@ -30,12 +30,6 @@ export const ENGINE_PARAMS: {
     link: invite,
     avatarId: currentIdentity()?.id,
   }),
-  /** The stored position may be past messages that arrived late, and only a later one counts them as read. */
-  'chat.read'({ chat: id, until, ...rest }) {
-    const late = chatState().readCursors.lateMessages(textOf(id))
-    const isLateRead = late && Number(until) >= late.to
-    return { ...rest, chat: id, until: isLateRead ? Math.max(Number(until), late.readAt) : until }
-  },
 }
 
 function authorIn(chatId: string, id: string | undefined): Frame {

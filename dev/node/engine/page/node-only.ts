@@ -21,16 +21,12 @@ const loadFolders = () => import('./folders')
 type Watcher = (params: ChatRef, onState: (state: object) => void) => () => void
 
 export const NODE_VIEWS: { [Name in ViewName]?: Watcher } = {
-  /**
-   * The page's client lists the chats. How far the user has read each of them is added. If messages have
-   * arrived late, that lies before them.
-   */
+  /** The page's client lists the chats. How far the user has read each of them is added. */
   chats: (_params, onState) => {
     const { readCursors } = chatState()
     const withReadPosition = async (row: ChatRow): Promise<ChatRow> => {
       const cursor = readCursors.getCursor(row.id) ?? (await readCursors.loadCursor(row.id))
-      const late = row.unreadCount ? readCursors.lateMessages(row.id) : undefined
-      return { ...row, ...omitNullish({ readAt: late ? late.from - 1 : cursor?.lastReadTs }) }
+      return { ...row, ...omitNullish({ readAt: cursor?.lastReadTs, late: cursor?.late }) }
     }
     const states = new KeyedQueue()
     return useChatStore().facade.watch('chats', {}, (rows) =>

@@ -63,6 +63,7 @@ export const VIEW_STATES = {
       muted: row.mutedUntil,
       unread: row.unreadCount,
       read: row.readAt,
+      late: row.late,
       pinned: row.isPinned,
       retention: row.retention,
       kind: row.type,

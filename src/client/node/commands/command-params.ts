@@ -1,3 +1,4 @@
+import { omitNullish } from '@/base/values'
 import { isJoinByAnnouncement } from '../../contract/tables'
 import type { CommandName, CommandParams, ContractClient } from '../../contract/types'
 import { defined, demand, given, type NodeParams } from './command-outcome'
@@ -100,10 +101,14 @@ export const commandParams: ParamsTable = {
     return { chat: params.chat, kind: params.kind, on: params.on }
   },
 
-  'chat.read'(params) {
-    needChat(params)
-    demand(isTime(params.until), 'Нужно время события в мкс')
-    return { chat: params.chat, until: params.until }
+  'chat.read'({ chat, until, lateRead }, supportsOption) {
+    needChat({ chat })
+    demand(isTime(until), 'Нужно время события в мкс')
+    return {
+      chat,
+      until,
+      ...(supportsOption('chat.read', 'lateRead') && omitNullish({ lateRead })),
+    }
   },
   'chat.pin'(params) {
     needChat(params)

@@ -2,7 +2,7 @@ import { asFiniteNumber, asNonEmptyString, omitNullish } from '@/base/values'
 import { normalizeChatType } from '@/protocol/codes'
 import { fieldsOf, recordsIn } from '@/protocol/encoding'
 import { isPackChat, isTitledAsPack, packChatIds } from '@/stickers/pack-chats'
-import type { ClassHint } from '@/storage/schema'
+import type { ClassHint, LateMessage } from '@/storage/schema'
 import type { ChatRow, LastMessage, ViewValues } from '../../contract/types'
 import {
   filled,
@@ -46,6 +46,7 @@ function chatRowOf(chat: NodeRecord): ChatRow {
       lastMessage: lastMessageSummary(last.message),
       lastMessageSenderName: asNonEmptyString(last.author),
       readAt: asFiniteNumber(chat.read),
+      late: lateOf(chat.late),
       retention: retentionOf(fieldsOf(chat.retention)),
       type,
       encryptionMode: oneOf(['none', 'basic', 'enhanced'], chat.encryption),
@@ -64,6 +65,11 @@ function chatRowOf(chat: NodeRecord): ChatRow {
     }),
   }
 }
+
+const lateOf = (late: unknown): LateMessage[] | undefined =>
+  Array.isArray(late)
+    ? recordsIn(late).map(({ id, pos }) => ({ id: textOf(id), pos: numberOf(pos) }))
+    : undefined
 
 const retentionOf = ({ forever, days, horizonDays }: NodeRecord) =>
   filled(

@@ -165,7 +165,9 @@ export function createChatWindow(chatId: string, deps: ChatWindowDeps) {
     if (visits.personPlaced(chatId)) return
     const { unreadCount, readAt } = unreadIn(chatId) ?? {}
     if (unreadCount === undefined) return void (awaitsUnreadCount = true)
-    const window = openingWindow(unreadCount, readAt, readMarkFor(chatId))
+    const mark = readMarkFor(chatId)
+    // Messages that arrived late are unread before the position that a local node lists.
+    const window = openingWindow(unreadCount, readAt && Math.min(readAt, mark), mark)
     if (!window || isSameWindow(window, request.value.window)) return
     answer.value = null
     askOn(window, 'opening')

@@ -26,8 +26,7 @@ const flushed = () => vi.advanceTimersByTimeAsync(0)
 describe('read marks', () => {
   function reader() {
     const late = undefined as ReturnType<ReadMarksDeps['cursors']['lateMessages']>
-    const listed = undefined as number | undefined
-    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0, late, unread: 1, listed }
+    const view = { onScreen: true, covered: false, openedAt: 1, cursor: 0, late, unread: 1 }
     const asked: number[] = []
     const answer = vi.fn(async (until: number): Promise<CommandAnswer<{ readAt: number }>> => ({
       ok: true,
@@ -40,7 +39,7 @@ describe('read marks', () => {
         lateMessages: () => view.late,
         getOpenedAt: () => view.openedAt,
       },
-      listedMark: () => view.listed,
+      listedMark: () => undefined,
       unreadCount: () => view.unread,
       read({ until }) {
         asked.push(until)
@@ -105,20 +104,6 @@ describe('read marks', () => {
     see(60)
     await flushed()
     expect([asked, marks.markFor('tea')]).toEqual([[101], 101])
-  })
-
-  it('follows a local node back to messages that came late, and counts them as read at the end', async () => {
-    const { view, asked, marks, see } = reader()
-    see(100)
-    await flushed()
-    view.listed = 39
-    expect(marks.markFor('tea')).toBe(39)
-    see(60)
-    see(100)
-    await flushed()
-    Object.assign(view, { listed: 101, unread: 0 })
-    see(100)
-    expect([asked, marks.markFor('tea')]).toEqual([[100, 101], 101])
   })
 
   it('retries a refused mark on the next flush', async () => {

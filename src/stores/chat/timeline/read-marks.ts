@@ -45,8 +45,9 @@ export class ReadMarks {
   markFor(chatId: string): number {
     const wished = Math.max(this.#pending.get(chatId) ?? 0, this.#settled.get(chatId) ?? 0)
     const mark = Math.max(this.#confirmedFor(chatId), wished)
+    const { cursors, unreadCount } = this.options
     // The late messages may have been deleted since.
-    const late = this.options.unreadCount(chatId) === 0 ? undefined : this.#lateIn(chatId)
+    const late = unreadCount(chatId) === 0 ? undefined : cursors.lateMessages(chatId)
     return late && mark < late.readAt ? late.from - 1 : mark
   }
 
@@ -67,7 +68,7 @@ export class ReadMarks {
     const mark = markTs! > latestOrderKey(chatId) ? orderKeyNow(chatId) : markTs!
     // The position is past the late messages already, so it moves on once the last of them was seen, or
     // some that are read on their own.
-    const late = this.#lateIn(chatId)
+    const late = this.options.cursors.lateMessages(chatId)
     const isLateRead = late && (lateRead ? lateRead.length > 0 : mark >= late.to)
     this.#raise(chatId, isLateRead ? Math.max(mark, late.readAt) : mark, source, { lateRead })
   }
@@ -101,15 +102,6 @@ export class ReadMarks {
   /** Retries all pending marks, such as those that were refused earlier. */
   flushAll(): void {
     for (const chatId of this.#pending.keys()) void this.#flush(chatId)
-  }
-
-  #lateIn(chatId: string): ReturnType<ReadMarksDeps['cursors']['lateMessages']> {
-    const { cursors, listedMark, unreadCount } = this.options
-    const [listed = Infinity, confirmed = 0] = [listedMark(chatId), this.#confirmed.get(chatId)]
-    // A local node tells of late messages by listing an earlier position than it has confirmed.
-    if (listed < confirmed && unreadCount(chatId))
-      return { from: listed + 1, to: confirmed, readAt: confirmed + 1 }
-    return cursors.lateMessages(chatId)
   }
 
   #confirmedFor(chatId: string): number {
