@@ -157,6 +157,20 @@ it('stays open if the button that opened it is pressed twice', async () => {
   expect(await answer).toBe(false)
 })
 
+it('lets no second half of a double press through to the page once it has closed', async () => {
+  const onPress = vi.fn()
+  const below = document.querySelector('#first')!.appendChild(document.createElement('button'))
+  below.addEventListener('click', onPress)
+  const answer = confirm('Leave?')
+  await opened('Leave?')
+  pressAt(cancel.element(), 1000)
+  expect(await answer).toBe(false)
+  pressAt(below, 1500)
+  expect(onPress).not.toHaveBeenCalled()
+  pressAt(below, 3000)
+  expect(onPress).toHaveBeenCalledOnce()
+})
+
 it('takes an answer by keyboard right after the key press that opened it', async () => {
   const button = document.querySelector('#first')!.appendChild(document.createElement('button'))
   let answer: Promise<boolean> | undefined

@@ -5,25 +5,38 @@ import { confirmDialog } from './dialog-queue'
 
 /** What covers the page around an open dialog or menu. A press there closes it. */
 const BACKDROP = 'ion-backdrop, [data-popup]'
+const DIALOG_OR_MENU = 'ion-modal, [role="dialog"]'
+
+type Place = 'backdrop' | 'dialog' | 'page'
+
+function placeOf(press: MouseEvent): Place {
+  // A dialog's backdrop is inside its shadow root, where `target` does not lead.
+  const [hit] = press.composedPath()
+  if (!(hit instanceof Element)) return 'page'
+  if (hit.matches(BACKDROP)) return 'backdrop'
+  return press.target instanceof Element && press.target.closest(DIALOG_OR_MENU) ? 'dialog' : 'page'
+}
 
 /**
- * Ignores the second half of a double press whose first half has opened a dialog or a menu. It would hit
- * the backdrop, and close at once what has just opened. Before the dialog covers the button, it would ask the
- * same question again, so the last button pressed does nothing while a question waits.
+ * Ignores the second half of a double press whose first half has opened or closed a dialog or a menu. It would
+ * hit the backdrop, and close at once what has just opened, or go through to the page and act on what is there.
+ * Before the dialog covers the button, it would ask the same question again, so the last button pressed does
+ * nothing while a question waits.
  */
 export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDialog.currentDialog) {
-  let last: { press: MouseEvent; pressed: Element | undefined; closes: boolean } | undefined
+  let last: { press: MouseEvent; pressed: Element | undefined; place: Place } | undefined
   const follow = (press: MouseEvent) => {
     const target = press.target instanceof Element ? press.target : undefined
     const pressed = target?.closest('button, ion-item, a, [role]') ?? target
     const asksAgain =
       question.value && pressed && pressed === last?.pressed && !target?.closest('.confirm-dialog')
-    // A dialog's backdrop is inside its shadow root, where `target` does not lead.
-    const [hit] = press.composedPath()
-    const closes = hit instanceof Element && hit.matches(BACKDROP)
-    const closesAtOnce = closes && last && !last.closes && isSecondHalf(press, last.press)
-    if (!closesAtOnce) last = { press, pressed, closes }
-    if (!asksAgain && !closesAtOnce) return
+    const place = placeOf(press)
+    const hasOpened = place === 'backdrop' && last?.place !== 'backdrop'
+    const isByKeyboard = press.detail === 0
+    const hasClosed = place === 'page' && last?.place === 'dialog' && !isByKeyboard
+    const isStray = last && (hasOpened || hasClosed) && isSecondHalf(press, last.press)
+    if (!isStray) last = { press, pressed, place }
+    if (!asksAgain && !isStray) return
     press.preventDefault()
     press.stopImmediatePropagation()
   }
