@@ -95,6 +95,12 @@ export function useMarkRead(
   const passed = new Set<string>()
   /** The first late message that waited above the view when the user last read below it. */
   let leftAbove: string | undefined
+  // Who opens the chat again from the list, which shows that something is unread, wants to see it.
+  watch(
+    () => readCursors.getOpenedAt(chatId),
+    () => (leftAbove = undefined),
+    { flush: 'sync' },
+  )
 
   /** Messages that cannot be seen, such as unreadable ones. The timeline may have left them since. */
   const unseeable = new Set<string>()
