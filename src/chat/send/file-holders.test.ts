@@ -368,6 +368,29 @@ describe('through another chat', () => {
     expect(await sha256(await filesOf(dora).downloadFile(thirdId, third))).toBe(await sha256(file))
   })
 
+  test('a file that came from the chat to which it was forwarded is also served in its first chat', async () => {
+    const relay = await testRelay()
+    const named = (name: string) => ChatClient.named(name, relay)
+    const [anna, boris] = [await named('anna'), await named('boris')]
+    const [clara, dora] = [await named('clara'), await named('dora')]
+    const first = await chatOf([anna, boris, clara, dora])
+    const second = await chatOf([boris, clara])
+    const file = randomFile(1_000)
+    const id = await filesOf(anna).sendFile(first, file)
+    await Promise.all([untilRow(boris, id), untilRow(clara, id), untilRow(dora, id)])
+    await fetchFile(boris, id, first)
+    const copyId = await filesOf(boris).reannounceFile(id, first, second)
+    await untilRow(clara, copyId)
+    await fetchFile(clara, copyId, second)
+    const { chunks } = await untilRow(clara, id, { downloadStatus: 'complete' })
+    await until(async () =>
+      expect((await clara.db.chunkChats.get(chunks[0]!))?.chats).toEqual([second, first]),
+    )
+
+    for (const name of ['anna', 'boris']) relay.client(name).cut({ outMs: 600_000 })
+    expect(await sha256(await filesOf(dora).downloadFile(id, first))).toBe(await sha256(file))
+  })
+
   test('a file is still served in its first chat after it was evicted, and fetched in the second', async () => {
     const relay = await testRelay()
     const named = (name: string) => ChatClient.named(name, relay)

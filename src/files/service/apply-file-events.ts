@@ -15,9 +15,10 @@ import {
   rowFromDescriptor,
   tombstoneRow,
 } from './file-rows'
+import type { PassableDeps } from './passable-chunks'
 
 export interface FileEventDeps
-  extends DeleteDeps, Pick<FileServiceDeps, 'getMyDid' | 'mayRead' | 'isChatCreator'> {
+  extends DeleteDeps, PassableDeps, Pick<FileServiceDeps, 'isChatCreator'> {
   fileAdded: Listeners<[chatId: string, fileId: string, name: string]>
 }
 

@@ -10,6 +10,7 @@ it('does not read the other announcements of a file that is not here, however ma
   const file = { id: 'file', name: 'film.mp4', mime: 'video/mp4', size: 1, ...body }
   const reads = vi.spyOn(db.fileMetadata, 'where')
   const deps = { db, getMyDid: async () => 'did:anna', mayRead: async () => true }
-  await completeFromCopy(deps, rowFromDescriptor(file, 'chat', 'did:eve'))
+  const otherHolders = { isServedBy: async () => false }
+  await completeFromCopy({ ...deps, otherHolders }, rowFromDescriptor(file, 'chat', 'did:eve'))
   expect(reads).not.toHaveBeenCalled()
 })

@@ -1,11 +1,8 @@
 import { isDeepEqual } from '@/base/is-deep-equal'
 import type { FileMetadataRow } from '@/storage/schema'
 import type { ChatTransfers } from './chat-transfers'
-import type { FileServiceDeps } from './deps'
 import { bodyOf, changeRow, completeState, findLiveRow, NO_DOWNLOAD } from './file-rows'
-import { passableChunks } from './passable-chunks'
-
-type Deps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'>
+import { type PassableDeps, recordPassable } from './passable-chunks'
 
 /**
  * Completes the other announcements of a file that has arrived, such as a forward or what it was
@@ -13,7 +10,7 @@ type Deps = Pick<FileServiceDeps, 'db' | 'getMyDid' | 'mayRead'>
  * reload and across tabs.
  */
 export async function completeCopies(
-  deps: Deps & { transfers: ChatTransfers },
+  deps: PassableDeps & { transfers: ChatTransfers },
   fileId: string,
 ): Promise<void> {
   const { db, transfers } = deps
@@ -28,7 +25,7 @@ export async function completeCopies(
 const MAX_COPIES = 10
 
 /** Completes a file that has just been announced, if it has arrived in another chat before. */
-export async function completeFromCopy(deps: Deps, file: FileMetadataRow): Promise<void> {
+export async function completeFromCopy(deps: PassableDeps, file: FileMetadataRow): Promise<void> {
   // This is cheaper than reading the rows of its copies, which hold long lists of chunks.
   const [chunk] = file.chunks
   if (!chunk || !(await deps.db.fileChunks.has(chunk))) return
@@ -39,7 +36,7 @@ export async function completeFromCopy(deps: Deps, file: FileMetadataRow): Promi
 }
 
 /** Returns whether the file was incomplete, and its chat may learn that we have it now. */
-async function completeCopy(deps: Deps, copy: FileMetadataRow): Promise<boolean> {
+async function completeCopy(deps: PassableDeps, copy: FileMetadataRow): Promise<boolean> {
   const isCompleted = await changeRow(
     deps.db,
     copy.id,
@@ -48,7 +45,7 @@ async function completeCopy(deps: Deps, copy: FileMetadataRow): Promise<boolean>
       row.downloadStatus !== 'complete' && { ...NO_DOWNLOAD, ...completeState(row) },
   )
   // Nobody may learn that we have a file who could not get it from us.
-  return isCompleted && (await passableChunks(deps, copy, copy.chunks)).length > 0
+  return isCompleted && (await recordPassable(deps, copy))
 }
 
 /** Any member can announce the same chunks with another key or size, which would not open them. */

@@ -24,7 +24,7 @@ import {
   type RowChanges,
   runningState,
 } from './file-rows'
-import { passableChunks } from './passable-chunks'
+import { type PassableDeps, recordPassable } from './passable-chunks'
 import {
   assembleAndDecrypt,
   countHeldChunks,
@@ -38,10 +38,8 @@ export const PROGRESS_WRITE_MS = 500
 export type DownloadKind = 'file' | 'chunks'
 export type OnProgress = (received: number, total: number) => void
 
-export interface FileDownloadDeps extends Pick<
-  FileServiceDeps,
-  'db' | 'makeRoom' | 'getMyDid' | 'mayRead' | 'hasLostAccess'
-> {
+export interface FileDownloadDeps
+  extends PassableDeps, Pick<FileServiceDeps, 'makeRoom' | 'hasLostAccess'> {
   pins: ChunkPins
   lanes: DownloadLanes
   transfers: ChatTransfers
@@ -220,7 +218,7 @@ export class FileDownload {
     }
     // Records that these chunks may be served in this chat too. That is decided by whether the sender is
     // still a member of the chat that they came from, so it cannot wait until somebody requests them.
-    if (held) await passableChunks(this.deps, row, chunks)
+    if (held) await recordPassable(this.deps, row)
     // This device does not answer itself, and a former member does not answer any more. The download must
     // not claim to wait for either.
     const canAnswer = !isAnnouncedHere(row) && (await this.deps.mayRead(senderDid, chatId))

@@ -38,7 +38,7 @@ export async function whileFreeing<Result>(
  * one to begin therefore finds nobody to count on, and keeps its own.
  */
 export class OtherHolders {
-  readonly #onAnswer = new Map<string, (bodies: readonly string[]) => void>()
+  readonly #onAnswer = new Map<string, (answer: BlobFrame<'claim'>) => Promise<void>>()
 
   constructor(private readonly deps: Deps) {}
 
@@ -60,8 +60,19 @@ export class OtherHolders {
     return new Set(held.map(({ id }) => id))
   }
 
+  /** Whether a device of somebody whom `trusts` accepts holds the file, and may serve it in its chat. */
+  async isServedBy(
+    file: FileMetadataRow,
+    trusts: (did: string) => Promise<boolean>,
+  ): Promise<boolean> {
+    return (await this.#ask([file], trusts)).length > 0
+  }
+
   /** Asks about files of one chat. */
-  async #ask(files: readonly FileMetadataRow[]): Promise<FileMetadataRow[]> {
+  async #ask(
+    files: readonly FileMetadataRow[],
+    trusts?: (did: string) => Promise<boolean>,
+  ): Promise<FileMetadataRow[]> {
     const sender = await this.#senderIn(files[0]!.chatId)
     const need = [...new Set(files.map(({ hash }) => hash))]
     const unconfirmed = groupBy(files, bodyKey)
@@ -70,7 +81,8 @@ export class OtherHolders {
     const id = QUESTION + opaqueId()
     await new Promise<void>((resolve) => {
       const timer = setTimeout(resolve, ANSWER_MS)
-      this.#onAnswer.set(id, (bodies) => {
+      this.#onAnswer.set(id, async ({ hashes: bodies, sender: { did } }) => {
+        if (trusts && !(await trusts(did))) return
         for (const body of bodies) {
           confirmed.push(...(unconfirmed.get(body) ?? []))
           unconfirmed.delete(body)
@@ -91,7 +103,8 @@ export class OtherHolders {
 
   /** Handles another device's question, or its answer to one. */
   handleFrame(frame: BlobFrame, chatId: string): void {
-    if (frame.kind === 'claim') this.#onAnswer.get(frame.fileId)?.(frame.hashes)
+    if (frame.kind === 'claim')
+      this.#onAnswer.get(frame.fileId)?.(frame).catch(logError('[FileService] An answer was lost:'))
     // Not awaited, because the answers that this device may be waiting for come after this frame.
     if (frame.kind === 'request')
       this.#answer(frame, chatId).catch(logError('[FileService] Held files were not told:'))
