@@ -595,9 +595,9 @@ export interface FileMetadataRow {
   downloadStalled?: DownloadStallReason | undefined
   /**
    * On a file that this device has sent: whether another device has fetched all of it since, has given it
-   * back after it was removed here, or has confirmed that it has it.
+   * back after it was removed here, or has confirmed that it has it. False if others were asked, and none had it.
    */
-  isHeldElsewhere?: true
+  isHeldElsewhere?: boolean
   /** When a download was last cancelled (ms). It only rises: other tabs then end theirs. */
   downloadCancelledAt?: number
   isDeleted: boolean

@@ -270,6 +270,38 @@ test('counts a sent file as only here until another device says that it has it',
   expect(await space.onlyHereByChat()).toEqual([{ chat: 'direct', bytes: 70, count: 1 }])
 })
 
+test.each<[string, number, (space: ChatSpace) => Promise<unknown>]>([
+  ['a direct chat', 2, async () => {}],
+  ['a group, after looking for copies', 9, (space) => space.findCopies(() => {})],
+  ['a group, after trying to free it', 9, (space) => space.freeUp(100)],
+])(
+  'does not promise to free a file that others have, but nobody in %s',
+  async (_, members, ask) => {
+    const holders = new Set(['first'])
+    const { space, db } = await spaceOf({
+      membersOf: (chat) => (chat === 'group' ? 9 : members),
+      heldElsewhere: async (files) => new Set(files.filter((id) => holders.has(id))),
+    })
+    await db.fileMetadata.clear()
+    const sent = { senderDid: 'did:me', chunks: ['a'] }
+    await db.fileMetadata.bulkAdd([
+      fileRow({ ...sent, id: 'first', chatId: 'group', isHeldElsewhere: true }),
+      fileRow({ ...sent, id: 'second', chatId: 'direct' }),
+    ])
+    const promised = async () => (await space.report()).byClass[CHAT_CLASS_GROUP].bytes
+    await ask(space)
+    expect(await promised()).toBe(0)
+    expect(await space.onlyHereByChat()).toMatchObject([{ chat: 'direct', isShared: true }])
+
+    holders.add('second')
+    const onFound = vi.fn()
+    await space.findCopies(onFound)
+    expect(onFound).toHaveBeenCalledOnce()
+    expect(await promised()).toBe(100)
+    expect(await space.freeUp(100)).toMatchObject({ chunks: ['a'], short: 0 })
+  },
+)
+
 test("frees a direct chat's file that another device has only when the user asks", async () => {
   const { space, db } = await spaceOf()
   await db.fileMetadata.bulkDelete(['f1', 'f2'])

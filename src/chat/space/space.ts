@@ -67,6 +67,8 @@ interface ChunkOwner {
   isOwn: boolean
   /** Whether another device has announced or fetched the file, and can be counted on to keep it. */
   isElsewhere: boolean
+  /** Whether other devices were asked about the file, and none had it. */
+  isDenied: boolean
   /** Whether the user is no longer in the chat. Its members do not tell what they hold any more, nor send it. */
   isLeft: boolean
 }
@@ -153,7 +155,7 @@ export class ChatSpace {
       const usersOf = ({ hash }: { hash: string }) =>
         (owners.get(hash) ?? []).filter(({ isLeft }) => !isLeft)
       const files = new Set(picked.flatMap(usersOf).map(({ file }) => file))
-      const held = await this.deps.heldElsewhere([...files])
+      const held = await this.#askAbout([...files])
       for (const chunk of picked) {
         const users = usersOf(chunk)
         if (missing <= 0 || !users.length || !users.every(({ file }) => held.has(file))) continue
@@ -272,31 +274,41 @@ export class ChatSpace {
   }
 
   /**
-   * Asks the other devices about the files that `onlyHereByChat` counts, and records those that they have.
+   * Asks the other devices about the files that this one has sent and nobody is known to have fetched.
    * Members who have a forwarded file from elsewhere never fetch it from this device, which therefore
-   * knows of no other copy once the original is deleted.
+   * knows of no other copy once the original is deleted. Nor does it know whether the file can be freed
+   * while only the members of its first chat are known to have it.
    */
   async findCopies(onFound: () => void): Promise<void> {
-    const { rows, policy, owners } = await this.facts()
-    const { fileMetadata } = this.deps.db
-    const onlyHere = rows.filter((row) => !row.isLeft && onlyHereChatOf(row, policy))
-    const files = await fileMetadata.bulkGet(filesWith(onlyHere, owners))
+    const { rows, owners } = await this.facts()
+    const lastCopies = rows.filter((row) => !row.isLeft && row.isLastCopy)
+    const recoverable = lastCopies.filter((row) => row.isElsewhere)
+    const promised = new Set(filesWith(recoverable, owners))
+    const files = await this.deps.db.fileMetadata.bulkGet(filesWith(lastCopies, owners))
     const unfetched = files.flatMap((file) =>
       file && isAnnouncedHere(file) && !file.isHeldElsewhere ? file : [],
     )
     // Chat by chat, because a chat in which somebody is missing takes seconds.
     const asking = [...groupBy(unfetched, ({ chatId }) => chatId).values()].map(async (inChat) => {
-      const held = await this.deps.heldElsewhere(inChat.map(({ id }) => id))
-      if (!held.size) return
-      await fileMetadata
-        .where(':id')
-        .anyOf([...held])
-        .modify({ isHeldElsewhere: true })
-      // A read that began before this change must not serve later callers.
-      this.#reading = undefined
-      onFound()
+      const held = await this.#askAbout(inChat.map(({ id }) => id))
+      if (held.size || inChat.some(({ id }) => promised.has(id))) onFound()
     })
     await Promise.all(asking)
+  }
+
+  /** Returns those of the files that other devices have now, and records it for those sent from here. */
+  async #askAbout(files: readonly string[]): Promise<ReadonlySet<string>> {
+    const held = await this.deps.heldElsewhere(files)
+    await this.deps.db.fileMetadata
+      .where(':id')
+      .anyOf(files)
+      // Whoever has fetched a file still counts while they are offline.
+      .filter((row) => isAnnouncedHere(row) && !row.isHeldElsewhere)
+      .filter((row) => row.isHeldElsewhere !== held.has(row.id))
+      .modify((row) => void (row.isHeldElsewhere = held.has(row.id)))
+    // A read that began before this change must not serve later callers.
+    this.#reading = undefined
+    return held
   }
 
   /**
@@ -341,6 +353,8 @@ export class ChatSpace {
       chats.map(({ id }) => id).filter((id) => this.deps.isDeserted?.(id)),
     )
     const latestSnapshot = latestReceivedSnapshot(files)
+    const isDirect = (chat: string) =>
+      classOfMembership(this.deps.membersOf(chat)) === CHAT_CLASS_DIRECT
     const owners: SpaceFacts['owners'] = new Map()
     await visitInSteps(files, (row) => {
       const { id: file, chatId: chat, chunks: hashes, isDeleted, eventId, isHeldElsewhere } = row
@@ -352,7 +366,8 @@ export class ChatSpace {
         ![publicChats, desertedChats, lostChats].some((set) => set.has(chat)) && !isSuperseded
       const isElsewhere = Boolean(eventId || isHeldElsewhere) && isKept
       const isLeft = leftChats.has(chat)
-      const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere, isLeft }
+      const isDenied = isHeldElsewhere === false
+      const owner = { file, chat, isOwn: isAnnouncedHere(row), isElsewhere, isDenied, isLeft }
       for (const hash of hashes) {
         const known = owners.get(hash)
         if (known) known.push(owner)
@@ -371,10 +386,11 @@ export class ChatSpace {
         users.some((user) => user.chat === chat && user.isElsewhere)
       const unfetched = users.filter(({ isOwn, chat }) => isOwn && !isElsewhereIn(chat))
       const isLastCopy = unfetched.length > 0 || users.some(({ chat }) => lostChats.has(chat))
-      // In a chat without other members, nobody could send a forwarded file back.
+      // In a chat where nobody else has a forwarded file, nobody could send it back. The other member of a
+      // direct chat has not fetched it. In a group, somebody may have it from elsewhere, until all deny that.
       const alone = [
         ...users.filter(({ chat }) => desertedChats.has(chat)),
-        ...unfetched.filter(({ chat }) => this.deps.membersOf(chat) === 1),
+        ...unfetched.filter(({ chat, isDenied }) => isDenied || isDirect(chat)),
       ]
       // These chats come first, because reports name the first one. Those that the user has left come last: a
       // file stays while one of them keeps it for ever.

@@ -45,7 +45,7 @@ export interface SpaceViewSource {
   view(): Promise<SpaceView>
   onlyHereByChat(): Promise<ChatSpaceUsage[]>
   /**
-   * Asks the other devices which of these files they have. Calls back whenever fewer count as only here.
+   * Asks the other devices which files they have. Calls back whenever that changes what can be freed.
    * A shell and a node keep accounts of their own, and do not offer this.
    */
   findCopies?(onFound: () => void): Promise<void>
