@@ -380,34 +380,43 @@ describe('scroll position', () => {
     await readTo(chat, 300, 500)
   })
 
-  it('leaves messages unread that come late above the view, until the user has been there', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
-    const late = [1, 2, 3].map((at) =>
-      chat.message(50, { id: `m${1000 + at}`, ts: chat.message(50).ts + at }),
-    )
-    await chat.db.persistMessages(late.map((message) => ({ message })))
-    await chat.state.readCursors.handleLateMessages(CHAT, late)
-    await until(() => expect(chat.unread()).toBe(3))
-    await sleep(1000)
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(100)))
-    await sleep(1000)
-    expect(chat.unread()).toBe(3)
-    const menu = chat.state.chatViewLanes.claimOverlay('menu')
-    for (const isOpen of [true, false]) {
-      chat.state.chatViewLanes.setOverlay(menu, isOpen)
-      await afterLayout()
-    }
-    expect(chat.inView()).toContain(101)
+  it.each<[string, (chat: Chat) => Promise<void> | void]>([
+    ['by "Jump to unread"', () => page.getByTestId('jump-to-unread').click()],
+    ['by opening the chat again', ({ store }) => store.reopenChat(CHAT)],
+  ])(
+    'leaves messages unread that come late above the view, until the user is there %s',
+    async (_, lead) => {
+      const chat = await openTimelinePage({ messages: 99 })
+      await chat.open()
+      await chat.arrive(1)
+      await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+      const late = [1, 2, 3].map((at) =>
+        chat.message(50, { id: `m${1000 + at}`, ts: chat.message(50).ts + at }),
+      )
+      await chat.db.persistMessages(late.map((message) => ({ message })))
+      await chat.state.readCursors.handleLateMessages(CHAT, late)
+      await until(() => expect(chat.unread()).toBe(3))
+      await sleep(1000)
+      await chat.arrive(1)
+      await until(() => expect(chat.position()).toBeGreaterThan(chat.keyOf(100)))
+      await sleep(1000)
+      expect(chat.unread()).toBe(3)
+      const menu = chat.state.chatViewLanes.claimOverlay('menu')
+      const cover = async (isCovered: boolean) => {
+        chat.state.chatViewLanes.setOverlay(menu, isCovered)
+        await afterLayout()
+      }
+      for (const isCovered of [true, false]) await cover(isCovered)
+      expect(chat.inView()).toContain(101)
 
-    await page.getByTestId('jump-to-unread').click()
-    await until(() => expect(chat.seen()).toContain(1001))
-    await latest.click()
-    await until(() => expect(chat.unread()).toBe(0))
-  })
+      await cover(true)
+      await lead(chat)
+      await cover(false)
+      await until(() => expect(chat.seen()).toContain(1001))
+      await latest.click()
+      await until(() => expect(chat.unread()).toBe(0))
+    },
+  )
 
   it('leaves a message unread that comes late while the read position is being stored', async () => {
     const chat = await openTimelinePage({ messages: 99 })
