@@ -19,6 +19,7 @@ import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { db } from '@/storage/database'
 import type { AvatarRow } from '@/storage/schema'
 import type { FileRecord } from '@/stores/files/file-record'
+import { clearFileAsked, markFileAsked } from '@/stores/files/asked-files'
 import { fileStorePorts } from '@/stores/files/ports'
 import type { FileRequest } from '@/views/messages/component-types'
 import { provideMembershipPeriods } from '@/views/messages/calls/membership-periods'
@@ -654,6 +655,23 @@ it('does not say that nobody has a file while this device is offline', async () 
   // The network is up, but no relay can be reached.
   contract.push('connection', { online: false, relays: [] })
   await until(() => expect(root.textContent).toBe(''))
+})
+
+it('goes on searching for a file that the user asked for, until the busy sender has had time', async () => {
+  const stored = { id: 'report', mime: 'application/pdf', size: 5, createdAt: new Date() }
+  const record = shallowReactive({ ...stored, downloadStatus: 'none' } as FileRecord)
+  const root = document.createElement('div')
+  const notes = createApp(() => h(FileNotes, { record })).use(getActivePinia()!)
+  notes.mount(root)
+  onTestFinished(() => notes.unmount())
+  markFileAsked(record.id)
+  await until(() => expect(root.textContent).toContain('Looking for someone'))
+  Object.assign(record, { downloadStalled: 'waiting-sender' })
+  clearFileAsked(record.id)
+  await nextTick()
+  expect(root.textContent).toContain('Looking for someone')
+  await until(() => expect(root.textContent).toContain('Waiting for the sender'))
+  expect(root.textContent).not.toContain('Looking for someone')
 })
 
 function showFiles(fileRefs: string[], onFileRequest?: (request: FileRequest) => void): void {
