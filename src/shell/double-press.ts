@@ -4,9 +4,13 @@ const DOUBLE_PRESS_MS = 700
 /** In pixels. A finger does not hit the same point twice. */
 const DOUBLE_PRESS_RANGE = 24
 
-export function isSecondHalf(press: MouseEvent, first: MouseEvent): boolean {
+export function isSecondHalf(
+  press: MouseEvent,
+  first: MouseEvent,
+  range = DOUBLE_PRESS_RANGE,
+): boolean {
   const distance = Math.hypot(press.clientX - first.clientX, press.clientY - first.clientY)
-  return distance <= DOUBLE_PRESS_RANGE && press.timeStamp - first.timeStamp <= DOUBLE_PRESS_MS
+  return distance <= range && press.timeStamp - first.timeStamp <= DOUBLE_PRESS_MS
 }
 
 /**

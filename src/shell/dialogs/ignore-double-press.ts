@@ -7,6 +7,9 @@ import { confirmDialog } from './dialog-queue'
 const BACKDROP = 'ion-backdrop, [data-popup]'
 const DIALOG_OR_MENU = 'ion-modal, [role="dialog"]'
 
+/** In pixels. Who presses another button right after a dialog has closed hits it further away. */
+const SAME_POINT_RANGE = 8
+
 type Place = 'backdrop' | 'dialog' | 'page'
 
 function placeOf(press: MouseEvent): Place {
@@ -34,7 +37,9 @@ export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDial
     const hasOpened = place === 'backdrop' && last?.place !== 'backdrop'
     const isByKeyboard = press.detail === 0
     const hasClosed = place === 'page' && last?.place === 'dialog' && !isByKeyboard
-    const isStray = last && (hasOpened || hasClosed) && isSecondHalf(press, last.press)
+    // The browser itself counts only quick double presses.
+    const range = hasClosed && press.detail === 1 ? SAME_POINT_RANGE : undefined
+    const isStray = last && (hasOpened || hasClosed) && isSecondHalf(press, last.press, range)
     if (!isStray) last = { press, pressed, place }
     if (!asksAgain && !isStray) return
     press.preventDefault()
