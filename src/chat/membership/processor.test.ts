@@ -8,6 +8,7 @@ import {
   decodeMessage,
 } from '@test/support/chat/chat'
 import { newBase64KeyPair } from '@test/support/identity'
+import { createInviteToken } from '@/protocol/contact/invites'
 import * as build from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import { envelopeSigner } from '@/protocol/crypto/signatures'
@@ -97,6 +98,31 @@ describe('applying membership events', () => {
     expect(seatOf(dan)).toMatchObject({ isActive: true, introducedAt: dateAt(11) })
     expect(seatOf(dan)).not.toHaveProperty('leftAt')
     expect(seatOf(eve)).toMatchObject({ leftReason: 'removed', removedBy: boris.did })
+  })
+
+  // The inviter may remove their guest, so the members must agree on who it is.
+  it('names the maker of a personal link as the inviter, although somebody else has invited too', async () => {
+    const founded = await anna.found({ inviteMode: 'closed' })
+    const { chatId } = founded
+    const founding = [founded.genesis, await anna.join(chatId, 1)]
+    for (const member of [boris, clara])
+      founding.push(await anna.invite(chatId, 2, member), await member.join(chatId, 3))
+    vi.useFakeTimers({ toFake: ['Date'], now: dateAt(100) })
+    const options = { recipientDid: dan.did }
+    const inviteToken = await createInviteToken(chatId, boris.did, boris.hot.privateKey, options)
+    vi.useRealTimers()
+    const first = await boris.invite(chatId, 100, dan)
+    const second = await clara.invite(chatId, 700, dan)
+    const join = await dan.join(chatId, 800, { inviteToken })
+    for (const order of [
+      [first, second, join],
+      [second, join, first],
+    ]) {
+      const device = new ChatDevice()
+      await device.open(chatId)
+      await device.takeAll([...founding, ...order])
+      expect(await device.seat(chatId, dan)).toMatchObject({ inviterDid: boris.did })
+    }
   })
 
   it("lets the user's own join wait for a newer key, unless they were removed since", async () => {

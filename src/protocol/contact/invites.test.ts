@@ -30,8 +30,6 @@ beforeAll(async () => {
   issued = parseInviteToken(token)!.ts
 })
 
-const reserved = (at: number) => ({ inviterDid: 'did:clara', introducedAt: new Date(at) })
-
 const read = (text: string): Record<string, unknown> =>
   JSON.parse(decodeUtf8(base64ToUint8Array(text)))
 const write = (members: unknown) => uint8ArrayToBase64(utf8(JSON.stringify(members)))
@@ -132,8 +130,6 @@ describe('resolveJoinRight', () => {
     ['granted anna', () => ({})],
     ['denied token_for_another', () => ({ senderDid: 'did:kiv:eve' })],
     ['granted anna', () => ({ senderDid: 'did:kiv:eve', activeSeat: {} })],
-    ['granted anna', () => ({ genesis: closed(), activeSeat: reserved(issued) })],
-    ['granted did:clara', () => ({ genesis: closed(), activeSeat: reserved(issued + HOUR) })],
   ])('a join with a token for one user: %s', async (expected, facts) => {
     const known = { genesis: genesis(), inviterSeat: seat(), inviteToken: personal }
     expect(await told(right({ ...known, ...facts() }))).toBe(expected)

@@ -135,7 +135,7 @@ export interface JoinFacts {
   /** The chat's most recent invite mode change. */
   inviteState?: { mode: InviteMode; changedAtMs: number } | null | undefined
   /** The sender's active seat, if they already have one. */
-  activeSeat?: { inviterDid?: string | undefined; introducedAt?: Date } | null | undefined
+  activeSeat?: { inviterDid?: string | undefined } | null | undefined
   /** The active seat of the member who issued the token. */
   inviterSeat?:
     | { hotPublicKey?: string | undefined; roles?: readonly string[] | undefined }
@@ -194,13 +194,10 @@ async function rightBySelfInvite(facts: JoinFacts, token: string): Promise<JoinR
   return valid ? granted() : denied('invalid_token_signature')
 }
 
-/** How far the clocks of a token's signer and of the relay may differ. */
-const CLOCK_TOLERANCE_MS = 60_000
-
 async function rightByInviter(
   facts: JoinFacts,
   token: string,
-  { i: inviterDid, to, ts }: InviteClaim,
+  { i: inviterDid, to }: InviteClaim,
 ): Promise<JoinRight> {
   const { chatId, senderDid, eventTsMs, genesis, activeSeat, inviterSeat } = facts
   if (!inviterSeat?.hotPublicKey) return waiting('inviter_unknown', inviterDid)
@@ -210,10 +207,8 @@ async function rightByInviter(
   if (!valid) return denied('invalid_token_signature')
 
   const isClosed = inviteModeAt(facts) === 'closed'
-  // Neither an open link nor one from before the seat was reserved admits anybody to a closed chat. The member
-  // who has reserved the seat does.
-  const isOlder = ts + CLOCK_TOLERANCE_MS < Number(activeSeat?.introducedAt)
-  if (activeSeat?.inviterDid && isClosed && (!to || isOlder)) return granted(activeSeat.inviterDid)
+  // Open links admit nobody to a closed chat. The member who has reserved the seat does.
+  if (activeSeat?.inviterDid && isClosed && !to) return granted(activeSeat.inviterDid)
   if (activeSeat || isFounder(genesis, senderDid)) return granted(inviterDid)
   if (to && to !== senderDid) return denied('token_for_another')
   if (isClosed) return waiting('seat_not_announced', inviterDid)
