@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { beforeEach, expect, test } from 'vitest'
+import { persistMessage } from '../messages/timeline'
 import { newChatRow } from '../new-chat-row'
 import type { ChatRow } from '../schema'
 import { ChatTables } from './tables'
@@ -76,4 +77,37 @@ test('evicts the least recently used row first', async () => {
   expect(work('hit') - hits).toBe(1)
   await db.chats.get('c1')
   expect(work('hit') - hits).toBe(1)
+})
+
+test('lets whoever has read a cached row go on outside the transactions of others', async () => {
+  await db.chats.put(chat('a'))
+  await db.chats.get('a')
+  const join = {
+    chatId: 'b',
+    senderAvatarId: 'anna',
+    type: 'avatar_introduction',
+    content: '',
+    createdAt: new Date(0),
+    ts: 0,
+    status: 'sent',
+    encryptionLevel: 'none',
+  } as const
+  const settled = Promise.resolve()
+  const entered: number[] = []
+  // How soon after the transaction's start the row is read decides whether the two meet.
+  for (let turns = 0; turns < 20; turns++) {
+    const awaited = (async () => db.searchMeta.count())()
+    const write = async () => {
+      await awaited
+      await persistMessage(db, { ...join, id: `join-${turns}` }, { source: 'sync' })
+    }
+    const read = async () => {
+      await awaited
+      for (let turn = 0; turn < turns; turn++) await settled
+      await db.chats.get('a')
+      if (Dexie.currentTransaction) entered.push(turns)
+    }
+    await Promise.all([write(), read()])
+  }
+  expect(entered).toEqual([])
 })

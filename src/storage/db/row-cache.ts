@@ -155,7 +155,9 @@ export function skipTransactionsForCachedRows(db: Dexie, tables: readonly Table[
       const row = state?.take(key)
       if (row === undefined) return read(key)
       state?.count('hit')
-      return Dexie.Promise.resolve(row)
+      // Not a promise of the library: whoever awaits one that is already settled can go on inside a
+      // transaction that somebody else has just begun.
+      return Promise.resolve(row)
     }
     // Its overloads differ only in their types.
     table.get = get as typeof table.get
