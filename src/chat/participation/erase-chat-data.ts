@@ -1,6 +1,7 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import { removeFromTrash } from '@/storage/cleanup/erasure'
 import type { ChatContext } from '../chat-context'
+import { keepNamesElsewhere } from '../send/direct-chat-titles'
 
 export type ErasingContext = Pick<
   ChatContext,
@@ -33,6 +34,7 @@ export async function purgeChatData(context: ErasingContext, chatId: string): Pr
   await fileService?.forgetChat(chatId)
   context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)
+  await keepNamesElsewhere(db, chatId)
   // Events that are being applied at this moment would otherwise bring members back.
   await locks.withLiveChatLock(chatId, () => db.deleteAllChatData(chatId, false))
   await removeFromTrash(db, chatId)

@@ -35,15 +35,21 @@ test('titles a direct chat with the peer’s nickname or their name from any cha
     seat('other', 'nobody', 'Gone', false),
     seat('left', 'dima', 'Dima', false),
   ])
-  const chats = await db.chats.toArray()
-  const nicknames = new Map([['gleb', 'Uncle']])
-  expect(await resolveDirectChatTitles(service, chats, 'anna', nicknames)).toEqual(
-    new Map([
-      ['mine', 'Boris'],
-      ['theirs', 'Vera'],
-      ['nicknamed', 'Uncle'],
-      ['not joined', 'Vera'],
-      ['left', 'Dima'],
-    ]),
-  )
+  const titles = async () => {
+    const nicknames = new Map([['gleb', 'Uncle']])
+    return resolveDirectChatTitles(service, await db.chats.toArray(), 'anna', nicknames)
+  }
+  const expected = new Map([
+    ['mine', 'Boris'],
+    ['theirs', 'Vera'],
+    ['nicknamed', 'Uncle'],
+    ['not joined', 'Vera'],
+    ['left', 'Dima'],
+  ])
+  expect(await titles()).toEqual(expected)
+
+  // The only chat that names somebody who has not joined yet.
+  await service.purgeChat('theirs')
+  expected.delete('theirs')
+  expect(await titles()).toEqual(expected)
 })

@@ -61,6 +61,22 @@ async function namesInAnyChat(
   return names
 }
 
+/**
+ * Copies the names of a chat's members to where they have none yet, such as a direct chat that they have not
+ * accepted. Call it before the chat is erased.
+ */
+export async function keepNamesElsewhere(db: ChatDatabase, chatId: string): Promise<void> {
+  const seats = await seatsInChats(db, [chatId])
+  const names = new Map(seats.map((seat) => [seat.avatarDid, nameInSeat(seat)]))
+  await db.chatIntroductions
+    .where('avatarDid')
+    .anyOf([...names.keys()])
+    .filter(
+      (seat) => seat.chatId !== chatId && !nameInSeat(seat) && Boolean(names.get(seat.avatarDid)),
+    )
+    .modify((seat) => void (seat.avatarName = names.get(seat.avatarDid)!))
+}
+
 type Founders = Pick<ChatRow, 'targetDid' | 'creatorDid'>
 
 /** Returns the DID of the other participant, or undefined in a direct chat between two others. */
