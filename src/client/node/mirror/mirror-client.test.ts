@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { scriptedNode } from '@test/support/scripted-node'
+import { ReadCursorManager } from '@/chat/signals/cursors'
 import type { NodeRecord } from '../readers'
 
 const HELLO = { views: ['chats', 'timeline'], options: { timeline: ['patch', 'retune'] } }
@@ -32,6 +33,20 @@ it('survives frames of any shape, and handles the next one', () => {
     receive({ view: 1, seq: 1, state: { chats: [{ id: 'a', title: `after ${at}` }] } })
     expect(titles.at(-1)).toEqual([`after ${at}`])
   }
+})
+
+it('takes over which messages came late, if there are any', () => {
+  const { client, receive } = connect()
+  const cursors = new ReadCursorManager()
+  client.watch('chats', {}, (rows) => rows.forEach((row) => cursors.showListed(row)))
+  const list = (late: unknown) =>
+    receive({ view: 1, seq: 1, state: { chats: [{ id: 'tea', read: 9, late }] } })
+  list([])
+  expect(cursors.lateMessages('tea')).toBeUndefined()
+  list([{ id: 'a', pos: 5 }])
+  expect(cursors.lateMessages('tea')).toEqual({ from: 5, to: 5, readAt: 10 })
+  list([])
+  expect(cursors.lateMessages('tea')).toBeUndefined()
 })
 
 it('aims a named watch elsewhere, and takes only the difference', () => {

@@ -66,10 +66,9 @@ function chatRowOf(chat: NodeRecord): ChatRow {
   }
 }
 
+/** Returns undefined for an empty list, which would otherwise have no first message to open the chat at. */
 const lateOf = (late: unknown): LateMessage[] | undefined =>
-  Array.isArray(late)
-    ? recordsIn(late).map(({ id, pos }) => ({ id: textOf(id), pos: numberOf(pos) }))
-    : undefined
+  filled(recordsIn(late).map(({ id, pos }) => ({ id: textOf(id), pos: numberOf(pos) })))
 
 const retentionOf = ({ forever, days, horizonDays }: NodeRecord) =>
   filled(
