@@ -32,6 +32,10 @@ describe('read marks', () => {
       ok: true,
       value: { readAt: until },
     }))
+    const read = vi.fn<ReadMarksDeps['read']>(({ until }) => {
+      asked.push(until)
+      return answer(until)
+    })
     const marks = new ReadMarks({
       lanes: { isOnScreen: () => view.onScreen, isCovered: () => view.covered },
       cursors: {
@@ -41,14 +45,12 @@ describe('read marks', () => {
       },
       listedMark: () => undefined,
       unreadCount: () => view.unread,
-      read({ until }) {
-        asked.push(until)
-        return answer(until)
-      },
+      read,
     })
     return {
       view,
       asked,
+      read,
       answer,
       marks,
       see: (mark: number) => marks.markReadUpTo('tea', mark, ''),
@@ -104,6 +106,14 @@ describe('read marks', () => {
     see(60)
     await flushed()
     expect([asked, marks.markFor('tea')]).toEqual([[101], 101])
+  })
+
+  it('also counts late messages as read that are seen while the mark for others is in flight', async () => {
+    const { view, read, marks } = reader()
+    Object.assign(view, { cursor: 100, late: { from: 40, to: 60, readAt: 101 } })
+    for (const seen of [['a'], ['a', 'b'], ['a', 'b']]) marks.markReadUpTo('tea', 50, '', seen)
+    await flushed()
+    expect(read.mock.calls.map(([{ lateRead }]) => lateRead)).toEqual([['a'], ['a', 'b']])
   })
 
   it('retries a refused mark on the next flush', async () => {

@@ -90,11 +90,17 @@ export class ReadMarks {
     if (mark <= Math.max(this.#confirmedFor(chatId), this.#settled.get(chatId) ?? 0)) return
     this.#held.delete(chatId)
     if (isByPerson) this.#byPerson.add(chatId)
+    const pending = this.#pending.get(chatId) ?? 0
+    // The mark in flight does not name the late messages that were seen since. Only a higher one follows it.
+    const hasSeenMore =
+      this.#inFlight.has(chatId) &&
+      Number(lateRead?.length) > (this.#lateRead.get(chatId)?.length ?? Infinity)
+    const next = hasSeenMore ? Math.max(mark, pending + 1) : mark
     if (lateRead) this.#lateRead.set(chatId, lateRead)
     else this.#lateRead.delete(chatId)
-    if (mark > (this.#pending.get(chatId) ?? 0)) {
-      console.info(`[Прочитано] ${chatId}: ${mark} (${source})`)
-      this.#pending.set(chatId, mark)
+    if (next > pending) {
+      console.info(`[Прочитано] ${chatId}: ${next} (${source})`)
+      this.#pending.set(chatId, next)
     }
     void this.#flush(chatId)
   }
