@@ -63,7 +63,7 @@ async function askHolders(deps: PassableDeps, file: FileMetadataRow): Promise<vo
   const [first, ...others] = await chunksFromElsewhere(deps, chatId, chunks)
   const sources = first?.chats.filter((chat) => others.every(({ chats }) => chats.includes(chat)))
   // The question shows that we have the file. Somebody who announces it here after her removal from the other
-  // chat must not learn that.
+  // chat must not learn that so easily: she would have to date the announcement back.
   const wasSharedLater = (copy: FileMetadataRow) =>
     sources?.includes(copy.chatId) && announcedAt(copy) > announcedAt(file)
   if (!sources || !(await findCopies(deps, file)).some(wasSharedLater)) return

@@ -7,7 +7,7 @@ import { confirmDialog } from './dialog-queue'
 const BACKDROP = 'ion-backdrop, [data-popup]'
 const DIALOG_OR_MENU = 'ion-modal, [role="dialog"]'
 
-/** In pixels. Who presses another button right after a dialog has closed hits it further away. */
+/** In pixels. A press further away, right after a dialog has closed, is meant for another button. */
 const SAME_POINT_RANGE = 8
 
 type Place = 'backdrop' | 'dialog' | 'page'

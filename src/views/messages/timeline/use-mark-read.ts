@@ -95,7 +95,7 @@ export function useMarkRead(
   const passed = new Set<string>()
   /** The first late message that waited above the view when the user last read below it. */
   let leftAbove: string | undefined
-  // Who opens the chat again from the list, which shows that something is unread, wants to see it.
+  // The list shows that something is unread. A user who opens the chat again from there wants to see it.
   watch(
     () => readCursors.getOpenedAt(chatId),
     () => (leftAbove = undefined),
