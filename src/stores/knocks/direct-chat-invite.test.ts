@@ -386,6 +386,18 @@ describe('with a request that nobody answers', () => {
     expect(requests()).toHaveLength(2)
   })
 
+  it('sends it again once a local node that was locked meanwhile is open', async () => {
+    contract.hold('chats')
+    await vi.advanceTimersByTimeAsync(2 * TEN_MINUTES)
+    expect([requests().length, localStorage.length]).toEqual([1, 1])
+    // Each of the two watches has to be told.
+    for (let told = 0; told < 2; told++) {
+      showChat('invited')
+      await vi.advanceTimersByTimeAsync(1)
+    }
+    expect(requests()).toHaveLength(2)
+  })
+
   it('repeats only the newest of several requests to a person', async () => {
     showChat('invited')
     await vi.advanceTimersByTimeAsync(TEN_MINUTES / 2)

@@ -288,6 +288,9 @@ async function whileNoted<Outcome extends Pick<DirectInviteOutcome, 'delivered' 
   }
 }
 
+/** A locked node tells nothing, perhaps for hours. Without the chats, a request would be given up. */
+const untilNodeTells = () => once(chatContract(), 'chats', {}, GIVE_UP_MS)
+
 const noteEndOfRepeats = logError('[DirectChatInvite] The request is no longer repeated:')
 
 /** Sends a request again once the engine has stopped repeating it, unless the person has refused it. */
@@ -305,6 +308,7 @@ async function repeatUnlessRefused(
   )
   const isRefused = (view: ViewValues['knocks']) => refusalIn(view) !== undefined
   const refused = await watchUntil(chatContract(), 'knocks', {}, isRefused, msLeft)
+  await untilNodeTells()
   const note = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
   // If the user has asked again meanwhile, that request is repeated instead.
   if (!isNotedKnock(note) || note.askedAt !== askedAt) return
@@ -341,7 +345,9 @@ async function acceptCrossingOffer({ chat, to, name = '', card }: DirectKnock, w
  * and they are sent again only once it has stopped.
  */
 export async function sendLeftRequests({ hasNode }: { hasNode: boolean }): Promise<void> {
-  for (const key of localStorageKeys(REQUEST_NOTE_PREFIX)) {
+  const keys = localStorageKeys(REQUEST_NOTE_PREFIX)
+  if (keys.length) await untilNodeTells()
+  for (const key of keys) {
     const request = await takePageNote(key)
     if (!isNotedKnock(request)) continue
     if (hasNode && isBeingRepeated(request))
