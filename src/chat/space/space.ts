@@ -302,7 +302,7 @@ export class ChatSpace {
     await this.deps.db.fileMetadata
       .where(':id')
       .anyOf(files)
-      // Whoever has fetched a file still counts while they are offline.
+      // A device that has fetched a file keeps its copy, even if it is offline now and so does not answer.
       .filter((row) => isAnnouncedHere(row) && !row.isHeldElsewhere)
       .filter((row) => row.isHeldElsewhere !== held.has(row.id))
       .modify((row) => void (row.isHeldElsewhere = held.has(row.id)))

@@ -31,8 +31,9 @@ test.each([
     },
   }
 
-  // Whoever announces it later may have been removed from the other chat, and learns nothing. In a public
-  // channel, the answer could be forged.
+  // Other holders are asked about `photo` only. The sender of `late` may have been removed from the other chat,
+  // and the question would tell her that this device has the file. In the public channel of `open`, anybody
+  // could forge an answer.
   for (const file of [late, open, photo]) expect(await recordPassable(deps, file)).toBe(false)
   await until(() => expect(verdicts).toEqual([['photo', isBelieved]]))
 })

@@ -155,8 +155,8 @@ export function skipTransactionsForCachedRows(db: Dexie, tables: readonly Table[
       const row = state?.take(key)
       if (row === undefined) return read(key)
       state?.count('hit')
-      // Not a promise of the library: whoever awaits one that is already settled can go on inside a
-      // transaction that somebody else has just begun.
+      // This must be a native promise. Code that awaits a settled `Dexie.Promise` can continue inside an unrelated
+      // transaction that has just begun, and its next read of another table then fails.
       return Promise.resolve(row)
     }
     // Its overloads differ only in their types.
