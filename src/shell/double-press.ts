@@ -4,6 +4,9 @@ const DOUBLE_PRESS_MS = 700
 /** In pixels. A finger does not hit the same point twice. */
 const DOUBLE_PRESS_RANGE = 24
 
+/** Whether a click was made with a key. It has no position, so two of them are no double press. */
+export const isByKeyboard = ({ detail }: MouseEvent): boolean => detail === 0
+
 export function isSecondHalf(
   press: MouseEvent,
   first: MouseEvent,
@@ -18,8 +21,7 @@ export function isSecondHalf(
  * the opposite: the second half would hit what was below it, or the next row of a list, or undo the first.
  */
 export function ignoreSecondPress(first: MouseEvent): void {
-  const isByKeyboard = first.detail === 0
-  if (isByKeyboard) return
+  if (isByKeyboard(first)) return
   const ignore = (event: MouseEvent): void => {
     if (!isSecondHalf(event, first)) return
     event.preventDefault()

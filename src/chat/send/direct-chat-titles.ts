@@ -66,14 +66,12 @@ async function namesInAnyChat(
  * accepted. Call it before the chat is erased.
  */
 export async function keepNamesElsewhere(db: ChatDatabase, chatId: string): Promise<void> {
-  const seats = await seatsInChats(db, [chatId])
-  const names = new Map(seats.map((seat) => [seat.avatarDid, nameInSeat(seat)]))
+  const named = (await seatsInChats(db, [chatId])).filter(nameInSeat)
+  const names = new Map(named.map(({ avatarDid, avatarName }) => [avatarDid, avatarName]))
   await db.chatIntroductions
     .where('avatarDid')
     .anyOf([...names.keys()])
-    .filter(
-      (seat) => seat.chatId !== chatId && !nameInSeat(seat) && Boolean(names.get(seat.avatarDid)),
-    )
+    .filter((seat) => !nameInSeat(seat))
     .modify((seat) => void (seat.avatarName = names.get(seat.avatarDid)!))
 }
 

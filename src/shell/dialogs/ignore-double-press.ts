@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { isSecondHalf } from '../double-press'
+import { isByKeyboard, isSecondHalf } from '../double-press'
 import { confirmDialog } from './dialog-queue'
 
 /** What covers the page around an open dialog or menu. A press there closes it. */
@@ -35,8 +35,7 @@ export function ignoreDoublePress(question: Readonly<Ref<unknown>> = confirmDial
       question.value && pressed && pressed === last?.pressed && !target?.closest('.confirm-dialog')
     const place = placeOf(press)
     const hasOpened = place === 'backdrop' && last?.place !== 'backdrop'
-    const isByKeyboard = press.detail === 0
-    const hasClosed = place === 'page' && last?.place === 'dialog' && !isByKeyboard
+    const hasClosed = place === 'page' && last?.place === 'dialog' && !isByKeyboard(press)
     // The browser itself counts only quick double presses.
     const range = hasClosed && press.detail === 1 ? SAME_POINT_RANGE : undefined
     const isStray = last && (hasOpened || hasClosed) && isSecondHalf(press, last.press, range)
