@@ -108,6 +108,8 @@ export interface ChatContext {
   readonly receiveIntake: ReceiveIntake
   readonly backlogSweeping: Set<string>
   readonly backlogRerun: Set<string>
+  /** Applies the pending events in a chat's log, after any sweep that is already running. */
+  readonly finishBacklog: (chatId: string) => Promise<void>
 
   // ── Sending ──
   readonly chatEncryptionMode: Map<string, EncryptionMode>

@@ -30,6 +30,7 @@ import { evaluateParticipation } from './participation/evaluate-participation'
 import { returnCheck } from './participation/return-check'
 import { type ChatPorts, chatPorts } from './ports'
 import * as backlog from './receive/backlog'
+import { finishBacklog } from './receive/finish-backlog'
 import { decodeTransport, checkDuplicate } from './receive/decode'
 import { type DecodedEnvelope, EnvelopeDispatcher, ReceiveIntake } from './receive/lanes'
 import * as history from './receive/history/history'
@@ -285,6 +286,7 @@ export class ChatService implements ChatContext {
     this.receiveIntake.admit(transport, arrival)
   readonly verifyAndRouteEnvelope = this.#method(verify.verifyAndRouteEnvelope)
   readonly materializeBacklog = this.#method(backlog.materializeBacklog)
+  readonly finishBacklog = this.#method(finishBacklog)
   readonly materializeChunkBefore = this.#method(backlog.materializeChunkBefore)
   readonly handleSyncedEvents = this.#method(history.handleSyncedEvents)
   readonly sweepBacklogAtStart = this.#method(backlog.sweepBacklogAtStart)

@@ -1,8 +1,7 @@
-import { sleep } from '@/base/sleep'
 import { invalidateChatFacts } from '@/protocol/trust/chat-facts'
 import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
-import { materializeBacklog } from '../receive/backlog'
+import { finishBacklog } from '../receive/finish-backlog'
 import { MEMBERSHIP_VIEW_TYPES } from '../rosters/periods'
 import { markUnapplied } from './mark-unapplied'
 
@@ -22,7 +21,7 @@ export async function rematerializeAllChats(context: ChatContext): Promise<Rebui
     // The timeline of a chat that was left long ago is erased, and must not come back.
     if (participationOf(participation) === 'departed') continue
     const events = await locks.withLiveChatLock(chatId, () => forgetMembership(context, chatId))
-    await sweepLog(context, chatId)
+    await finishBacklog(context, chatId)
     rebuilt.push({ chatId, title: name || chatId, events })
   }
   state.membershipCache.touch()
@@ -59,17 +58,4 @@ async function forgetMembership(
   state.membershipCache.delete(chatId)
   state.membershipPeriods.invalidate(chatId)
   return events
-}
-
-const BUSY_POLL_MS = 50
-
-/**
- * Applies the chat's backlog. Repeats while another sweep is running, since that one may have read
- * the log too early.
- */
-async function sweepLog(context: ChatContext, chatId: string): Promise<void> {
-  await materializeBacklog(context, chatId, { whenBusy: 'rerun' })
-  if (!context.backlogSweeping.has(chatId)) return
-  await sleep(BUSY_POLL_MS)
-  await sweepLog(context, chatId)
 }

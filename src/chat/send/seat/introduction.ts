@@ -85,7 +85,9 @@ export async function ensureIntroduced(
   const { db, ports } = context
   if (!avatar.did || ports.node?.()) return
   const chat = await db.chats.get(chatId)
-  if (!options.force && !chatIsLeft(chat) && (await seatOf(context, avatar, chatId))) return
+  const isSeated = !chatIsLeft(chat) && Boolean(await seatOf(context, avatar, chatId))
+  // The seat may be from before a removal that is yet to arrive, and then a new link has to bring the user back.
+  if (!options.force && isSeated && !hasNewLink(context, chatId)) return
 
   const inviteToken = await joinTokenFor(context, chatId, avatar.did, options.inviteToken)
   await sendIntroductionMessage(context, avatar, chatId, inviterDid ?? chat?.inviterDid, {
@@ -168,10 +170,15 @@ async function join(
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   const hasWaitingJoin = async () =>
     !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
-  // A newer link may have brought the key that our earlier join waits for. If no join is waiting, ours goes
-  // first: members give a guest the key only after they have seen the join.
-  if (!options.force && (await hasWaitingJoin())) await seatWaits.applyLog(chatId)
-  const isSeated = !isLeft && Boolean(await seatOf(context, avatar, chatId))
+  const hasSeat = async () => !isLeft && Boolean(await seatOf(context, avatar, chatId))
+  // A newer link may have brought the key that our earlier join waits for, and the log may hold a removal that
+  // followed it. If we have not joined before, ours goes first: members give a guest the key only after they have
+  // seen the join.
+  if (!options.force && ((await hasSeat()) || (await hasWaitingJoin()))) {
+    await seatWaits.applyLog(chatId)
+    await context.finishBacklog(chatId)
+  }
+  const isSeated = await hasSeat()
   const isWaiting = !isSeated && (await hasWaitingJoin())
   const { leftAt, leftReason } = (await anySeatOf(context, chatId, avatar.did)) ?? {}
   const isReturn = leftReason === 'removed'
