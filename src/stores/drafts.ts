@@ -159,6 +159,12 @@ export function createComposerDrafts() {
       return inFlight.during(chat, text, send)
     },
 
+    /**
+     * Keeps the caption of files that are not being sent yet. If the page closes, it becomes the chat's draft.
+     * An empty caption ends this.
+     */
+    keepCaption: inFlight.keepCaption,
+
     /** The texts that left the field and are not stored as messages yet. Reactive. */
     textsInFlight: inFlight.textsTo,
 

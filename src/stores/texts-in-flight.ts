@@ -4,7 +4,7 @@ import { localStorageKeys, readLocalStorageJson, writeLocalStorage } from '@/pla
 import { acquireTabLock, type ReleaseLock } from '@/platform/tabs/tab-locks'
 import type { DelayedWrites } from './delayed-writes'
 
-/** What one tab is sending to a chat. */
+/** What one tab is sending to a chat. The stored record also has the caption of files that are not being sent yet. */
 export interface TextsInFlight {
   /** When the first of them was sent, in milliseconds. */
   since: number
@@ -12,8 +12,8 @@ export interface TextsInFlight {
 }
 
 /**
- * Keeps texts on disk that left the field and are not stored as messages yet, so that leaving the
- * page does not lose them.
+ * Keeps texts on disk that left the field and are not stored as messages yet, and the captions of files that
+ * are not being sent yet, so that leaving the page does not lose them.
  *
  * Each tab writes under keys of its own and holds a lock until it closes. Other tabs, and this one
  * after a reload, take the texts over once they get that lock: while the tab lives, it may still send
@@ -23,18 +23,16 @@ export function createTextsInFlight(writes: DelayedWrites) {
   const tab = randomUuid()
   const ownKey = (chat: string): string => `${chatPrefix(chat)}${tab}`
   const sending = shallowReactive(new Map<string, TextsInFlight>())
+  const captions = new Map<string, string>()
   let ownLock: Promise<ReleaseLock> | undefined
 
-  function keep(chat: string, kept: TextsInFlight): void {
+  function keep(chat: string): void {
+    const { since = Date.now(), texts: sent = [] } = sending.get(chat) ?? {}
+    const texts = [...sent, captions.get(chat) ?? ''].filter((text) => text.trim())
+    if (!texts.length) return writes.remove(ownKey(chat))
     ownLock ??= acquireTabLock(lockName(tab))
-    sending.set(chat, kept)
-    const length = kept.texts.reduce((sum, text) => sum + text.length, 0)
-    writes.keep(ownKey(chat), length, () => JSON.stringify(kept))
-  }
-
-  function drop(chat: string): void {
-    sending.delete(chat)
-    writes.remove(ownKey(chat))
+    const length = texts.reduce((sum, text) => sum + text.length, 0)
+    writes.keep(ownKey(chat), length, () => JSON.stringify({ since, texts }))
   }
 
   return {
@@ -45,15 +43,23 @@ export function createTextsInFlight(writes: DelayedWrites) {
     async during<Result>(chat: string, text: string, send: () => Promise<Result>): Promise<Result> {
       if (!chat || !text.trim()) return send()
       const { since, texts } = sending.get(chat) ?? { since: Date.now(), texts: [] }
-      keep(chat, { since, texts: [...texts, text] })
+      sending.set(chat, { since, texts: [...texts, text] })
+      keep(chat)
       try {
         return await send()
       } finally {
         const left = [...(sending.get(chat)?.texts ?? [])]
         left.splice(left.indexOf(text), 1)
-        if (left.length) keep(chat, { since, texts: left })
-        else drop(chat)
+        if (left.length) sending.set(chat, { since, texts: left })
+        else sending.delete(chat)
+        keep(chat)
       }
+    },
+
+    /** Keeps the caption as typed so far. An empty one ends this. */
+    keepCaption: (chat: string, caption: string): void => {
+      captions.set(chat, caption)
+      keep(chat)
     },
 
     /** Calls back with what each tab that is gone, or goes later, was still sending to the chat. */
@@ -71,7 +77,9 @@ export function createTextsInFlight(writes: DelayedWrites) {
 
     /** Removes what any tab keeps for a chat that was deleted. */
     clear(chat: string): void {
-      drop(chat)
+      sending.delete(chat)
+      captions.delete(chat)
+      writes.remove(ownKey(chat))
       for (const key of keysOf(chat)) writeLocalStorage(key, undefined)
     },
 
@@ -80,6 +88,7 @@ export function createTextsInFlight(writes: DelayedWrites) {
       void ownLock?.then((release) => release())
       ownLock = undefined
       sending.clear()
+      captions.clear()
     },
   }
 }

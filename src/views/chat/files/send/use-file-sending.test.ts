@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { closeOverlays, closeTopmostOverlay } from '@/shell/navigation/overlays'
+import { ComposerDrafts, createComposerDrafts } from '@/stores/drafts'
 import { useFileSending } from './use-file-sending'
 
 function openDialog(...facts: Parameters<typeof useFileSending>) {
@@ -85,4 +86,35 @@ it('returns the files and caption with their chat if the user was taken elsewher
   await show('tea')
   await show('map')
   expect(dialog()).toEqual([''])
+})
+
+it("returns the caption as the chat's draft if the dialog is dismissed or the page closes, but not once it is sent", async () => {
+  const { sending } = openDialog(() => undefined)
+  async function write(chat: string, caption: string): Promise<void> {
+    void sending.add([pickedFromFile(new File(['a'], 'plan.txt'))], chat)
+    sending.caption.value = caption
+    await nextTick()
+  }
+  const otherTab = createComposerDrafts()
+  const draftsThere = async () => {
+    for (const chat of ['sent', 'left', 'open']) otherTab.entry(chat)
+    await new Promise((done) => setTimeout(done))
+    return ['sent', 'left', 'open'].map(otherTab.draft)
+  }
+
+  await write('dismissed', 'First')
+  sending.clear()
+  await write('dismissed', 'Second')
+  sending.clear()
+  expect(ComposerDrafts.draft('dismissed')).toBe('First')
+
+  await write('sent', 'Sent')
+  sending.take()
+  await write('left', 'Left')
+  closeOverlays()
+  await write('open', 'Open')
+  expect(await draftsThere()).toEqual(['', '', ''])
+  // The page closes.
+  ComposerDrafts.reset()
+  expect(await draftsThere()).toEqual(['', 'Left', 'Open'])
 })

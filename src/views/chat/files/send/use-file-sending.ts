@@ -5,6 +5,7 @@ import { noteUnsent } from '@/shell/files-in-flight'
 import { closeOnNavigation } from '@/shell/navigation/overlays'
 import { releasePickedCopies } from '@/shell/shared-files/release-picked-copies'
 import { suspendReadMarksWhile } from '@/shell/suspend-read-marks'
+import { ComposerDrafts as drafts } from '@/stores/drafts'
 import { readRefusalText, showRefusals, sizeRefusalText } from './file-refusals'
 import {
   addPendingFiles,
@@ -47,7 +48,10 @@ export function useFileSending(
     outcome = new ValueLatch()
     return { files, report }
   }
+  /** Dismisses the dialog. What was typed there goes to the composer, unless that has a text. */
   function clear(): void {
+    const { chat } = pending.value
+    if (chat && !drafts.draft(chat).trim()) drafts.setDraft(chat, caption.value)
     const { files, report } = take()
     report([])
     releasePickedCopies(files)
@@ -77,6 +81,16 @@ export function useFileSending(
   watch(unsent, (all, _, onCleanup) => {
     const names = all.flatMap(({ files }) => files.map(({ name }) => name))
     if (names.length) onCleanup(noteUnsent(names))
+  })
+  /** What the user has typed for the same files, by chat. */
+  const captions = () =>
+    new Map([
+      [pending.value.chat, caption.value],
+      ...[...unfinished].map(([chat, { text }]) => [chat, text] as const),
+    ])
+  watch(captions, (now, before) => {
+    for (const chat of new Set([...before.keys(), ...now.keys()]))
+      if (chat && now.get(chat) !== before.get(chat)) drafts.keepCaption(chat, now.get(chat) ?? '')
   })
 
   /**
