@@ -11,6 +11,7 @@ import type {
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { textFilter } from '@/text/text-filter'
 import { chatContract } from './chat/chat-contract'
+import { removeMemberUntilDone } from './chat/unfinished-commands'
 import { watchView } from './chat/watch-view'
 import { useContacts } from './contacts'
 import { useNodeAway } from './node/use-node-away'
@@ -145,7 +146,8 @@ export function setUpParticipants(contract: ContractClient) {
 
     /** Rejects with a `RefusedError` if the command is refused, as does `grantRole`. */
     async removeParticipant(chat: string, did: string): Promise<void> {
-      valueOrThrow(await contract.command('member.remove', { chat, did }))
+      const joinedAt = Number(members.value.active.find((member) => member.did === did)?.joinedAt)
+      valueOrThrow(await removeMemberUntilDone(contract, { chat, did, joinedAt }))
     },
 
     async grantRole(chat: string, did: string, role: string): Promise<string> {

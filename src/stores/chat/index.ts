@@ -26,7 +26,7 @@ import { setUpSending } from './sending'
 import { type ChatWindow, createChatWindow } from './timeline/chat-window'
 import { LiveFollowSet } from './timeline/live-follow-set'
 import { TimelineEdges } from './timeline/timeline-edges'
-import { finishCommands } from './unfinished-commands'
+import { finishCommands, finishRemovals } from './unfinished-commands'
 import { watchView } from './watch-view'
 import { ChatVisits } from './chat-visits'
 
@@ -160,7 +160,10 @@ export function setUpChatStore(parts: ChatStoreDeps) {
 
   list.start()
   // Earlier, the engine may not know yet whose choices these are.
-  void list.members.chatsReady.then(() => finishCommands(contract))
+  void list.members.chatsReady.then(() => {
+    finishCommands(contract)
+    finishRemovals(contract).catch(logError('[ChatStore] Removals of closed pages:'))
+  })
   watchView(contract, 'connection', {}, (value) => (connection.value = value))
   watchView(contract, 'pools', {}, (value) => {
     pools.value = value

@@ -10,6 +10,7 @@ import type { MessageFormat } from '@/protocol/types'
 import { StickerSendRefusal } from '@/stickers/errors'
 import { logRefusal, throwRefusal } from './refusals'
 import type { ChatEngine, StickerSendOutcome } from './types'
+import { commandUntilDone } from './unfinished-commands'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
@@ -69,7 +70,9 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
 
   async function react(name: 'reaction.add' | 'reaction.remove', message: string, emoji: string) {
     const chat = lists.findMessage(message)?.chatId ?? openChatId()
-    return message && emoji && chat ? contract.command(name, { chat, message, emoji }) : undefined
+    if (!message || !emoji || !chat) return undefined
+    const target = `${chat} ${message} ${emoji}`
+    return commandUntilDone(contract, name, { chat, message, emoji }, target)
   }
 
   return {

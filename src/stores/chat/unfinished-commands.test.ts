@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { fakeContract } from '@test/support/fakes/contract'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { commandUntilDone, finishCommands } from './unfinished-commands'
+import { commandUntilDone, finishCommands, removeMemberUntilDone } from './unfinished-commands'
 
 it('runs a command again if the page was closed before its answer, and only then', async () => {
   vi.stubGlobal('localStorage', new MemoryStorage())
@@ -19,4 +20,32 @@ it('runs a command again if the page was closed before its answer, and only then
   ])
   finishCommands({ command })
   expect(command).toHaveBeenCalledTimes(2)
+})
+
+it('removes whom a closed page was removing, but nobody who has left since and come back', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  // Without Web Locks, each copy of the modules has its own locks, as each page has.
+  vi.stubGlobal('navigator', {})
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const closedPage = { command: () => new Promise<never>(() => {}) }
+  for (const did of ['did:boris', 'did:clara'])
+    void removeMemberUntilDone(closedPage, { chat: 'dev:tea', did, joinedAt: 5 })
+  vi.resetModules()
+  const { finishRemovals } = await import('./unfinished-commands')
+
+  const { client, asked, push } = fakeContract()
+  const member = (did: string, joinedAt: number) => ({
+    did,
+    avatarId: did,
+    hotPublicKey: '',
+    joinedAt: new Date(joinedAt),
+    isCreator: false,
+  })
+  const active = [member('did:boris', 5), member('did:clara', 6)]
+  push('members', ({ chat }) => ({ chatId: chat, active, former: [], loaded: true }))
+  await finishRemovals(client)
+  expect(asked).toMatchObject([
+    { name: 'member.remove', params: { chat: 'dev:tea', did: 'did:boris' } },
+  ])
+  expect(localStorage).toHaveLength(0)
 })

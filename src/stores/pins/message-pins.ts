@@ -8,6 +8,7 @@ import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { isTooFarAhead } from '@/collections/rules/records'
 import { isRecord } from '@/protocol/encoding'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
+import { commandUntilDone } from '../chat/unfinished-commands'
 import { waitForMember } from '../member-waits'
 
 export interface Pin {
@@ -81,7 +82,8 @@ export class MessagePins {
   ): Promise<void> {
     const owner = await this.#ownerOf(chat)
     if (!owner) throw new Error('no_collection')
-    const record = { chat, owner, name: PINS_COLLECTION_NAME, key: pinKey(messageId), ...value }
-    valueOrThrow(await this.client.command('collection.write', record, { origin: 'user' }))
+    const key = pinKey(messageId)
+    const record = { chat, owner, name: PINS_COLLECTION_NAME, key, ...value }
+    valueOrThrow(await commandUntilDone(this.client, 'collection.write', record, `${chat} ${key}`))
   }
 }
