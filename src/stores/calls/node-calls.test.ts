@@ -36,6 +36,28 @@ it('lists the calls of the chats it follows, and commands them by chat', async (
   ])
 })
 
+it('shows a call no longer once the user hangs up, unless the node refuses', async () => {
+  const node = fakeContract()
+  const calls = createNodeCalls(node.client)
+  const shown = () => [calls.phaseOf('tea'), calls.overview().active?.chatId]
+  calls.watchChat('tea')
+  node.push('call', ({ chat }) => ({ ...ringing(chat), phase: 'active' }))
+  node.refuse('call.leave', 'internal', 1)
+  const refused = calls.leave('tea')
+  expect(shown()).toEqual(['idle', undefined])
+  await expect(refused).rejects.toThrow('call.leave: ')
+  expect(shown()).toEqual(['active', 'tea'])
+
+  const left = calls.leave('tea')
+  // A node that was away first tells of the call as it still is.
+  node.push('call', ({ chat }) => ({ ...ringing(chat), phase: 'active' }))
+  expect(shown()).toEqual(['idle', undefined])
+  await left
+  expect(shown()).toEqual(['idle', undefined])
+  node.push('call', ({ chat }) => ({ ...ringing(chat), phase: 'active' }))
+  expect(shown()).toEqual(['active', 'tea'])
+})
+
 it('has no calls if the node offers none', () => {
   const node = fakeContract()
   node.leaveUnsupported('call')

@@ -19,19 +19,26 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
   const views = shallowReactive(new Map<string, CallValue>())
   /** The views that are not idle. Of a thousand watched chats, hardly one has a call. */
   const running = shallowReactive(new Map<string, CallValue>())
+  /**
+   * The phases of the calls that the user is leaving or declining, which are no longer shown: a node that
+   * is away answers only once it is back.
+   */
+  const ended = shallowReactive(new Map<string, NodeCallPhase>())
   const watches = new Map<string, StopWatch>()
 
   /** Returns the call of a chat, and watches it from then on. */
   function viewFor(chatId: string): CallView {
     if (!chatId || !node.supports('call')) return unavailableCallView(chatId, 'no-calls')
     watchChat(chatId)
-    return callViewFromNode(chatId, views.get(chatId) ?? idleNodeCall(chatId))
+    const value = ended.has(chatId) ? undefined : views.get(chatId)
+    return callViewFromNode(chatId, value ?? idleNodeCall(chatId))
   }
 
   function overview(): CallOverview {
     let active: CallView | null = null
     const incoming: CallView[] = []
     for (const [chatId, value] of running) {
+      if (ended.has(chatId)) continue
       const view = callViewFromNode(chatId, value)
       if (view.phase === 'ringing_in') incoming.push(view)
       else if (view.phase === 'active' || view.phase === 'answering') active = view
@@ -55,12 +62,14 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
     watches.delete(chatId)
     views.delete(chatId)
     running.delete(chatId)
+    ended.delete(chatId)
   }
 
   function take(chatId: string, value: CallValue): void {
     views.set(chatId, value)
     if (value.phase === 'idle') running.delete(chatId)
     else running.set(chatId, value)
+    if (value.phase !== ended.get(chatId)) ended.delete(chatId)
   }
 
   /** Sends a command to the node. Throws an error that begins with the command's name. */
@@ -70,6 +79,17 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
   ): Promise<void> {
     const answer = await node.command(name, params)
     if (!answer.ok) throw new Error(`${name}: ${answer.message || answer.code}`)
+  }
+
+  async function end(name: 'call.decline' | 'call.leave', chat: string): Promise<void> {
+    ended.set(chat, views.get(chat)?.phase ?? 'idle')
+    try {
+      await send(name, { chat })
+      // The node may tell of the new phase only after this answer.
+      if (ended.has(chat)) take(chat, idleNodeCall(chat))
+    } finally {
+      ended.delete(chat)
+    }
   }
 
   return {
@@ -88,8 +108,8 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
       if (!listenOnly) await requireMicrophone('call.accept')
       await send('call.accept', { chat, ...(listenOnly && { recv: true }) })
     },
-    decline: (chat) => send('call.decline', { chat }),
-    leave: (chat) => send('call.leave', { chat }),
+    decline: (chat) => end('call.decline', chat),
+    leave: (chat) => end('call.leave', chat),
     setMuted: (chat, on) => send('call.mute', { chat, on }),
   }
 }
