@@ -119,23 +119,11 @@ function announceActivity(node: NodeClient): void {
   })
 }
 
-/**
- * Hangs up and pauses what plays when the node has locked itself, or another page has locked it. Nothing on
- * the lock screen shows the user that the others still hear them, or stops a voice message.
- */
+/** Pauses what plays when the node is locked: nothing on the lock screen stops a voice message. */
 function fallSilentUnderLock(): void {
   nodeGate.onChange(({ kind }) => {
-    if (kind !== 'locked' && kind !== 'sealed') return
-    pauseUnderLock()
-    const call = calls().overview().active
-    if (call) void leaveUnderLock(call.chatId)
+    if (kind === 'locked' || kind === 'sealed') pauseUnderLock()
   })
-}
-
-/** Goes through the vault, because the client contract refuses all commands while the node is locked. */
-async function leaveUnderLock(chat: string): Promise<void> {
-  const answer = await nodeVault()?.command('call.leave', { chat })
-  if (!answer?.ok) console.warn('[Calls] The locked node has not hung up:', answer?.code)
 }
 
 /** Talking counts as using the node. Otherwise it would lock itself in a long call, which ends the call. */

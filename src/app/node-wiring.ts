@@ -3,7 +3,7 @@
 import { localUser } from '@/account/current-user'
 import { accountPorts } from '@/account/ports'
 import { chatState } from '@/chat/chat-state'
-import { nodeFacade } from '@/client/node/current-node'
+import { nodeFacade, nodeVault } from '@/client/node/current-node'
 import { createNodeIdentity } from '@/client/node/companions/node-identity'
 import { nodeSpaceSource } from '@/client/node/node-space-source'
 import { nodeGate } from '@/client/node/session/gate'
@@ -14,7 +14,7 @@ import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { callStorePorts } from '@/stores/calls'
-import { createNodeCalls } from '@/stores/calls/node-calls'
+import { createNodeCalls, type NodeCalls } from '@/stores/calls/node-calls'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { spaceStorePorts } from '@/stores/space'
@@ -29,6 +29,24 @@ const unsupported = async (): Promise<never> => {
   throw new RefusedError({ code: 'unsupported' })
 }
 
+/**
+ * Hangs up and stops the ringing when the node has locked itself, or another page has locked it. Nothing on the
+ * lock screen shows the user that the others still hear them, and a locked node does not tell when a caller
+ * gives up.
+ */
+function endCallsUnderLock(calls: NodeCalls): void {
+  nodeGate.onChange(({ kind }) => {
+    if (kind === 'locked' || kind === 'sealed')
+      for (const chat of calls.hideAll()) void leaveUnderLock(chat)
+  })
+}
+
+/** Goes through the vault, because the client contract refuses all commands while the node is locked. */
+async function leaveUnderLock(chat: string): Promise<void> {
+  const answer = await nodeVault()?.command('call.leave', { chat })
+  if (!answer?.ok) console.warn('[Calls] The locked node has not hung up:', answer?.code)
+}
+
 /** Fills the ports that work differently behind a node. Call it before anything reads identities. */
 export function wireNode(): void {
   const client = nodeFacade()
@@ -41,6 +59,7 @@ export function wireNode(): void {
   setKeySharingPolicy(() => settingOrDefault(localUser()?.settings, 'askBeforeKeySharing'))
   const calls = createNodeCalls(client)
   callStorePorts.fill({ calls })
+  endCallsUnderLock(calls)
   const engine = {
     pageEngine: createNodeEngine({ contract: client, state: chatState(), calls }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },

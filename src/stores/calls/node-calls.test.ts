@@ -58,6 +58,19 @@ it('shows a call no longer once the user hangs up, unless the node refuses', asy
   expect(shown()).toEqual(['active', 'tea'])
 })
 
+it('hides all calls when the node is locked, and names the one to leave, also if the user is just leaving it', () => {
+  const node = fakeContract()
+  const calls = createNodeCalls(node.client)
+  for (const chat of ['tea', 'cake']) calls.watchChat(chat)
+  node.push('call', ({ chat }) => ({
+    ...ringing(chat),
+    phase: chat === 'cake' ? 'active' : 'ringing-in',
+  }))
+  void calls.leave('cake')
+  expect(calls.hideAll()).toEqual(['cake'])
+  expect(calls.overview()).toMatchObject({ active: null, incoming: [] })
+})
+
 it('has no calls if the node offers none', () => {
   const node = fakeContract()
   node.leaveUnsupported('call')

@@ -12,6 +12,11 @@ export interface NodeCalls extends Calls {
   /** Includes this chat's calls in the overview, until `forgetChat`. */
   watchChat(chatId: string): void
   forgetChat(chatId: string): void
+  /**
+   * Shows no call until the node tells of it again. Returns the chats in whose calls this device takes
+   * part.
+   */
+  hideAll(): string[]
 }
 
 /** Returns the calls that run in a local node. */
@@ -65,6 +70,12 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
     ended.delete(chatId)
   }
 
+  function hideAll(): string[] {
+    const own = [...running].filter(([, value]) => nodeCallActions(value).canHangUp)
+    for (const calls of [views, running, ended]) calls.clear()
+    return own.map(([chatId]) => chatId)
+  }
+
   function take(chatId: string, value: CallValue): void {
     views.set(chatId, value)
     if (value.phase === 'idle') running.delete(chatId)
@@ -99,6 +110,7 @@ export function createNodeCalls(node: ContractClient): NodeCalls {
     overview,
     watchChat,
     forgetChat,
+    hideAll,
 
     async start(chat) {
       await requireMicrophone('call.start')
