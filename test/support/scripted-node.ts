@@ -10,6 +10,7 @@ export function scriptedNode(onSend: (frame: NodeRecord) => void = () => {}) {
   const client = new MirrorClient({
     send: onSend,
     whenSent: async () => {},
+    takeBack: () => false,
     drop() {},
     onFrame(listener) {
       receive = listener

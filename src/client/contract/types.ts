@@ -11,7 +11,7 @@ export interface ContractClient {
   command<Name extends CommandName>(
     name: Name,
     params: CommandParams[Name],
-    options?: ContractOptions,
+    options?: CommandOptions,
   ): Promise<CommandAnswer<CommandValues[Name]>>
   /**
    * Calls `onValue` with the full value of a view, initially and after every change. The first call
@@ -57,12 +57,20 @@ export interface ContractOptions {
   origin?: 'user' | 'auto'
 }
 
-export interface NodeCommandOptions extends ContractOptions {
+export interface CommandOptions extends ContractOptions {
+  /**
+   * If this is aborted while the command waits for a local node, the command is refused as "cancelled". One
+   * that is running goes on.
+   */
+  signal?: AbortSignal | undefined
+}
+
+export interface NodeCommandOptions extends CommandOptions {
   /**
    * Called when the node is connected again and the answer was lost with the earlier connection. The
    * node may have run the command, which ends as "timeout" when its time is up.
    */
-  onAnswerLost?: () => void
+  onAnswerLost?: (() => void) | undefined
 }
 
 export interface WatchOptions extends ContractOptions {
@@ -110,6 +118,7 @@ export type RefusalCode =
   | 'no-access'
   | 'too-large'
   | 'sealed'
+  | 'cancelled'
 
 export interface Refusal {
   ok: false

@@ -333,6 +333,26 @@ it('sends once what was written while the node restarted on another port', async
   expect(node.received.filter((frame) => frame.do === 'send')).toHaveLength(1)
 })
 
+it('sends nothing later that the user has cancelled while the node was away', async () => {
+  const node = await startNode()
+  node.content.setAnswer('chat.join', () => ({ chat: 'tea' }))
+  const page = openPage(node, { device: new DeviceKey() })
+  await page.setUp()
+  await node.stop()
+  await page.isAt({ kind: 'connecting' })
+  const card = new AbortController()
+  const join = () =>
+    page.client.command('chat.join', { link: 'tea', avatarId: '' }, { signal: card.signal })
+  const waiting = join()
+  card.abort()
+  const refused = { ok: false, code: 'cancelled' }
+  expect([await waiting, await join()]).toMatchObject([refused, refused])
+  const next = page.send('afterwards')
+  await node.restart()
+  expect(await next).toMatchObject({ ok: true })
+  expect(node.received.filter((frame) => frame.do === 'chat.join')).toEqual([])
+})
+
 it('connects again if the node closes the link while the page still works through its frames', async () => {
   const node = await startNode()
   const page = openPage(node)

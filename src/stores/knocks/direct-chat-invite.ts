@@ -53,6 +53,8 @@ export interface DirectChatOrder {
   creatorAvatarId: string
   /** The person's contact card. Its keys reach them even if the account has never met them. */
   card?: PeerCard
+  /** If this is aborted, no chat is created that still waits for a local node. */
+  signal?: AbortSignal
 }
 
 export interface DirectChat {
@@ -195,19 +197,18 @@ async function requireRecipient(did: string): Promise<void> {
 }
 
 async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
-  const { targetDid, targetName, poolSlug, creatorAvatarId } = order
+  const { targetDid, targetName, poolSlug, creatorAvatarId, signal } = order
   await confirmSharing('')
-  const { chatId } = valueOrThrow(
-    await chatContract().command('chat.create', {
-      name: targetName || abbreviateDid(targetDid),
-      type: 'direct',
-      slug: randomSlug(),
-      poolSlug,
-      encryptionMode: 'enhanced',
-      creatorAvatarId,
-      targetDid,
-    }),
-  )
+  const chat = {
+    name: targetName || abbreviateDid(targetDid),
+    type: 'direct',
+    slug: randomSlug(),
+    poolSlug,
+    encryptionMode: 'enhanced',
+    creatorAvatarId,
+    targetDid,
+  } as const
+  const { chatId } = valueOrThrow(await chatContract().command('chat.create', chat, { signal }))
   return { chatId, existed: false, confirmed: true }
 }
 

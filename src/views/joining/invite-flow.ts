@@ -80,6 +80,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
   const hooks: InviteFlowHooks = {}
   /** Incremented to invalidate requests that are still in flight. */
   let turn = 0
+  let joining = new AbortController()
 
   const change = (fields: Partial<InviteFlowState>): void =>
     void (state.value = { ...state.value, ...fields })
@@ -190,6 +191,7 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
       throw new Error('Cannot join: missing invite data or avatar')
     console.log('[InviteContext] Joining as', avatar.name)
     const own = ++turn
+    joining = new AbortController()
     change({ step: 'joining', error: null })
     try {
       const chatId = await join(inviteUrl, inviteData, avatar, password, () => own === turn)
@@ -199,7 +201,8 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
       change({ step: 'completed', password: '' })
       void hooks.onJoinCompleted?.(chatId)
     } catch (error) {
-      console.error('[InviteContext] The join failed:', error)
+      if (errorCodeOf(error) !== 'cancelled')
+        console.error('[InviteContext] The join failed:', error)
       const message = caughtWords(error, translate, 'chat_view.join_failed')
       if (own === turn) change({ step: 'error', error: message })
       throw error
@@ -213,9 +216,11 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     password: string,
     isWanted: () => boolean,
   ): Promise<string> {
+    const { signal } = joining
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
-    const chatId = valueOrThrow(await deps().joinByInvite(params)).chatId || described.chatId
+    const chatId =
+      valueOrThrow(await deps().joinByInvite(params, { signal })).chatId || described.chatId
     if (!chatId) throw new Error('The join went through, but no chat was named')
     await bindAvatarToChat(avatar.id, chatId)
     // If the user has left the invite, the chat that they went to must stay the open one. Not awaited:
@@ -251,8 +256,10 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     state.value = INITIAL
   }
 
+  /** Leaves the invite. A join that still waits for a local node is given up, and one that is running goes on. */
   function cancelFlow(): void {
     console.log('[InviteContext] The invite is left')
+    joining.abort()
     reset()
   }
 

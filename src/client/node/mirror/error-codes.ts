@@ -26,6 +26,7 @@ const ERROR_CODES = new Map<unknown, RefusalCode>([
   ['invite_expired', 'invite-expired'],
   ['no_access', 'no-access'],
   ['too_large', 'too-large'],
+  ['cancelled', 'cancelled'],
 ])
 
 /** Turns a node's error frame into the refusal of a command. */

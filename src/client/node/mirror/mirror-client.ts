@@ -32,6 +32,8 @@ export interface FrameTransport {
   send(frame: NodeRecord): void
   /** Resolves once the frame has left, was refused or was given up. */
   whenSent(tag: number): Promise<void>
+  /** Drops a command whose frame is still held back. Returns false if there is none. */
+  takeBack(tag: number): boolean
   /** Gives the link up and connects again. */
   drop(): void
   onFrame(listener: (frame: NodeRecord) => void): () => void
@@ -91,7 +93,7 @@ export class MirrorClient implements NodeClient {
   async command<Name extends CommandName>(
     name: Name,
     params: CommandParams[Name],
-    { origin = 'user', onAnswerLost }: NodeCommandOptions = {},
+    { origin = 'user', ...following }: NodeCommandOptions = {},
   ): Promise<CommandAnswer<CommandValues[Name]>> {
     if (!isCommand(name) || !this.supports(name))
       return { ok: false, code: 'unsupported', message: `Узел не умеет ${name}` }
@@ -106,7 +108,7 @@ export class MirrorClient implements NodeClient {
     const limitMs =
       name === 'account.import' ? undefined : (commandDeadline(name) ?? DEFAULT_COMMAND_DEADLINE_MS)
     const frame = { do: CONTRACT_COMMANDS[name], ...nodeParams, origin }
-    const answer = await this.#ask(frame, limitMs, onAnswerLost)
+    const answer = await this.#ask(frame, limitMs, following)
     if (!answer) return timeout(limitMs)
     return 'err' in answer
       ? refusalOf(answer)
@@ -134,13 +136,16 @@ export class MirrorClient implements NodeClient {
   async #ask(
     frame: NodeRecord,
     limitMs: number | undefined,
-    onAnswerLost?: () => void,
+    { onAnswerLost, signal }: Omit<NodeCommandOptions, 'origin'> = {},
   ): Promise<NodeRecord | undefined> {
     const tag = this.#nextTag++
+    const cancelled = { err: tag, code: 'cancelled', message: 'Команда отозвана' }
+    if (signal?.aborted) return cancelled
     let timer: ReturnType<typeof setTimeout> | undefined
     let stopFollowing: StopWatch | undefined
     const answer = new Promise<NodeRecord | undefined>((resolve) => {
       this.#pending.set(tag, resolve)
+      signal?.addEventListener('abort', () => this.transport.takeBack(tag) && resolve(cancelled))
       void this.transport.whenSent(tag).then(() => {
         if (!this.#pending.has(tag)) return
         if (limitMs !== undefined) timer = setTimeout(() => resolve(undefined), limitMs)

@@ -121,6 +121,14 @@ export class NodeSession {
     )
   }
 
+  takeBack(tag: number): boolean {
+    const waiting = this.#queue.find((frame) => isCommand(frame) && frame.tag === tag)
+    if (!waiting) return false
+    this.#queue = this.#queue.filter((frame) => frame !== waiting)
+    this.#marks.mark(waiting)
+    return true
+  }
+
   whenSent = (tag: number): Promise<void> => this.#marks.whenSent(tag)
   onFrame = (listener: (frame: Frame) => void): (() => void) => this.#frames.add(listener)
   /** Calls the listener each time the session opens, also after the node was unlocked. */

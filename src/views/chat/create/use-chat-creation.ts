@@ -175,9 +175,10 @@ export function useChatCreation(deps: ChatCreationDeps) {
   }
 
   function wordsFor(failure: unknown): string {
-    if (failure instanceof KeySharingNotConfirmedError) return ''
+    const code = errorCodeOf(failure)
+    if (failure instanceof KeySharingNotConfirmedError || code === 'cancelled') return ''
     console.error('Failed to create direct chat:', failure)
-    const isUnknown = errorCodeOf(failure) === 'unknown-recipient'
+    const isUnknown = code === 'unknown-recipient'
     return t(isUnknown ? 'invite.recipient_did_hint' : 'chat.create.error_failed')
   }
 
@@ -200,7 +201,10 @@ export function useChatCreation(deps: ChatCreationDeps) {
       console.error('Failed to create chat:', failure)
       return { ok: false as const, code: undefined, message: '' }
     })
-    if (!answer.ok) return fail(own, refusalWords(answer, t, 'chat.create.error_failed'))
+    if (!answer.ok) {
+      const isCancelled = answer.code === 'cancelled'
+      return fail(own, isCancelled ? '' : refusalWords(answer, t, 'chat.create.error_failed'))
+    }
     if (own !== run) return
     console.log('[CreateChatModal]', answer.value.chatId)
     onCreated(answer.value.chatId)

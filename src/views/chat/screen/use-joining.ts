@@ -2,7 +2,7 @@ import { until } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { getAvatarForChat } from '@/account/identity/chat-avatars'
-import { logError } from '@/base/errors'
+import { errorCodeOf, logError } from '@/base/errors'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
 import { translate } from '@/locales'
 import { caughtWords, reasonWords } from '@/locales/refusal-words'
@@ -214,6 +214,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (flow.state.value.step !== 'completed') isJoining.value = false
     } catch (error) {
       isJoining.value = false
+      if (errorCodeOf(error) === 'cancelled') return
       const failure = caughtWords(error, translate, 'chat_view.join_failed')
       // If the user has left the card, nothing else on screen tells which chat it is about.
       const hasLeft = inviteAddress.value !== address
@@ -251,7 +252,7 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       if (invite && route.fullPath === '/') await router.push(invite)
     })
 
-  /** Leaves the card. A join that is under way goes on, and its chat is in the list. */
+  /** Leaves the card. If a join is running, it goes on, and its chat is in the list. */
   async function leave(): Promise<void> {
     flow.cancelFlow()
     isJoining.value = false
