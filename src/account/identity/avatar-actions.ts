@@ -5,18 +5,23 @@ import { db } from '@/storage/database'
 import type { AvatarImageRow } from '@/storage/schema'
 import * as deletion from './delete-avatar'
 import * as profile from './profile-changes'
-import { profilePorts } from './profile-ports'
+import { profilePorts, type SeatAnnouncer } from './profile-ports'
 
-const pageDeps = async (): Promise<profile.ProfileDeps> => ({
+const loadSeats = (): Promise<SeatAnnouncer> => profilePorts.get().loadAnnouncer()
+
+/** Loads the engine only once a chat has to be told, so that a change is stored before that. */
+const pageDeps: profile.ProfileDeps = {
   db,
-  seats: await profilePorts.get().loadAnnouncer(),
-})
+  seats: {
+    update: async (...asked) => (await loadSeats()).update(...asked),
+    leave: async (...asked) => (await loadSeats()).leave(...asked),
+  },
+}
 
-export const updateAvatar = async (avatarId: string, changes: profile.ProfileChanges) =>
-  profile.updateAvatar(await pageDeps(), avatarId, changes)
+export const updateAvatar = (avatarId: string, changes: profile.ProfileChanges) =>
+  profile.changeProfile(pageDeps, avatarId, changes)
 
-export const deleteAvatar = async (avatarId: string) =>
-  deletion.deleteAvatar(await pageDeps(), avatarId)
+export const deleteAvatar = (avatarId: string) => deletion.deleteAvatar(pageDeps, avatarId)
 
 export const setDefaultAvatar = (avatarId: string) => deletion.setDefaultAvatar(db, avatarId)
 

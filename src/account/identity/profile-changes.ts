@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { ConcurrencyLimiter } from '@/base/limiter'
 import { isLanguageTag } from '@/protocol/codes'
@@ -29,14 +30,16 @@ export interface UnannouncedChats {
   unannounced: string[]
 }
 
-/** Stores changes to an identity and announces them in its chats. */
-export async function updateAvatar(
+/** Resolves once the changes to an identity are stored. Its chats are told in the background. */
+export async function changeProfile(
   deps: ProfileDeps,
   avatarId: string,
   changes: ProfileChanges,
-): Promise<UnannouncedChats> {
-  await storeProfile(deps.db, avatarId, changes)
-  return isVisible(changes) ? announceProfile(deps, avatarId) : { unannounced: [] }
+): Promise<AvatarRow | undefined> {
+  const avatar = await storeProfile(deps.db, avatarId, changes)
+  if (isVisible(changes))
+    announceProfile(deps, avatarId).catch(logError('[Avatars] The change was not announced:'))
+  return avatar
 }
 
 const isVisible = (changes: ProfileChanges): boolean =>

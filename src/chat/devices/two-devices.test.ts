@@ -6,6 +6,7 @@ import { AccountDevice } from '@test/support/chat/account-device'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilJoined } from '@test/support/chat/group'
 import { invite, rejoin } from '@test/support/chat/joining'
+import { updateAvatar } from '@test/support/chat/update-avatar'
 import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
@@ -13,7 +14,7 @@ import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import { followLanguage, reissueLanguageJoins } from '@/account/identity/languages'
-import { languageChange, updateAvatar } from '@/account/identity/profile-changes'
+import { languageChange } from '@/account/identity/profile-changes'
 import {
   type FolderRecord,
   type FolderSource,

@@ -4,11 +4,11 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
 import { invite, join, openInvitation } from '@test/support/chat/joining'
+import { updateAvatar } from '@test/support/chat/update-avatar'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
-import { updateAvatar } from '@/account/identity/profile-changes'
 
 beforeEach(useVirtualTime)
 

@@ -11,10 +11,10 @@ import {
   adoptAvatarImage,
   languageChange,
   type ProfileChanges,
-  updateAvatar,
 } from '@/account/identity/profile-changes'
 import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { updateAvatar } from '@test/support/chat/update-avatar'
 import { twoMembers } from '@test/support/files/file-members'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'

@@ -3,12 +3,10 @@ import { watch } from 'vue'
 import { currentIdentity } from '@/account/current-user'
 import { createAvatar } from '@/account/identity/create-avatar'
 import {
-  announceProfile,
+  changeProfile,
   languageChange,
   type ProfileChanges,
-  storeProfile,
 } from '@/account/identity/profile-changes'
-import { logError } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { createKnockFeed } from '@/knocks/feed'
@@ -206,9 +204,9 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
       const avatar = await createAvatar(name, undefined, undefined, lang)
       return { id: avatar.did, name: avatar.name }
     },
-    setImage: (image) => changeProfile(chats, reader, { image }),
-    setLang: async (lang) => changeProfile(chats, reader, languageChange(lang)),
-    setName: (name) => changeProfile(chats, reader, { name }),
+    setImage: (image) => changeOwnProfile(chats, reader, { image }),
+    setLang: async (lang) => changeOwnProfile(chats, reader, languageChange(lang)),
+    setName: (name) => changeOwnProfile(chats, reader, { name }),
     syncEnabled: () => account()?.syncEnabled() ?? false,
     setSyncEnabled: async (on) => (account() ?? (await notHere())).setSyncEnabled(on),
     async storageChat() {
@@ -218,19 +216,15 @@ function profileSource(chats: ChatService, reader: IdentitySource): ProfileSourc
   }
 }
 
-/** Resolves once the change is stored. The identity's chats are notified in the background. */
-async function changeProfile(
+async function changeOwnProfile(
   chats: ChatService,
   reader: IdentitySource,
   changes: ProfileChanges,
 ): Promise<ProfileSelf> {
-  const { db } = chats
+  const deps = { db: chats.db, seats: chats.seatAnnouncer() }
   const id = reader.current()?.id
-  const self = id && selfOf(chats, (await storeProfile(db, id, changes)) ?? null)
+  const self = id && selfOf(chats, (await changeProfile(deps, id, changes)) ?? null)
   if (!self) throw new Error('Avatar not found')
-  announceProfile({ db, seats: chats.seatAnnouncer() }, id).catch(
-    logError('[Avatars] The change was not announced:'),
-  )
   return self
 }
 
