@@ -187,7 +187,8 @@ it('lets the sender of a request back in who left before it was accepted, and wr
 
 it('asks the sender of a request back who left over a week before it was accepted', async () => {
   useVirtualTime()
-  const { anna, boris, common } = await acquaintances(await testRelay())
+  const relay = await testRelay()
+  const { anna, boris, common } = await acquaintances(relay)
   const { chatId: chat, ...params } = await offer(anna, boris, common)
   await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
   await knockForDirect(anna.service, { chatId: chat, ...params })
@@ -197,9 +198,11 @@ it('asks the sender of a request back who left over a week before it was accepte
   expect(await anna.service.evaluateParticipation(chat)).toBe('departed')
 
   await acceptNext(boris, chat)
-  await boris.say(chat, 'Better late than never')
+  const id = await boris.say(chat, 'Better late than never')
   await acceptNext(anna, chat)
   await untilAllRead(chat, [anna, boris], ['Better late than never'])
+  // Anna's exit must not cost Boris his seat for a moment, after which his message would be sent again.
+  expect(relay.frames.filter((frame) => frame.dir === 'in' && frame.id === id)).toHaveLength(1)
 })
 
 it('brings a removed peer back who asks for it, once the other person agrees', async () => {

@@ -32,7 +32,7 @@ export async function judgeJoinsAgain(
   change: MessageView,
   arrival: Arrival,
 ): Promise<void> {
-  const { db, locks, state } = context
+  const { db, locks, membership, state } = context
   const { chatId, senderAvatarId, technicalData, type } = change
   const isClosing = type === 'access_change' && technicalData?.inviteMode === 'closed'
   if (!isClosing && type !== 'leave' && type !== 'participant_removed') return
@@ -49,10 +49,12 @@ export async function judgeJoinsAgain(
   // Otherwise the members accepted these guests before the exit was sent.
   const voidsLinks =
     type === 'leave' && !roster.isActive(leaver) && arrival !== 'live' && chat?.lacksHistory
+  // The other person in a direct chat has their seat from its genesis, whoever has left.
+  const { targetDid } = (await membership.getGenesisFacts(chatId)) ?? {}
   const guests = later.filter(({ did, inviterDid, joinedAt }) =>
     isClosing || did === leaver
       ? changes.findLast(({ at }) => at <= Number(joinedAt))?.mode === 'closed'
-      : voidsLinks && inviterDid === leaver,
+      : voidsLinks && inviterDid === leaver && did !== targetDid,
   )
   // Wait for the lock: the joins may be among the events that are being applied together with this
   // one.
