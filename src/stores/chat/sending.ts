@@ -140,7 +140,8 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
     },
 
     async deleteMessage(message: string, chat = chatOfMessage(message)): Promise<void> {
-      throwRefusal(await contract.command('message.delete', { chat, message }))
+      const target = `${chat} ${message}`
+      throwRefusal(await commandUntilDone(contract, 'message.delete', { chat, message }, target))
     },
   }
 }

@@ -10,6 +10,9 @@ it('runs a command again if the page was closed before its answer, and only then
   void commandUntilDone(closedPage, 'chat.pin', { chat: 'dev:tea', pinned: false })
   void commandUntilDone(closedPage, 'chat.pin', { chat: 'dev:tea', pinned: true })
   void commandUntilDone(closedPage, 'chat.mute', { chat: 'dev:tea', until: 5 })
+  const reaction = { chat: 'dev:tea', message: 'm1', emoji: '👍' }
+  void commandUntilDone(closedPage, 'reaction.remove', reaction, 'm1 👍')
+  void commandUntilDone(closedPage, 'reaction.add', reaction, 'm1 👍')
 
   const command = vi.fn(async () => ({ ok: true, value: {} }) as never)
   finishCommands({ command })
@@ -17,9 +20,10 @@ it('runs a command again if the page was closed before its answer, and only then
   expect(command.mock.calls).toEqual([
     ['chat.pin', { chat: 'dev:tea', pinned: true }],
     ['chat.mute', { chat: 'dev:tea', until: 5 }],
+    ['reaction.add', reaction],
   ])
   finishCommands({ command })
-  expect(command).toHaveBeenCalledTimes(2)
+  expect(command).toHaveBeenCalledTimes(3)
 })
 
 it('removes whom a closed page was removing, but nobody who has left since and come back', async () => {

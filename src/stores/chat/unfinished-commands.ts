@@ -5,7 +5,7 @@ import type {
   ContractClient,
 } from '@/client/contract/types'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
-import { isRecord } from '@/protocol/encoding'
+import { fieldsOf } from '@/protocol/encoding'
 import {
   localStorageKeys,
   readLocalStorage,
@@ -25,10 +25,11 @@ const KEPT = [
   'collection.write',
   'reaction.add',
   'reaction.remove',
+  'message.delete',
 ] as const
 type KeptCommand = (typeof KEPT)[number]
 
-const prefixOf = (name: KeptCommand): string => `kiv-unfinished:${name}:`
+const PREFIX = 'kiv-unfinished:'
 
 /**
  * Runs a command. The next page runs it again if this one is closed before the answer. Of several
@@ -38,9 +39,9 @@ export async function commandUntilDone<Name extends KeptCommand>(
   contract: Pick<ContractClient, 'command'>,
   name: Name,
   params: CommandParams[Name],
-  target = params.chat,
+  target = `${name}:${params.chat}`,
 ): Promise<CommandAnswer<CommandValues[Name]>> {
-  const [key, text] = [prefixOf(name) + target, JSON.stringify(params)]
+  const [key, text] = [PREFIX + target, JSON.stringify({ name, params })]
   writeLocalStorage(key, text)
   const answer = await contract.command(name, params)
   // The user may have chosen something else meanwhile.
@@ -50,14 +51,13 @@ export async function commandUntilDone<Name extends KeptCommand>(
 
 /** Runs the commands that an earlier page has left unfinished. */
 export function finishCommands(contract: Pick<ContractClient, 'command'>): void {
-  for (const name of KEPT)
-    for (const key of localStorageKeys(prefixOf(name))) {
-      const params = readLocalStorageJson(key)
-      writeLocalStorage(key, undefined)
-      // The cast is safe: the client validates the parameters of each command.
-      if (isRecord(params))
-        void commandUntilDone(contract, name, params as never, key.slice(prefixOf(name).length))
-    }
+  for (const key of localStorageKeys(PREFIX)) {
+    const { name: kept, params } = fieldsOf(readLocalStorageJson(key))
+    const name = KEPT.find((each) => each === kept)
+    writeLocalStorage(key, undefined)
+    // The cast is safe: the client validates the parameters of each command.
+    if (name) void commandUntilDone(contract, name, params as never, key.slice(PREFIX.length))
+  }
 }
 
 interface Removal {
