@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { shallowRef } from 'vue'
 import { setPlayerDuringCall } from '@/calls/player-during-call'
 import { translate } from '@/locales'
+import { filePorts } from '@/files/ports'
 import { playbackMode } from '@/media/player/playback-mode'
 import type { PlayRefusal, Track, TrackLease } from '@/media/player/types'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
@@ -155,6 +156,24 @@ it('says that a file has no bytes if the local node could not get them', async (
   const lease = { url: `${location.origin}/absent.opus`, mime: 'audio/ogg', release() {} }
   await player.startFile({ ...track('absent'), acquire: async () => lease })
   await until(() => expect(toasts).toContain(refusal('no-bytes')))
+})
+
+it('plays on from the same place when the bytes have moved to another address', async () => {
+  // Nothing ever arrives from this one.
+  const lost = URL.createObjectURL(new MediaSource())
+  const load = async () => undefined
+  filePorts.fill({ nodeMedia: () => ({ load, isStreamLost: async (url) => url === lost }) })
+  onTestFinished(() => filePorts.fill({ nodeMedia: null }))
+  const tune = track('tune')
+  const lend = vi.fn(tune.acquire).mockResolvedValueOnce({ url: lost, release() {} })
+  await player.startFile({ ...tune, acquire: lend })
+  const places: number[] = []
+  const note = () => places.push(element().currentTime)
+  element().addEventListener('playing', note, { once: true })
+  // So near the end, the place is not remembered.
+  player.seek(17)
+  await until(() => expect(places).toEqual([expect.closeTo(17, 0)]))
+  expect(lend).toHaveBeenCalledTimes(2)
 })
 
 it('lets a call pause the music or lower it, a recording only pause it, and brings it back', async () => {

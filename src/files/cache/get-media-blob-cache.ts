@@ -17,5 +17,6 @@ function createPageCache(): MediaBlobCache {
     openRange: async (...file) => sources().openRange?.(...file),
     openStreamUrl: async (...file) => sources().openStreamUrl?.(...file),
     closeStream: (fileId) => sources().closeStream?.(fileId),
+    isStreamLost: async (url) => sources().isStreamLost?.(url) ?? false,
   })
 }

@@ -86,6 +86,7 @@ export class MediaBlobCache {
   }
 
   readonly streamUrl = (fileId: string, chatId?: string) => this.#streams.url(fileId, chatId)
+  readonly isStreamLost = async (url: string) => this.sources.isStreamLost?.(url) ?? false
   readonly releaseStream = (fileId: string) => this.#streams.close(fileId)
   readonly peekUrl = (fileId: string) => this.#entries.get(fileId)?.content?.url
   readonly peekBlob = (fileId: string) => this.#entries.get(fileId)?.content?.blob

@@ -8,4 +8,6 @@ export interface MediaSources {
   /** Returns a URL that plays the file while it arrives. */
   openStreamUrl?(fileId: string, chatId?: string): Promise<string | undefined>
   closeStream?(fileId: string): void
+  /** Returns whether a stream URL leads nowhere any more, because the server behind it has moved. */
+  isStreamLost?(url: string): Promise<boolean>
 }

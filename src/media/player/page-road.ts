@@ -1,10 +1,11 @@
 import { watch } from 'vue'
 import { CallAudio } from '@/calls/call-audio'
 import { isHttpUrl } from '@/files/describe/playback-support'
+import { onSourceLost } from '../on-source-lost'
 import { applyElementVolume, applyPlayerSink, wakeElementGain } from '../sound/element-gain'
 import type { LoadedTrack, Road, RoadEvents } from './loaded-track'
 import { playerState } from './player-state'
-import type { PlayRefusal } from './types'
+import type { PlaybackFailure, PlayRefusal } from './types'
 
 /** Plays tracks in the page's one audio element. */
 export class PageRoad implements Road {
@@ -116,10 +117,18 @@ export class PageRoad implements Road {
       this.#stopTimeLoop()
       // A start that fails is told by `play()`.
       if (!track.hasPlayed || track.hasFailed || !element.error) return
-      Object.assign(playerState, { isPlaying: false, isLoading: false })
+      // A paused track stays silent, and the next press borrows its bytes anew.
+      if (element.paused) return void (track.hasFailed = true)
       const isLost = element.error.code === MediaError.MEDIA_ERR_NETWORK
-      this.events.failed(track, isLost ? 'bytes' : 'decode')
+      this.#fail(track, isLost ? 'bytes' : 'decode')
     })
+    onSourceLost(element, () => this.#track && this.#fail(this.#track, 'bytes'))
+  }
+
+  #fail(track: LoadedTrack, code: PlaybackFailure): void {
+    this.#stopTimeLoop()
+    Object.assign(playerState, { isPlaying: false, isLoading: false })
+    this.events.failed(track, code)
   }
 
   #applyPendingStart(element: HTMLAudioElement): void {

@@ -37,7 +37,7 @@ import type {
 /** The share of the volume that is left while a call lowers it. */
 export const DUCK_FACTOR = 0.2
 
-/** How far a track must get beyond the place where its bytes were lost before they count as well. */
+/** How far from the place where its bytes were lost a track must be for them to be borrowed again. */
 const RETRY_MARGIN_S = 1
 
 /** Plays one track at a time, in the page or in the shell. Screens use it through `useAudioPlayer`. */
@@ -203,7 +203,8 @@ export class PlayerEngine {
       track.acquire().catch((error: unknown) => {
         console.warn('[AudioPlayer] байты записи не получены:', error)
       }),
-      loadPlayerPosition(track.fileId),
+      // The store forgets places near the beginning and the end.
+      held ? playerState.currentTime : loadPlayerPosition(track.fileId),
     ])
     if (turn !== this.#turn) {
       lease?.release()
@@ -339,7 +340,7 @@ export class PlayerEngine {
     const at = playerState.currentTime
     const { retriedAt = -Infinity } = track.cause
     // A damaged spot would otherwise be tried for ever.
-    if (code === 'bytes' && at > retriedAt + RETRY_MARGIN_S) {
+    if (code === 'bytes' && Math.abs(at - retriedAt) > RETRY_MARGIN_S) {
       console.warn('[AudioPlayer] байты не дошли, берём их заново:', track.fileId)
       return void this.#startAgain(track, { isFollowOn: true, retriedAt: at })
     }

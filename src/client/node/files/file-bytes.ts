@@ -1,9 +1,10 @@
 import { SingleFlight } from '@/base/single-flight'
 import type { MediaSources } from '@/files/cache/media-sources'
 import type { RangeReader } from '@/files/chunks/range-reader'
+import { isHttpUrl } from '@/files/describe/playback-support'
 import type { ContractClient } from '../../contract/types'
 import { nodeFileChat, nodeFileRow } from './file-rows'
-import { fileOpenUrl } from './file-url'
+import { fileOpenUrl, nodeHttpOrigin } from './file-url'
 
 export interface NodeBytesContext {
   facade: () => ContractClient | null
@@ -75,6 +76,12 @@ export const nodeMediaDeps = (context: NodeBytesContext): MediaSources => ({
   },
 
   openStreamUrl: (fileId, chatId) => nodeFileUrl(context, fileId, chatId),
+
+  // A node that is away may come back under the same address.
+  async isStreamLost(url) {
+    const base = await context.facadeUrl()
+    return base !== undefined && isHttpUrl(url) && !url.startsWith(nodeHttpOrigin(base))
+  },
 
   async openRange(fileId, chatId) {
     const { size = 0 } = nodeFileRow(fileId) ?? {}

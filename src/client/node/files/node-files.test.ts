@@ -6,7 +6,7 @@ import { networkKind } from '@/platform/network-kind'
 import { DEFAULT_AUTO_DOWNLOAD } from '@/storage/settings/registry'
 import type { FileEntry, NodeClient } from '../../contract/types'
 import { startNodeAutoDownload } from './auto-download'
-import { httpRangeReader, nodeFileBytes, nodeFileUrl, pullBytes } from './file-bytes'
+import { httpRangeReader, nodeFileBytes, nodeFileUrl, nodeMediaDeps, pullBytes } from './file-bytes'
 import { onNodeFilesChanged } from './file-changes'
 import {
   nodeChatFiles,
@@ -178,7 +178,7 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
   const node = new LocalNode()
   await node.start()
   onTestFinished(() => node.stop())
-  const { url } = node.endpoint()
+  const facadeUrl = async () => node.endpoint().url
   // Only what the node answers matters here, not how it travels.
   const client = {
     command: async (name: string, params: object) => {
@@ -189,13 +189,13 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
       }
     },
   } as unknown as NodeClient
-  const context = { facade: () => client, facadeUrl: async () => url }
+  const context = { facade: () => client, facadeUrl }
   node.content.setAnswer('file.download', () => ({}))
   node.content.setAnswer('file.open', (params) => node.bytes.open(params))
 
   const bytes = Uint8Array.from({ length: 120 }, (_, index) => index)
   const file = new File([bytes], 'voice.webm', { type: 'audio/webm' })
-  const upload = () => uploadToNode(client, async () => ({ url: url! }), file)
+  const upload = () => uploadToNode(client, async () => ({ url: (await facadeUrl())! }), file)
   await expect(upload()).rejects.toThrow('не выдал билет')
   node.content.setAnswer('upload.begin', (params) => node.bytes.begin(params))
   const attachment = await upload()
@@ -226,4 +226,11 @@ it('uploads to the node and reads from it in ranges, only while the tickets are 
   await expect(reader.read(0, 1)).resolves.toHaveLength(1)
   await expect(upload()).rejects.toThrow('HTTP 403')
   await expect(reader.read(0, 1)).rejects.toThrow('HTTP 403')
+
+  const isLost = () => nodeMediaDeps(context).isStreamLost!(address!)
+  expect(await isLost()).toBe(false)
+  await node.stop()
+  expect(await isLost()).toBe(false)
+  await node.start()
+  expect(await isLost()).toBe(true)
 })
