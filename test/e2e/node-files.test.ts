@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, vi } from 'vitest'
 import { Refused } from '@dev/node/frame'
 import { until } from '../support/until'
@@ -15,11 +16,19 @@ function namePaths(folder: string): void {
   Object.assign(globalThis, { kivFiles: { pathFor: ({ name }: File) => `${folder}/${name}` } })
 }
 
-test('plays a film from the address of the node, which reads a song by its path', async ({
+test('plays a film from the address of the node, even after a restart, and sends a song by its path', async ({
   visitor,
 }) => {
   const { anna, boris } = await setUpTwoUserChat(visitor)
   const { node } = anna.node!
+  const bytes = readFileSync(fixture('film.mp4'))
+  // Until the node restarts, only the first 20 seconds of the film arrive.
+  const answer = vi.spyOn(node.bytes, 'answer').mockImplementation(async (_, response) => {
+    const range = `bytes 0-${bytes.length - 1}/${bytes.length}`
+    response.setHeader('access-control-allow-origin', '*')
+    response.writeHead(206, { 'content-length': bytes.length, 'content-range': range })
+    response.write(bytes.subarray(0, 33_000))
+  })
   await boris.sendFiles(fixture('film.mp4'), 'Look')
   await anna.message('Look').getByTestId('file-press').click()
   const film = anna.page.locator('video')
@@ -27,8 +36,10 @@ test('plays a film from the address of the node, which reads a song by its path'
   await until(async () => expect(await timeOf()).toBeGreaterThan(0))
   const address = node.endpoint().url!.replace('ws:', 'http:')
   expect(await film.getAttribute('src')).toContain(address)
+  answer.mockRestore()
+  await node.restart()
   await film.evaluate((video: HTMLVideoElement) => void (video.currentTime = 20))
-  await until(async () => expect(await timeOf()).toBeGreaterThan(20))
+  await until(async () => expect(await timeOf()).toBeGreaterThan(21))
 
   await anna.page.addInitScript(namePaths, fixture(''))
   await anna.page.reload()

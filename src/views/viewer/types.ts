@@ -105,6 +105,8 @@ export interface PageVideoShowing {
   readonly url: string
   /** The seconds at which the video goes on. */
   readonly startAt: number
+  /** The seconds at which its bytes were lost, if they had to be borrowed again. */
+  readonly retriedAt: number | undefined
   isPaused: boolean
   /** In seconds, once the element knows it. */
   duration: number | undefined
@@ -146,5 +148,7 @@ export interface ViewerVideo {
   /** The shell draws the video behind the page, so that the viewer must be transparent. */
   readonly isBehindPage: boolean
   start(isAutoplay?: boolean): void
+  /** Borrows the URL of the video on the page anew, and plays on from there. Stops a paused one. */
+  startAgain(atSeconds: number): void
   stop(): void
 }

@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { onBeforeUnmount, onMounted, onScopeDispose, type Ref, watch } from 'vue'
 import { CallAudio } from '@/calls/call-audio'
+import { onSourceLost } from '@/media/on-source-lost'
 import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import {
   applyElementVolume,
@@ -22,6 +23,8 @@ interface PageVideoDeps {
   onUnsupported: () => void
   /** The page cannot play the video any further. */
   onError: () => void
+  /** The bytes no longer arrive from the video's URL. */
+  onBytesLost: (atSeconds: number) => void
 }
 
 /** Plays a video from its remembered position, and remembers where it stops. */
@@ -48,6 +51,10 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
 
   function readDuration({ duration }: HTMLVideoElement): void {
     if (Number.isFinite(duration) && duration > 0) showing.duration = duration
+  }
+
+  function loseBytes({ currentTime }: HTMLVideoElement): void {
+    deps.onBytesLost(hasResumed ? currentTime : showing.startAt)
   }
 
   function onPause(video: HTMLVideoElement): void {
@@ -81,12 +88,16 @@ export function usePageVideo({ element, showing, ...deps }: PageVideoDeps) {
   on('timeupdate', (video) => {
     if (Math.abs(video.currentTime - savedAt) >= POSITION_SAVE_STEP_S) savePosition(video)
   })
-  on('error', deps.onError)
+  on('error', (video) => {
+    if (video.error?.code === MediaError.MEDIA_ERR_NETWORK) loseBytes(video)
+    else deps.onError()
+  })
   onScopeDispose(onPauseDue(() => element.value?.pause()))
 
   onMounted(() => {
     const video = element.value!
     applyElementVolume(video, mediaVolume.value)
+    onSourceLost(video, () => loseBytes(video))
     play(video)
   })
   CallAudio.watchDevices()

@@ -20,8 +20,15 @@ import type { ShellVideo } from './shell/shell-video'
 
 const PLAY_SPINNER_DELAY_MS = 2000
 
+/** How far from the place where its bytes were lost a video must be for them to be borrowed again. */
+const RETRY_MARGIN_S = 1
+
+const LOST = 'The bytes of the video no longer arrive'
+
 interface Start {
   isAutoplay: boolean
+  /** The seconds at which the bytes were lost, if they have to be borrowed again. */
+  retriedAt?: number | undefined
   /** Set while the shell opens the video. */
   inShell?: ShellVideo
 }
@@ -38,7 +45,7 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     immediate: false,
   })
 
-  function start(isAutoplay = false): void {
+  function start(isAutoplay = false, retriedAt?: number): void {
     const item = current.value
     const isBusy = pending.value || onPage.value || inShell.value
     if (!item || !inputs.resolveUrl || isBusy) return
@@ -46,13 +53,22 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     if (road.road === 'refuse') return viewer.emit('cannot-play', road.why)
     // This pauses the audio player.
     takeShellPlayer('video')
-    const own: Start = { isAutoplay }
+    const own: Start = { isAutoplay, retriedAt }
     pending.value = own
     spinnerDelay.start()
     show(item, own, inputs.resolveUrl).catch((error: unknown) => {
       console.warn('[Кино] показ не начался', error)
       if (pending.value === own) stop()
     })
+  }
+
+  function startAgain(atSeconds: number): void {
+    const { retriedAt = -Infinity, isPaused } = onPage.value ?? {}
+    stop()
+    if (isPaused) return
+    // A damaged spot would otherwise be tried for ever.
+    if (Math.abs(atSeconds - retriedAt) > RETRY_MARGIN_S) start(true, atSeconds)
+    else viewer.emit('fetch-failed', new Error(LOST))
   }
 
   async function show(
@@ -65,8 +81,13 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
       if (pending.value === own) viewer.emit('fetch-failed', error)
     }
     const [url, startAt = 0] = await Promise.all([
-      resolveUrl(fileId).catch(reportFailure),
-      inputs.loadPosition?.(fileId).catch(logError('[Кино] место не прочитано:')),
+      resolveUrl(fileId)
+        .then((url) => {
+          if (!url && own.retriedAt !== undefined) throw new Error(LOST)
+          return url
+        })
+        .catch(reportFailure),
+      own.retriedAt ?? inputs.loadPosition?.(fileId).catch(logError('[Кино] место не прочитано:')),
     ])
     // The user may have gone on to another item, or closed the viewer.
     if (pending.value !== own) {
@@ -86,7 +107,8 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
     endStart()
     const parts = shallowReactive<PageVideoShowing['parts']>({})
     const state = { isPaused: false, duration: undefined }
-    onPage.value = shallowReactive({ fileId, url, startAt, parts, ...state })
+    const { retriedAt } = own
+    onPage.value = shallowReactive({ fileId, url, startAt, retriedAt, parts, ...state })
   }
 
   /** If the user leaves meanwhile, the URL is released. */
@@ -162,6 +184,7 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
       return inShell.value?.isBehindPage.value ?? false
     },
     start,
+    startAgain,
     stop,
   }
 }
