@@ -2,6 +2,9 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 
 const CHECK_MS = 500
 
+/** How far from the place where its bytes were lost a recording must be for them to be borrowed again. */
+export const RETRY_MARGIN_S = 1
+
 /**
  * Calls `react` when a playing element waits for bytes from an address that a local node had before
  * it restarted. The browser itself would silently try it for another half a minute.

@@ -6,6 +6,7 @@ import {
   probeKnowsMp3,
 } from '@/files/describe/playback-support'
 import { fileDescription } from '@/stores/files/file-descriptions'
+import { RETRY_MARGIN_S } from '../on-source-lost'
 import { hasShellPlayer } from '../shell/shell-player'
 import { onShellPlayerOwnerChange } from '../shell/shell-player-owner'
 import type { ShellPlayerEvents } from '../shell/types'
@@ -36,9 +37,6 @@ import type {
 
 /** The share of the volume that is left while a call lowers it. */
 export const DUCK_FACTOR = 0.2
-
-/** How far from the place where its bytes were lost a track must be for them to be borrowed again. */
-const RETRY_MARGIN_S = 1
 
 /** Plays one track at a time, in the page or in the shell. Screens use it through `useAudioPlayer`. */
 export class PlayerEngine {

@@ -7,6 +7,7 @@ import {
   videoPlaybackRoad,
   videoProbe,
 } from '@/files/describe/playback-support'
+import { RETRY_MARGIN_S } from '@/media/on-source-lost'
 import { shellPlaysVideo } from '@/media/shell/shell-player'
 import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type {
@@ -19,9 +20,6 @@ import type {
 import type { ShellVideo } from './shell/shell-video'
 
 const PLAY_SPINNER_DELAY_MS = 2000
-
-/** How far from the place where its bytes were lost a video must be for them to be borrowed again. */
-const RETRY_MARGIN_S = 1
 
 const LOST = 'The bytes of the video no longer arrive'
 
