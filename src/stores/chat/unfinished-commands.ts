@@ -4,6 +4,7 @@ import type {
   CommandValues,
   ContractClient,
 } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { fieldsOf } from '@/protocol/encoding'
 import {
@@ -43,7 +44,7 @@ export async function commandUntilDone<Name extends KeptCommand>(
 ): Promise<CommandAnswer<CommandValues[Name]>> {
   const [key, text] = [PREFIX + target, JSON.stringify({ name, params })]
   writeLocalStorage(key, text)
-  const answer = await contract.command(name, params)
+  const answer = await commandAgainIfLost(contract, name, params)
   // The user may have chosen something else meanwhile.
   if (readLocalStorage(key) === text) writeLocalStorage(key, undefined)
   return answer
@@ -58,6 +59,23 @@ export function finishCommands(contract: Pick<ContractClient, 'command'>): void 
     // The cast is safe: the client validates the parameters of each command.
     if (name) void commandUntilDone(contract, name, params as never, key.slice(PREFIX.length))
   }
+}
+
+/** Runs a command. If a local node restarts before its answer, it may not have run it, and gets it again. */
+async function commandAgainIfLost<Name extends KeptCommand | 'member.remove'>(
+  contract: Pick<ContractClient, 'command'>,
+  name: Name,
+  params: CommandParams[Name],
+): Promise<CommandAnswer<CommandValues[Name]>> {
+  const node = nodeFacade()
+  if (!node) return contract.command(name, params)
+  const answer = await new Promise<CommandAnswer<CommandValues[Name]> | undefined>(
+    (resolve, reject) =>
+      void node
+        .command(name, params, { onAnswerLost: () => resolve(undefined) })
+        .then(resolve, reject),
+  )
+  return answer ?? commandAgainIfLost(contract, name, params)
 }
 
 interface Removal {
@@ -76,7 +94,7 @@ export async function removeMemberUntilDone(
 ): Promise<CommandAnswer<CommandValues['member.remove']>> {
   const { chat, did } = removal
   const forget = keepPageNote(`${REMOVAL_PREFIX}${chat} ${did}`, removal)
-  const answer = await contract.command('member.remove', { chat, did })
+  const answer = await commandAgainIfLost(contract, 'member.remove', { chat, did })
   forget()
   return answer
 }
