@@ -168,18 +168,24 @@ describe('over a bad line', () => {
     expect(swarm.sent('chunk')).toHaveLength(100)
   })
 
-  test.each([[['anna']], [['anna', 'clara']]])(
-    'each chunk travels once when the claims of %j queue behind chunks on a slow link',
-    async (holders) => {
+  test.each([
+    { holders: ['anna'], members: ['boris'] },
+    { holders: ['anna', 'clara'], members: ['boris'] },
+    { holders: ['anna'], members: ['boris', 'dora', 'emil', 'fred'] },
+  ])(
+    'each chunk travels once when the claims of $holders queue behind chunks on a slow link to $members',
+    async ({ holders, members }) => {
       const swarm = new Swarm(64)
       let linkFreeAt = 0
       swarm.deliveries = ({ kind, sender }) => {
-        if (sender.did === 'boris') return [0]
+        // The last member's first beacon arrives when the chunks for the first member have been sent.
+        if (members.includes(sender.did)) return [150 * members.indexOf(sender.did)]
         linkFreeAt = Math.max(linkFreeAt, Date.now()) + (kind === 'chunk' ? 500 : 0)
         return [linkFreeAt - Date.now()]
       }
       for (const did of holders) swarm.join(did, swarm.hashes)
-      expect((await swarm.join('boris').fetch()).error).toBeUndefined()
+      const outcomes = await Promise.all(members.map((did) => swarm.join(did).fetch()))
+      expect(outcomes.filter(({ error }) => error)).toEqual([])
       expect(swarm.sent('chunk')).toHaveLength(64)
     },
   )

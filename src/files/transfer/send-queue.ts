@@ -14,7 +14,12 @@ export interface ChunkOrder {
 /** The chunks that a holder owes one requester, and those that may still be on their way. */
 export class SendQueue {
   #queue: string[] = []
-  /** How often each sent chunk has been dealt to us again, in the order they were sent. */
+  /** The chunks that the requester lacked at its last request. */
+  #needed: ReadonlySet<string> = new Set()
+  /**
+   * How often each sent chunk has been dealt to us again, in the order they were sent. It is -1 if the
+   * chunk was sent for somebody else, and this requester has not dealt it to us yet.
+   */
   readonly #sent = new Map<string, number>()
 
   get size(): number {
@@ -33,14 +38,14 @@ export class SendQueue {
   }
 
   /**
-   * Counts a queued chunk as sent, because the requester also receives what others are sent. In case
-   * it was offline just then, the first repeat of its request is enough to queue the chunk again.
+   * Counts a chunk as sent that is sent for somebody else, because this requester receives it too. That
+   * includes one that it has not dealt to us yet: its beacon may arrive when the chunk has just left.
    */
   skip(hash: string): void {
-    const index = this.#queue.indexOf(hash)
-    if (index < 0) return
-    this.#queue.splice(index, 1)
-    this.#sent.set(hash, BLOB_RESEND_AFTER_REPEATS - 1)
+    if (!this.#needed.has(hash)) return
+    const isQueued = this.#queue.includes(hash)
+    if (isQueued) this.#queue = this.#queue.filter((queued) => queued !== hash)
+    this.#sent.set(hash, isQueued ? 0 : Math.min(0, this.#sent.get(hash) ?? -1))
   }
 
   /** Drops a chunk that was taken but could not be sent. */
@@ -54,7 +59,8 @@ export class SendQueue {
   }
 
   update({ need, share, elsewhere }: ChunkOrder): void {
-    const lost = this.#takeLost(new Set(need), elsewhere)
+    this.#needed = new Set(need)
+    const lost = this.#takeLost(this.#needed, elsewhere)
     const queued = new Set(this.#queue.filter((hash) => !elsewhere.has(hash)))
     for (const hash of share) if (this.#countRequest(hash)) queued.add(hash)
     const inOrder = need.filter((hash) => queued.has(hash))
