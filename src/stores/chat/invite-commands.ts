@@ -5,6 +5,8 @@ import type {
   CommandParams,
   CommandValues,
 } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
+import { sleep } from '@/base/sleep'
 import { chatContract } from './chat-contract'
 
 type Ask<Name extends 'chat.create' | 'invite.create' | 'invite.describe' | 'chat.join'> = (
@@ -19,6 +21,26 @@ export const describeInvite: Ask<'invite.describe'> = (...order) =>
 export const joinByInvite: Ask<'chat.join'> = (...order) =>
   chatContract().command('chat.join', ...order)
 
+/** How long a local node may take to learn of a contact that the page has just saved. */
+const CONTACT_ARRIVES_MS = 5000
+const RETRY_PAUSE_MS = 300
+
+/**
+ * Creates an invite to whose chat key the user has agreed. A local node refuses a personal one until it has the person's
+ * key, which may just be on its way with the contact.
+ */
+export const createConfirmedInvite: Ask<'invite.create'> = async (params, ...options) => {
+  const order = { ...params, confirmed: true }
+  const deadline = Date.now() + CONTACT_ARRIVES_MS
+  for (;;) {
+    const answer = await chatContract().command('invite.create', order, ...options)
+    const mayLackKey =
+      nodeFacade() && params.personalFor && !answer.ok && answer.code === 'internal'
+    if (!mayLackKey || Date.now() > deadline) return answer
+    await sleep(RETRY_PAUSE_MS)
+  }
+}
+
 /**
  * Creates an invite, first asking for confirmation if the user wants that before a chat key is
  * shared.
@@ -26,5 +48,5 @@ export const joinByInvite: Ask<'chat.join'> = (...order) =>
 export const createInvite: Ask<'invite.create'> = async (params, ...options) => {
   const confirmed = params.confirmed ?? (await keySharingConfirmed('invite', params.chat))
   if (!confirmed) return { ok: false, code: 'denied', message: 'Выдача ключа чата не подтверждена' }
-  return chatContract().command('invite.create', { ...params, confirmed }, ...options)
+  return createConfirmedInvite(params, ...options)
 }

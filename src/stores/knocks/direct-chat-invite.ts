@@ -22,6 +22,7 @@ import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
+import { createConfirmedInvite } from '../chat/invite-commands'
 import { isMemberOf } from '../chat/open-chat-row'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
@@ -463,8 +464,7 @@ async function confirmSharing(chatId: string): Promise<void> {
 
 async function issueDirectInvite(chat: string, did: string, name: string): Promise<string> {
   const person = { personalFor: did, ...(name && { personalName: name }) }
-  const order = { chat, ...person, confirmed: true }
-  return valueOrThrow(await chatContract().command('invite.create', order)).url
+  return valueOrThrow(await createConfirmedInvite({ chat, ...person })).url
 }
 
 async function sendDirectKnock({
