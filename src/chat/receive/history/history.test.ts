@@ -5,6 +5,7 @@ import { membersOf, readMessages } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
+import { sleep } from '@/base/sleep'
 import { buildReactionEnvelope } from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import type { RawEventRow } from '@/storage/schema'
@@ -215,6 +216,22 @@ it('coalesces rerun requests made during a backlog sweep into one more sweep', a
   await until(() => expect(sweepsAfter()).toBe(1))
   expect(await service.materializeBacklog(chatId)).toBe(0)
   expect(service.backlogRerun.size).toBe(0)
+})
+
+it('finishes a backlog that is being swept in one more sweep, however long each takes', async () => {
+  const chatId = await createChat(anna)
+  await bootstrapGuest(anna, boris, chatId)
+  const { locks } = boris.service
+  const applySlice = locks.withLiveChatLock.bind(locks)
+  const sweep = vi.spyOn(locks, 'withLiveChatLock').mockImplementation(async (...work) => {
+    await sleep(200)
+    return applySlice(...work)
+  })
+  await copyLog(chatId, (row) => ({ ...row, id: `${row.id}x` }))
+  void boris.service.materializeBacklog(chatId)
+  await until(() => expect(sweep).toHaveBeenCalled())
+  await boris.service.finishBacklog(chatId)
+  expect(sweep.mock.calls.length).toBeLessThan(5)
 })
 
 it('shows one join per membership period and starts the period at the oldest join event', async () => {
