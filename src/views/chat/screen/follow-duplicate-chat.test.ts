@@ -34,8 +34,11 @@ it('stays in a duplicate in which the user has just written', async () => {
   await vi.advanceTimersByTimeAsync(5000)
   expect(router.currentRoute.value.query).toEqual({})
 
-  store.allChats = ROWS
-  await vi.advanceTimersByTimeAsync(1600)
+  // Meanwhile, the list changes with each message in any chat.
+  for (let at = 0; at < 4; at++) {
+    store.allChats = [...ROWS]
+    await vi.advanceTimersByTimeAsync(400)
+  }
   expect(router.currentRoute.value.query).toEqual({ chatId: 'used' })
 })
 

@@ -16,12 +16,12 @@ interface Screen extends Pick<MainScreenContext, 'rowOf'> {
 export function followDuplicateChat({ routeChat, rowOf, store }: Screen): void {
   const router = useRouter()
   watch(
-    () => {
+    [
       // A dialog would close, and what was chosen there be lost.
-      const chatId = isPageCovered() ? undefined : rowOf(routeChat.value)?.duplicateOf
+      () => (isPageCovered() ? undefined : rowOf(routeChat.value)?.duplicateOf),
       // Wait again after each key. If the user sends the text, the chat is in use, but its row tells so only later.
-      return [chatId, chatId && drafts.draft(routeChat.value ?? '')] as const
-    },
+      () => drafts.draft(routeChat.value ?? ''),
+    ],
     ([chatId], _, onCleanup) => {
       const duplicate = routeChat.value
       if (!chatId || !duplicate) return
