@@ -107,6 +107,9 @@ it("returns the caption as the chat's draft if the dialog is dismissed or the pa
   await write('dismissed', 'Second')
   sending.clear()
   expect(ComposerDrafts.draft('dismissed')).toBe('First')
+  await write('emptied', 'Third')
+  sending.remove(0)
+  expect(ComposerDrafts.draft('emptied')).toBe('Third')
 
   await write('sent', 'Sent')
   sending.take()

@@ -126,6 +126,7 @@ export function useFileSending(
     take,
     clear,
     remove(index: number): void {
+      if (pending.value.files.length === 1) return clear()
       releasePickedCopies(pending.value.files.slice(index, index + 1))
       pending.value = removePendingFile(pending.value, index)
     },
