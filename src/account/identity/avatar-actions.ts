@@ -21,7 +21,9 @@ const pageDeps: profile.ProfileDeps = {
 export const updateAvatar = (avatarId: string, changes: profile.ProfileChanges) =>
   profile.changeProfile(pageDeps, avatarId, changes)
 
-export const deleteAvatar = (avatarId: string) => deletion.deleteAvatar(pageDeps, avatarId)
+/** Rejects if the engine does not load: without its keys, the identity could never leave its chats. */
+export const deleteAvatar = async (avatarId: string) =>
+  deletion.deleteAvatar({ db, seats: await loadSeats() }, avatarId)
 
 export const setDefaultAvatar = (avatarId: string) => deletion.setDefaultAvatar(db, avatarId)
 

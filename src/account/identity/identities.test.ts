@@ -214,6 +214,10 @@ describe('changing identities', () => {
       await db.table('contacts').add({ ...contact, id: `of ${id}`, localUserId: id })
     seats.leave.mockRejectedValueOnce(new Error('Refused'))
 
+    const notLoaded = async () => Promise.reject(new Error('Not loaded'))
+    page.profilePorts.fill({ loadAnnouncer: notLoaded })
+    await expect(page.deleteAvatar(anna.id)).rejects.toThrow('Not loaded')
+    page.profilePorts.fill({ loadAnnouncer: async () => seats })
     expect(await page.deleteAvatar(anna.id)).toEqual({ unannounced: ['tea'] })
     expect(seats.leave).toHaveBeenCalledWith(expect.objectContaining({ did: anna.did }), 'tea')
     expect(page.currentIdentity()).toMatchObject({ id: 'work', isDefault: true })
