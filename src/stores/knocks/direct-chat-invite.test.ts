@@ -80,6 +80,14 @@ it('creates a chat once, and invites by knock and by link after a single questio
   })
 })
 
+it('creates a chat for a user who cancels and asks again before the local node is back', async () => {
+  contract.refuse('chat.create', 'cancelled', 1)
+  const create = () => createOrFindDirectChat({ ...order, signal: new AbortController().signal })
+  const [cancelled, next] = await Promise.allSettled([create(), create()])
+  expect(cancelled).toMatchObject({ reason: { code: 'cancelled' } })
+  expect(next).toMatchObject({ value: { chatId: CHAT, existed: false } })
+})
+
 it('joins the chat that the person has offered, and sends the note there', async () => {
   const request = { id: '1', from: { id: BORIS, name: 'Boris' }, text: 'Coffee?', at: '' }
   contract.push('knocks', { knocks: [request] })

@@ -101,8 +101,9 @@ const creations = new SingleFlight<object, DirectChat>()
 export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   // The answer depends on the identity that writes.
   const key = `${order.creatorAvatarId} ${order.targetDid}`
-  return creations.share(creations, key, async () => {
-    // Another tab may be creating the chat.
+  // Who asks again after cancelling must not get the answer to what they have cancelled.
+  return creations.share(order.signal ?? creations, key, async () => {
+    // Another tab or an earlier order may be creating the chat.
     const release = await acquireTabLock(`kiv-direct-chat:${order.targetDid}`)
     return findOrCreate(order).finally(release)
   })
