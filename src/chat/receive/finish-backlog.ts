@@ -5,19 +5,14 @@ import { materializeBacklog } from './backlog'
 const BUSY_POLL_MS = 50
 
 /**
- * Applies the chat's backlog. If a sweep is already running, another one follows it, since that one may
- * have read the log too early.
+ * Applies the chat's backlog. Repeats while another sweep is running, since that one may have read
+ * the log too early.
  */
 export async function finishBacklog(context: ChatContext, chatId: string): Promise<void> {
-  await whenNotSweeping(context, chatId)
-  // If somebody else has begun the next sweep by now, this returns at once, and that sweep will do.
-  await materializeBacklog(context, chatId)
-  await whenNotSweeping(context, chatId)
-}
-
-async function whenNotSweeping(
-  { backlogSweeping }: Pick<ChatContext, 'backlogSweeping'>,
-  chatId: string,
-): Promise<void> {
-  while (backlogSweeping.has(chatId)) await sleep(BUSY_POLL_MS)
+  await materializeBacklog(context, chatId, { whenBusy: 'rerun' })
+  while (context.backlogSweeping.has(chatId)) {
+    await sleep(BUSY_POLL_MS)
+    // If each attempt scheduled another sweep, long ones would follow each other without end.
+    await materializeBacklog(context, chatId)
+  }
 }
