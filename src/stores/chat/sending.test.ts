@@ -13,12 +13,17 @@ vi.mock('@/client/contract/tables', async (original) => ({
   DEFAULT_COMMAND_DEADLINE_MS: 3_600_000,
 }))
 
-it('sends the next message once a local node is back that restarted before its answer', async () => {
+it('sends the next message, and an edit again, once a local node is back that restarted before its answer', async () => {
   const node = new LocalNode()
   const texts: unknown[] = []
   node.content.setAnswer('send', ({ text }) => {
     texts.push(text)
     return text === 'one' ? new Promise(() => {}) : { message: `id of ${String(text)}` }
+  })
+  const edits: unknown[] = []
+  node.content.setAnswer('message.edit', ({ text }) => {
+    edits.push(text)
+    return edits.length === 1 ? new Promise(() => {}) : {}
   })
   await node.start()
   const { client, gate, close } = connectPage(node, { device: new DeviceKey() })
@@ -39,8 +44,10 @@ it('sends the next message once a local node is back that restarted before its a
   })
   void sending.sendMessage('one')
   const others = Promise.all([sending.sendMessage('two'), sending.sendMessage('three')])
-  await until(() => expect(texts).toEqual(['one']))
+  const edit = sending.editMessage('message', 'edited', undefined, 'tea')
+  await until(() => expect([...texts, ...edits]).toEqual(['one', 'edited']))
   await node.restart()
+  await edit
   expect(await others).toMatchObject([
     { value: { messageId: 'id of two' } },
     { value: { messageId: 'id of three' } },

@@ -29,6 +29,7 @@ const KEPT = [
   'message.delete',
 ] as const
 type KeptCommand = (typeof KEPT)[number]
+type RepeatableCommand = KeptCommand | 'member.remove' | 'message.edit'
 
 const PREFIX = 'kiv-unfinished:'
 
@@ -62,7 +63,7 @@ export function finishCommands(contract: Pick<ContractClient, 'command'>): void 
 }
 
 /** Runs a command. If a local node restarts before its answer, it may not have run it, and gets it again. */
-async function commandAgainIfLost<Name extends KeptCommand | 'member.remove'>(
+export async function commandAgainIfLost<Name extends RepeatableCommand>(
   contract: Pick<ContractClient, 'command'>,
   name: Name,
   params: CommandParams[Name],
