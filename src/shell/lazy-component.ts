@@ -54,6 +54,9 @@ export function lazyDialog<Loaded extends Component>(
   return dialog as Component as Loaded
 }
 
+/** Whether some code cannot be loaded until the server is reached again. */
+export const isWaitingForServer = shallowRef(false)
+
 /** Loads code. During an outage, this waits until the server can be reached. */
 export async function loadAfterOutage<Module>(load: () => Promise<Module>): Promise<Module> {
   for (;;) {
@@ -64,7 +67,9 @@ export async function loadAfterOutage<Module>(load: () => Promise<Module>): Prom
     } catch (error) {
       // With the server there, the code is missing, and another attempt would fail too.
       if (wasOnline && (await isServerReachable())) throw error
+      isWaitingForServer.value = true
       await untilServerReachable()
+      isWaitingForServer.value = false
     }
   }
 }
