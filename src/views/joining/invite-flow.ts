@@ -5,8 +5,9 @@ import { bindAvatarToChat, switchToAvatar } from '@/account/identity/chat-avatar
 import { errorCodeOf } from '@/base/errors'
 import { omitNullish } from '@/base/values'
 import { waitWithin } from '@/base/wait-within'
-import type { InviteDescription, Refusal } from '@/client/contract/types'
+import type { CommandOptions, InviteDescription, Refusal } from '@/client/contract/types'
 import { valueOrThrow } from '@/client/contract/value-or-throw'
+import { nodeFacade } from '@/client/node/current-node'
 import { translate } from '@/locales'
 import { caughtWords, RefusedError } from '@/locales/refusal-words'
 import { whenUnlocked } from '@/shell/unlock-prompt'
@@ -216,11 +217,12 @@ export function createInviteFlow(deps: () => InviteFlowDeps) {
     password: string,
     isWanted: () => boolean,
   ): Promise<string> {
-    const { signal } = joining
+    // Only a local node can keep the command waiting.
+    const giveUp: [CommandOptions?] = nodeFacade() ? [{ signal: joining.signal }] : []
     await switchToAvatar(avatar.id)
     const params = { link, avatarId: avatar.id, ...(password && { password }) }
     const chatId =
-      valueOrThrow(await deps().joinByInvite(params, { signal })).chatId || described.chatId
+      valueOrThrow(await deps().joinByInvite(params, ...giveUp)).chatId || described.chatId
     if (!chatId) throw new Error('The join went through, but no chat was named')
     await bindAvatarToChat(avatar.id, chatId)
     // If the user has left the invite, the chat that they went to must stay the open one. Not awaited:
