@@ -289,7 +289,8 @@ it.each([
   { of: 'another chat', chat: chats[1]!.id, header: 'KIV Chat', menus: 0 },
 ])('heads a playlist of $of with $header', async ({ chat, header, menus }) => {
   await open(`/?chatId=${TEA}`, 1280)
-  await expect.element(title).toHaveTextContent('Tea')
+  // The title is there before the chat has opened.
+  await expect.element(seen('chat-menu')).toBeVisible()
   const playlist = [chat, currentIdentity()!.did, 'x.pl.saturday'].join('|')
   await router.push({ path: '/', query: { playlist, chatId: TEA } })
   await expect.element(seen('playlist-view')).toBeVisible()
