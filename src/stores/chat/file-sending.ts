@@ -1,5 +1,6 @@
 import { localUser } from '@/account/current-user'
 import { errorMessageOf } from '@/base/errors'
+import { sleep } from '@/base/sleep'
 import { omitNullish } from '@/base/values'
 import type {
   AttachmentPart,
@@ -7,8 +8,11 @@ import type {
   CommandParams,
   ContractAttachment,
   ContractClient,
+  NodeClient,
   StopWatch,
 } from '@/client/contract/types'
+import { nodeFacade } from '@/client/node/current-node'
+import { once } from '@/client/contract/once'
 import { pickedBytes, type PickedFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { PARTS_INFO_SOURCE, partLinksOf, withPartLink } from '@/protocol/events/file-info'
@@ -17,6 +21,7 @@ import { composerFormatOf } from '@/text/detect-composer-format'
 import { fileDescription } from '../files/file-descriptions'
 import { nodeFiles, type PreparedFiles, type SendFilesOptions } from '../files/ports'
 import { orderAttachments } from './attachment-order'
+import { answerUnlessLost } from './node-command'
 import { logRefusal } from './refusals'
 import type { FileSendOutcome } from './types'
 
@@ -138,7 +143,10 @@ export async function sendPrepared(
   const send = async (): Promise<SendAnswer> => {
     const params = await prepare()
     for (;;) {
-      const answer = await contract.command('file.send', params)
+      const client = nodeFacade()
+      const answer = await (client
+        ? sendThroughNode(client, params)
+        : contract.command('file.send', params))
       // An idle node locks itself, also while the user waits for a long upload.
       if (!node || answer.ok || answer.code !== 'sealed') return answer
       await node.whenReopened()
@@ -148,6 +156,30 @@ export async function sendPrepared(
   // A node that has restarted since the upload no longer has the bytes.
   const isForgotten = node && !answer.ok && answer.code === 'not-found'
   return logRefusal('file.send', isForgotten ? await send() : answer)
+}
+
+/** How long a node that is back may still work on what it took before its restart. */
+const LATE_WORK_MS = 2000
+
+/** Sends files. If the node restarts before its answer, looks in the chat whether it has taken them. */
+async function sendThroughNode(
+  node: NodeClient,
+  params: CommandParams['file.send'],
+): Promise<SendAnswer> {
+  const since = Date.now()
+  const answer = await answerUnlessLost(node, 'file.send', params)
+  if (answer) return answer
+  await sleep(LATE_WORK_MS)
+  const { files } = await once(node, 'files', { chat: params.chat, includeParts: true })
+  const taken = params.attachments.flatMap(
+    ({ name, size }) =>
+      files.find(
+        (file) => file.name === name && file.size === size && Number(file.createdAt) >= since,
+      )?.id ?? [],
+  )
+  return taken.length === params.attachments.length
+    ? { ok: true, value: { fileIds: taken } }
+    : { ok: false, code: 'not-found', message: 'Узел перезапустился и не взял вложения' }
 }
 
 async function prepareFiles(

@@ -14,6 +14,7 @@ import {
   writeLocalStorage,
 } from '@/platform/local-storage'
 import { waitForMembersLoaded } from '../member-waits'
+import { answerUnlessLost } from './node-command'
 
 // The engine takes a moment to store what a command sets, and a second or more while the page is still
 // starting. A local node that is away learns of it only when it is back. If the user closed the page before
@@ -70,12 +71,7 @@ export async function commandAgainIfLost<Name extends RepeatableCommand>(
 ): Promise<CommandAnswer<CommandValues[Name]>> {
   const node = nodeFacade()
   if (!node) return contract.command(name, params)
-  const answer = await new Promise<CommandAnswer<CommandValues[Name]> | undefined>(
-    (resolve, reject) =>
-      void node
-        .command(name, params, { onAnswerLost: () => resolve(undefined) })
-        .then(resolve, reject),
-  )
+  const answer = await answerUnlessLost(node, name, params)
   return answer ?? commandAgainIfLost(contract, name, params)
 }
 
