@@ -38,8 +38,8 @@ export class SendQueue {
   }
 
   /**
-   * Counts a chunk as sent that is sent for somebody else, because this requester receives it too. That
-   * includes one that it has not dealt to us yet: its beacon may arrive when the chunk has just left.
+   * Counts a chunk that is sent for somebody else as sent, because this requester receives it too. That
+   * includes a chunk that it has not asked us for yet: its request may arrive when the chunk has just left.
    */
   skip(hash: string): void {
     if (!this.#needed.has(hash)) return

@@ -201,7 +201,7 @@ export class PlayerEngine {
       track.acquire().catch((error: unknown) => {
         console.warn('[AudioPlayer] байты записи не получены:', error)
       }),
-      // The store forgets places near the beginning and the end.
+      // No place is stored near the beginning and the end of a track.
       held ? playerState.currentTime : loadPlayerPosition(track.fileId),
     ])
     if (turn !== this.#turn) {

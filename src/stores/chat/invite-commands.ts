@@ -26,8 +26,8 @@ const CONTACT_ARRIVES_MS = 5000
 const RETRY_PAUSE_MS = 300
 
 /**
- * Creates an invite to whose chat key the user has agreed. A local node refuses a personal one until it has the person's
- * key, which may just be on its way with the contact.
+ * Creates an invite after the user has agreed to share the chat's key. A local node refuses a personal invite until it
+ * has that person's key, which may still be on its way with the contact.
  */
 export const createConfirmedInvite: Ask<'invite.create'> = async (params, ...options) => {
   const order = { ...params, confirmed: true }

@@ -6,7 +6,10 @@ import type {
   NodeClient,
 } from '@/client/contract/types'
 
-/** Runs a command in a local node. Resolves with undefined if the node restarts before its answer: it may have run it. */
+/**
+ * Runs a command in a local node. Resolves with undefined if the node restarts before it has answered. Whether the
+ * command was run is then unknown.
+ */
 export const answerUnlessLost = <Name extends CommandName>(
   node: NodeClient,
   name: Name,

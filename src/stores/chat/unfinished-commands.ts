@@ -63,7 +63,7 @@ export function finishCommands(contract: Pick<ContractClient, 'command'>): void 
   }
 }
 
-/** Runs a command. If a local node restarts before its answer, it may not have run it, and gets it again. */
+/** Runs a command. If a local node restarts before it has answered, sends the command again: it may not have run. */
 export async function commandAgainIfLost<Name extends RepeatableCommand>(
   contract: Pick<ContractClient, 'command'>,
   name: Name,

@@ -101,7 +101,7 @@ const creations = new SingleFlight<object, DirectChat>()
 export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectChat> {
   // The answer depends on the identity that writes.
   const key = `${order.creatorAvatarId} ${order.targetDid}`
-  // Who asks again after cancelling must not get the answer to what they have cancelled.
+  // A user who cancels and asks again must not get the answer to the cancelled order.
   return creations.share(order.signal ?? creations, key, async () => {
     // Another tab or an earlier order may be creating the chat.
     const release = await acquireTabLock(`kiv-direct-chat:${order.targetDid}`)
