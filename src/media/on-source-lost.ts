@@ -2,8 +2,12 @@ import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 
 const CHECK_MS = 500
 
-/** How far from the place where its bytes were lost a recording must be for them to be borrowed again. */
-export const RETRY_MARGIN_S = 1
+/**
+ * Whether a recording that has lost its bytes should ask for them again. It should not at the place where it has
+ * just done so: a damaged spot would be tried for ever.
+ */
+export const mayAskForBytesAgain = (atSeconds: number, askedAtSeconds = -Infinity): boolean =>
+  Math.abs(atSeconds - askedAtSeconds) > 1
 
 /**
  * Calls `react` when a playing element waits for bytes from an address that a local node had before

@@ -6,7 +6,7 @@ import {
   probeKnowsMp3,
 } from '@/files/describe/playback-support'
 import { fileDescription } from '@/stores/files/file-descriptions'
-import { RETRY_MARGIN_S } from '../on-source-lost'
+import { mayAskForBytesAgain } from '../on-source-lost'
 import { hasShellPlayer } from '../shell/shell-player'
 import { onShellPlayerOwnerChange } from '../shell/shell-player-owner'
 import type { ShellPlayerEvents } from '../shell/types'
@@ -336,9 +336,7 @@ export class PlayerEngine {
     if (track.hasFailed) return
     track.hasFailed = true
     const at = playerState.currentTime
-    const { retriedAt = -Infinity } = track.cause
-    // A damaged spot would otherwise be tried for ever.
-    if (code === 'bytes' && Math.abs(at - retriedAt) > RETRY_MARGIN_S) {
+    if (code === 'bytes' && mayAskForBytesAgain(at, track.cause.retriedAt)) {
       console.warn('[AudioPlayer] байты не дошли, берём их заново:', track.fileId)
       return void this.#startAgain(track, { isFollowOn: true, retriedAt: at })
     }

@@ -49,12 +49,13 @@ export async function judgeJoinsAgain(
   // Otherwise the members accepted these guests before the exit was sent.
   const voidsLinks =
     type === 'leave' && !roster.isActive(leaver) && arrival !== 'live' && chat?.lacksHistory
-  // The other person in a direct chat has their seat from its genesis, whoever has left.
-  const { targetDid } = (await membership.getGenesisFacts(chatId)) ?? {}
+  // In a direct chat, the invited person's seat comes from the chat's genesis, so it stays valid when their inviter
+  // leaves.
+  const genesis = voidsLinks ? await membership.getGenesisFacts(chatId) : undefined
   const guests = later.filter(({ did, inviterDid, joinedAt }) =>
     isClosing || did === leaver
       ? changes.findLast(({ at }) => at <= Number(joinedAt))?.mode === 'closed'
-      : voidsLinks && inviterDid === leaver && did !== targetDid,
+      : voidsLinks && inviterDid === leaver && did !== genesis?.targetDid,
   )
   // Wait for the lock: the joins may be among the events that are being applied together with this
   // one.

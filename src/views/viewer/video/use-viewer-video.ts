@@ -7,7 +7,7 @@ import {
   videoPlaybackRoad,
   videoProbe,
 } from '@/files/describe/playback-support'
-import { RETRY_MARGIN_S } from '@/media/on-source-lost'
+import { mayAskForBytesAgain } from '@/media/on-source-lost'
 import { shellPlaysVideo } from '@/media/shell/shell-player'
 import { releaseShellPlayer, takeShellPlayer } from '@/media/shell/shell-player-owner'
 import type {
@@ -61,11 +61,10 @@ export function useViewerVideo(viewer: ViewerContext): ViewerVideo {
   }
 
   function startAgain(atSeconds: number): void {
-    const { retriedAt = -Infinity, isPaused } = onPage.value ?? {}
+    const { retriedAt, isPaused } = onPage.value ?? {}
     stop()
     if (isPaused) return
-    // A damaged spot would otherwise be tried for ever.
-    if (Math.abs(atSeconds - retriedAt) > RETRY_MARGIN_S) start(true, atSeconds)
+    if (mayAskForBytesAgain(atSeconds, retriedAt)) start(true, atSeconds)
     else viewer.emit('fetch-failed', new Error(LOST))
   }
 
