@@ -179,6 +179,48 @@ export function commandDeadline(name: CommandName): number | undefined {
   return LONG_COMMANDS.has(name) ? LONG_COMMAND_DEADLINE_MS : undefined
 }
 
+/**
+ * Commands that only ask, remove something, or set it to a value. If a local node restarts before it has answered
+ * one, it gets the command again, because it may not have run it. At worst, a change is listed twice in the timeline.
+ */
+export const REPEATABLE_COMMANDS: ReadonlySet<CommandName> = new Set([
+  'message.edit',
+  'message.delete',
+  'reaction.add',
+  'reaction.remove',
+  'receipt.send',
+  'chat.read',
+  'chat.pin',
+  'chat.mute',
+  'chat.meta',
+  'chat.access',
+  'chat.retention',
+  'chat.leave',
+  'invite.describe',
+  'member.grant',
+  'member.remove',
+  'block.add',
+  'block.remove',
+  'knock.decline',
+  'search.messages',
+  'file.info',
+  'file.delete',
+  'file.download',
+  'file.open',
+  'autodownload.set',
+  'guard.background',
+  'folder.update',
+  'collection.declare',
+  'collection.write',
+  'pool.update',
+  'pool.remove',
+  'pool.key',
+  'profile.image',
+  'profile.lang',
+  'profile.name',
+  'sync.set',
+])
+
 /** Whether "chat.join" parameters refer to an announcement message instead of an invite link. */
 export const isJoinByAnnouncement = (params: object): params is JoinByAnnouncement =>
   'from' in params && params.from !== undefined

@@ -68,7 +68,8 @@ export interface CommandOptions extends ContractOptions {
 export interface NodeCommandOptions extends CommandOptions {
   /**
    * Called when the node is connected again and the answer was lost with the earlier connection. The
-   * node may have run the command, which ends as "timeout" when its time is up.
+   * node may have run the command, which ends as "timeout" when its time is up. Repeatable commands are sent again
+   * instead.
    */
   onAnswerLost?: (() => void) | undefined
 }

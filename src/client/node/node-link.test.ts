@@ -333,6 +333,35 @@ it('sends once what was written while the node restarted on another port', async
   expect(node.received.filter((frame) => frame.do === 'send')).toHaveLength(1)
 })
 
+it('sends a change again that the node has lost, before later ones, but not to another node', async () => {
+  const node = await startNode()
+  const titles: unknown[] = []
+  node.content.setAnswer('chat.meta', ({ title }) => {
+    titles.push(title)
+    return titles.length === 2 || title === 'Tea' ? {} : new Promise(() => {})
+  })
+  const page = openPage(node, { device: new DeviceKey() })
+  await page.setUp()
+  const rename = (title: string) => page.client.command('chat.meta', { chat: 'a', title })
+  const lost = rename('Coffee')
+  await until(() => expect(titles).toHaveLength(1))
+  await node.stop()
+  await page.isAt({ kind: 'connecting' })
+  const later = rename('Tea')
+  await node.restart()
+  expect([await lost, await later]).toMatchObject([{ ok: true }, { ok: true }])
+  expect(titles).toEqual(['Coffee', 'Coffee', 'Tea'])
+
+  void rename('Secret')
+  await until(() => expect(titles).toHaveLength(4))
+  await node.changeKey()
+  await page.answer('node-changed', { kind: 'forget' })
+  await page.answer('unknown-client', password)
+  await page.isAt({ kind: 'open' })
+  expect(await page.send('after')).toMatchObject({ ok: true })
+  expect(titles).toHaveLength(4)
+})
+
 it('sends nothing later that the user has cancelled while the node was away', async () => {
   const node = await startNode()
   node.content.setAnswer('chat.join', () => ({ chat: 'tea' }))

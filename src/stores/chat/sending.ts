@@ -10,7 +10,7 @@ import type { MessageFormat } from '@/protocol/types'
 import { StickerSendRefusal } from '@/stickers/errors'
 import { logRefusal, throwRefusal } from './refusals'
 import type { ChatEngine, StickerSendOutcome } from './types'
-import { commandAgainIfLost, commandUntilDone } from './unfinished-commands'
+import { commandUntilDone } from './unfinished-commands'
 
 export const SEND_RETRY_WINDOW_MS = 10_000
 export const SEND_RETRY_PAUSE_MS = 700
@@ -136,7 +136,7 @@ export function setUpSending({ contract, engine, lists, openChatId }: SendingDep
       chat = chatOfMessage(message),
     ): Promise<void> {
       const params = { chat, message, text, ...omitNullish({ format }) }
-      throwRefusal(await commandAgainIfLost(contract, 'message.edit', params))
+      throwRefusal(await contract.command('message.edit', params))
     },
 
     async deleteMessage(message: string, chat = chatOfMessage(message)): Promise<void> {

@@ -4,7 +4,6 @@ import type {
   CommandValues,
   ContractClient,
 } from '@/client/contract/types'
-import { nodeFacade } from '@/client/node/current-node'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { fieldsOf } from '@/protocol/encoding'
 import {
@@ -14,7 +13,6 @@ import {
   writeLocalStorage,
 } from '@/platform/local-storage'
 import { waitForMembersLoaded } from '../member-waits'
-import { answerUnlessLost } from './node-command'
 
 // The engine takes a moment to store what a command sets, and a second or more while the page is still
 // starting. A local node that is away learns of it only when it is back. If the user closed the page before
@@ -30,7 +28,6 @@ const KEPT = [
   'message.delete',
 ] as const
 type KeptCommand = (typeof KEPT)[number]
-type RepeatableCommand = KeptCommand | 'member.remove' | 'message.edit'
 
 const PREFIX = 'kiv-unfinished:'
 
@@ -46,7 +43,7 @@ export async function commandUntilDone<Name extends KeptCommand>(
 ): Promise<CommandAnswer<CommandValues[Name]>> {
   const [key, text] = [PREFIX + target, JSON.stringify({ name, params })]
   writeLocalStorage(key, text)
-  const answer = await commandAgainIfLost(contract, name, params)
+  const answer = await contract.command(name, params)
   // The user may have chosen something else meanwhile.
   if (readLocalStorage(key) === text) writeLocalStorage(key, undefined)
   return answer
@@ -61,18 +58,6 @@ export function finishCommands(contract: Pick<ContractClient, 'command'>): void 
     // The cast is safe: the client validates the parameters of each command.
     if (name) void commandUntilDone(contract, name, params as never, key.slice(PREFIX.length))
   }
-}
-
-/** Runs a command. If a local node restarts before it has answered, sends the command again: it may not have run. */
-export async function commandAgainIfLost<Name extends RepeatableCommand>(
-  contract: Pick<ContractClient, 'command'>,
-  name: Name,
-  params: CommandParams[Name],
-): Promise<CommandAnswer<CommandValues[Name]>> {
-  const node = nodeFacade()
-  if (!node) return contract.command(name, params)
-  const answer = await answerUnlessLost(node, name, params)
-  return answer ?? commandAgainIfLost(contract, name, params)
 }
 
 interface Removal {
@@ -91,7 +76,7 @@ export async function removeMemberUntilDone(
 ): Promise<CommandAnswer<CommandValues['member.remove']>> {
   const { chat, did } = removal
   const forget = keepPageNote(`${REMOVAL_PREFIX}${chat} ${did}`, removal)
-  const answer = await commandAgainIfLost(contract, 'member.remove', { chat, did })
+  const answer = await contract.command('member.remove', { chat, did })
   forget()
   return answer
 }

@@ -2,6 +2,7 @@ import {
   commandDeadline,
   CONTRACT_COMMANDS,
   DEFAULT_COMMAND_DEADLINE_MS,
+  REPEATABLE_COMMANDS,
 } from '../../contract/tables'
 import type {
   CommandAnswer,
@@ -37,7 +38,7 @@ export interface FrameTransport {
   /** Gives the link up and connects again. */
   drop(): void
   onFrame(listener: (frame: NodeRecord) => void): () => void
-  onOpen(listener: () => void): () => void
+  onOpen(listener: (isAnotherNode: boolean) => void): () => void
 }
 
 /** The client for a local node. It keeps nothing but the last state of each watched view. */
@@ -108,7 +109,8 @@ export class MirrorClient implements NodeClient {
     const limitMs =
       name === 'account.import' ? undefined : (commandDeadline(name) ?? DEFAULT_COMMAND_DEADLINE_MS)
     const frame = { do: CONTRACT_COMMANDS[name], ...nodeParams, origin }
-    const answer = await this.#ask(frame, limitMs, following)
+    const isRepeatable = REPEATABLE_COMMANDS.has(name)
+    const answer = await this.#ask(frame, limitMs, { ...following, isRepeatable })
     if (!answer) return timeout(limitMs)
     return 'err' in answer
       ? refusalOf(answer)
@@ -136,8 +138,9 @@ export class MirrorClient implements NodeClient {
   async #ask(
     frame: NodeRecord,
     limitMs: number | undefined,
-    { onAnswerLost, signal }: Omit<NodeCommandOptions, 'origin'> = {},
+    following: Omit<NodeCommandOptions, 'origin'> & { isRepeatable?: boolean } = {},
   ): Promise<NodeRecord | undefined> {
+    const { onAnswerLost, signal, isRepeatable } = following
     const tag = this.#nextTag++
     const cancelled = { err: tag, code: 'cancelled', message: 'Команда отозвана' }
     if (signal?.aborted) return cancelled
@@ -149,7 +152,12 @@ export class MirrorClient implements NodeClient {
       void this.transport.whenSent(tag).then(() => {
         if (!this.#pending.has(tag)) return
         if (limitMs !== undefined) timer = setTimeout(() => resolve(undefined), limitMs)
-        stopFollowing = this.transport.onOpen(() => {
+        stopFollowing = this.transport.onOpen((isAnotherNode) => {
+          if (isRepeatable && !isAnotherNode) {
+            stopFollowing?.()
+            // Sent before the commands that have waited for the node, so that the user's last choice holds.
+            return resolve(this.#ask(frame, limitMs, following))
+          }
           onAnswerLost?.()
           // Without a deadline of its own, a command ends with the link.
           if (limitMs === undefined) resolve(undefined)

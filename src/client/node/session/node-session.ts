@@ -48,7 +48,7 @@ class ChannelGone extends Error {
  */
 export class NodeSession {
   readonly #frames = new Listeners<[frame: Frame]>('[nodeFacade] A frame listener failed:')
-  readonly #opens = new Listeners('[nodeFacade] An open listener failed:')
+  readonly #opens = new Listeners<[isAnotherNode: boolean]>('[nodeFacade] An open listener failed:')
   readonly #marks = new SentMarks()
   readonly #pending = new Map<number, (answer: NodeAnswer | undefined) => void>()
   readonly #observers = new Map<number, Observer>()
@@ -132,7 +132,7 @@ export class NodeSession {
   whenSent = (tag: number): Promise<void> => this.#marks.whenSent(tag)
   onFrame = (listener: (frame: Frame) => void): (() => void) => this.#frames.add(listener)
   /** Calls the listener each time the session opens, also after the node was unlocked. */
-  onOpen = (listener: () => void): (() => void) => this.#opens.add(listener)
+  onOpen = (listener: (isAnotherNode: boolean) => void): (() => void) => this.#opens.add(listener)
 
   /** Gives the link up and connects again. */
   drop = (): void => {
@@ -217,11 +217,11 @@ export class NodeSession {
   }
 
   /** Sends what has waited, except for the watches that the open listeners have just sent again. */
-  #flushQueue(): void {
+  #flushQueue(isAnotherNode: boolean): void {
     const frames = this.#queue
     this.#queue = []
     this.#watchesSent.clear()
-    this.#opens.emit()
+    this.#opens.emit(isAnotherNode)
     for (const frame of frames)
       if (!('watch' in frame && this.#watchesSent.has(frame.tag))) this.send(frame)
   }
@@ -451,12 +451,12 @@ export class NodeSession {
     if (isAnotherNode) this.#forgetQueue()
     this.#failures = 0
     this.#isOpen = true
-    this.#resume()
+    this.#resume(isAnotherNode)
   }
 
-  #resume(): void {
+  #resume(isAnotherNode = false): void {
     this.deps.gate.set({ kind: 'open' })
-    this.#flushQueue()
+    this.#flushQueue(isAnotherNode)
   }
 
   #forgetQueue(): void {
