@@ -180,8 +180,9 @@ export function commandDeadline(name: CommandName): number | undefined {
 }
 
 /**
- * Commands that only ask, remove something, or set it to a value. If a local node restarts before it has answered
- * one, it gets the command again, because it may not have run it. At worst, a change is listed twice in the timeline.
+ * Commands that may run twice: they only ask, remove something or set it to a value, and joining again changes nothing
+ * for a member. If a local node restarts before it has answered one, it gets the command again, because it may not have
+ * run it. At worst, a change is listed twice in the timeline.
  */
 export const REPEATABLE_COMMANDS: ReadonlySet<CommandName> = new Set([
   'message.edit',
@@ -196,6 +197,7 @@ export const REPEATABLE_COMMANDS: ReadonlySet<CommandName> = new Set([
   'chat.access',
   'chat.retention',
   'chat.leave',
+  'chat.join',
   'invite.describe',
   'member.grant',
   'member.remove',

@@ -21,7 +21,7 @@ import { composerFormatOf } from '@/text/detect-composer-format'
 import { fileDescription } from '../files/file-descriptions'
 import { nodeFiles, type PreparedFiles, type SendFilesOptions } from '../files/ports'
 import { orderAttachments } from './attachment-order'
-import { answerUnlessLost } from './node-command'
+import { answerUnlessLost, LATE_WORK_MS } from './node-command'
 import { logRefusal } from './refusals'
 import type { FileSendOutcome } from './types'
 
@@ -157,9 +157,6 @@ export async function sendPrepared(
   const isForgotten = node && !answer.ok && answer.code === 'not-found'
   return logRefusal('file.send', isForgotten ? await send() : answer)
 }
-
-/** How long a node that is back may still work on what it took before its restart. */
-const LATE_WORK_MS = 2000
 
 /** Sends files. If the node restarts before its answer, looks in the chat whether it has taken them. */
 async function sendThroughNode(

@@ -4,7 +4,12 @@ import { currentIdentity } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { chatState } from '@/chat/chat-state'
-import type { ConnectionValue, PoolEntry } from '@/client/contract/types'
+import type {
+  CommandOptions,
+  CommandParams,
+  ConnectionValue,
+  PoolEntry,
+} from '@/client/contract/types'
 import { useNodeAway } from '../node/use-node-away'
 import { visibleChats } from '../panes'
 import { useParticipantsStore } from '../participants'
@@ -194,7 +199,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     /** All pools but the one that holds the account's mailbox and storage chat. */
     userPools: computed(() => poolRows(pools.value.pools)),
     ...poolCommands(contract, () => pools.value.pools),
-    createChat,
+    createChat: (order: CommandParams['chat.create'], options?: CommandOptions) =>
+      createChat(order, options, list.members.allChats.value),
     describeInvite,
     joinByInvite,
     createInvite,

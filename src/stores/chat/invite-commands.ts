@@ -1,5 +1,7 @@
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
+import { watchUntil } from '@/client/contract/once'
 import type {
+  ChatRow,
   CommandAnswer,
   CommandOptions,
   CommandParams,
@@ -8,18 +10,37 @@ import type {
 import { nodeFacade } from '@/client/node/current-node'
 import { sleep } from '@/base/sleep'
 import { chatContract } from './chat-contract'
+import { answerUnlessLost, LATE_WORK_MS } from './node-command'
 
 type Ask<Name extends 'chat.create' | 'invite.create' | 'invite.describe' | 'chat.join'> = (
   params: CommandParams[Name],
   options?: CommandOptions,
 ) => Promise<CommandAnswer<CommandValues[Name]>>
 
-export const createChat: Ask<'chat.create'> = (...order) =>
-  chatContract().command('chat.create', ...order)
 export const describeInvite: Ask<'invite.describe'> = (...order) =>
   chatContract().command('invite.describe', ...order)
 export const joinByInvite: Ask<'chat.join'> = (...order) =>
   chatContract().command('chat.join', ...order)
+
+/**
+ * Creates a chat. If a local node restarts before its answer, looks whether the chat is there, and otherwise creates it
+ * again. `listed` holds the user's chats so far: one of them may have the same slug.
+ */
+export async function createChat(
+  order: CommandParams['chat.create'],
+  options?: CommandOptions,
+  listed: readonly Pick<ChatRow, 'id'>[] = [],
+): Promise<CommandAnswer<CommandValues['chat.create']>> {
+  const node = nodeFacade()
+  if (!node) return chatContract().command('chat.create', order, options)
+  const answer = await answerUnlessLost(node, 'chat.create', order, options)
+  if (answer) return answer
+  const isIt = ({ id }: ChatRow) =>
+    id.startsWith(`${order.poolSlug}:${order.slug}:`) && !listed.some((chat) => chat.id === id)
+  const chats = await watchUntil(node, 'chats', {}, (rows) => rows.some(isIt), LATE_WORK_MS)
+  const chatId = chats?.find(isIt)?.id
+  return chatId ? { ok: true, value: { chatId } } : createChat(order, options, listed)
+}
 
 /** How long a local node may take to learn of a contact that the page has just saved. */
 const CONTACT_ARRIVES_MS = 5000

@@ -22,7 +22,7 @@ import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
-import { createConfirmedInvite } from '../chat/invite-commands'
+import { createChat, createConfirmedInvite } from '../chat/invite-commands'
 import { isMemberOf } from '../chat/open-chat-row'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
@@ -210,7 +210,7 @@ async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
     creatorAvatarId,
     targetDid,
   } as const
-  const { chatId } = valueOrThrow(await chatContract().command('chat.create', chat, { signal }))
+  const { chatId } = valueOrThrow(await createChat(chat, { signal }))
   return { chatId, existed: false, confirmed: true }
 }
 
