@@ -2,17 +2,23 @@ import { beforeEach, expect, it } from 'vitest'
 import { setOwnIdentities } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import { abbreviateDid } from '@/protocol/crypto/did'
-import type { AvatarRow } from '@/storage/schema'
+import type { AvatarRow, ContactRow } from '@/storage/schema'
+import { useContacts } from '@/stores/contacts'
 import { nameFromAnyChat, useDisplayName } from './display-name'
 import { colorForName } from './name-colour'
 import { useMemberName } from './use-member-name'
 
 const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
 const OTHER = 'did:key:z6Mkfriendfriendfriendfriendfriendfrie'
+const CONTACT = 'did:key:z6Mkclaraclaraclaraclara'
 const { displayName } = useDisplayName()
 
 beforeEach(() => {
   setOwnIdentities([{ id: 'own', did: OWN, name: 'Anna' } as AvatarRow])
+  useContacts().contacts.value = [
+    { avatarDid: CONTACT, lastKnownName: 'Clara' } as ContactRow,
+    { avatarDid: OTHER, lastKnownName: 'Bob' } as ContactRow,
+  ]
   const { membershipCache } = chatState()
   // An invited person is known by a shortened DID alone until they join.
   const invited = { did: OTHER, name: abbreviateDid(OTHER), joinedAt: new Date() }
@@ -50,6 +56,7 @@ it.each<[...Parameters<typeof displayName>, shown: string]>([
 it.each([
   [OWN, 'Anna'],
   [OTHER, 'Boris'],
+  [CONTACT, 'Clara'],
   ['did:key:z6Mknobody', '…Mknobody'],
 ])('nameFromAnyChat(%s) returns "%s"', (did, shown) => expect(nameFromAnyChat(did)).toBe(shown))
 

@@ -1,6 +1,8 @@
 import { ownIdentities } from '@/account/current-user'
+import { publicNameOf } from '@/contacts/contact'
 import { translate } from '@/locales'
 import { nameInSeat, shortDidLabel } from '@/protocol/crypto/did'
+import { useContacts } from '@/stores/contacts'
 import { nicknameOf, screenState } from '@/stores/screen-state'
 
 /** Returns a placeholder name, such as "User a1b2", for someone whose name is unknown. */
@@ -22,7 +24,9 @@ function nameInChat(id: string, chatId: string | undefined): string | undefined 
   return membershipCache.resolveName(chatId, id)
 }
 
-/** Returns a user's name from any chat that we share with them, or else the fallback or a short DID. */
+/**
+ * Returns a user's name from any chat that we share with them or from the contacts, or else the fallback or a short DID.
+ */
 export function nameFromAnyChat(did: string, fallback?: string): string {
   const { membershipCache } = screenState()
   membershipCache.trackVersion()
@@ -36,7 +40,10 @@ export function nameFromAnyChat(did: string, fallback?: string): string {
   const people = [did, ...ownIdentities().map((own) => own.did)]
   const isShared = (chat: string) =>
     people.every((each) => !membershipCache.isFormerMember(chat, each))
-  return displayName(did, chats.find(isShared) ?? chats[0], fallback)
+  // Behind a local node, only the members of chats that were opened are loaded.
+  const contact = useContacts().contactOf(did)
+  const knownAs = contact && publicNameOf(contact)
+  return displayName(did, chats.find(isShared) ?? chats[0], knownAs || fallback)
 }
 
 export const useDisplayName = () => ({ displayName })
