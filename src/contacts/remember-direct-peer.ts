@@ -8,7 +8,11 @@ import type { ContactsService } from './contacts-service'
 export async function rememberDirectPeer(
   contacts: Pick<ContactsService, 'isContact' | 'addToContacts' | 'addCommonChat'>,
   localUserId: string,
-  { avatarDid, chatId, name }: { avatarDid: string; chatId?: string; name?: string | undefined },
+  {
+    avatarDid,
+    chatId,
+    name,
+  }: { avatarDid: string; chatId?: string | undefined; name?: string | undefined },
 ): Promise<boolean> {
   if (await contacts.isContact(localUserId, avatarDid)) {
     if (chatId) await contacts.addCommonChat(localUserId, avatarDid, chatId)

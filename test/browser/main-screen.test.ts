@@ -530,6 +530,14 @@ it('opens the chat of an accepted request, unless the user has begun to write el
   }
 })
 
+it('adds the sender of a request to the contacts at once, since the app may close before the answer is sent', async () => {
+  await open('/', 1280)
+  vi.spyOn(stores.contract.client, 'command').mockReturnValue(new Promise(() => {}))
+  void answerRequest({ id: 'knock', senderDid: 'did:ana', senderName: 'Ana' }, 'accept-and-add')
+  await seen('sidebar-tab-contacts').click()
+  await expect.element(seen('contact-row').filter({ hasText: 'Ana' })).toBeVisible()
+})
+
 it('asks to be let into a direct chat again without telling the nickname of the other person', async () => {
   setKeySharingPolicy(() => false)
   const left = { type: 'direct', peer: 'did:boris', leftAt: new Date() } as const

@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { currentIdentity } from '@/account/current-user'
+import { logError } from '@/base/errors'
 import { translate as t } from '@/locales'
 import { reasonWords } from '@/locales/refusal-words'
 import { showOutcome, showToast } from '@/shell/dialogs/toast'
@@ -19,11 +20,15 @@ export async function answerRequest(request: KnockRequest, how: KnockAnswer): Pr
   const { href } = location
   let isWriting = false
   const stop = useEventListener('input', () => (isWriting = true), { capture: true })
+  const isContact = how === 'accept-and-add'
   try {
+    // The answer can take a while, and the user may close the app meanwhile.
+    if (isContact)
+      await addToContacts(request).catch(logError('[Стук] The contact was not added yet:'))
     const chat = await answerKnock(id, how === 'decline' ? 'declined' : 'accepted')
     if (!chat) return true
     if (note) holdKnockNote(chat, { from: senderName ?? senderDid, text: note })
-    if (how === 'accept-and-add') await addToContacts(request, chat)
+    if (isContact) await addToContacts(request, chat).catch(warnOfMissingContact)
     if (location.href !== href || isWriting) return true
     await navigate({ type: 'open-chat', chat, from: 'knock' })
     await closeOpenMenus()
@@ -38,17 +43,19 @@ export async function answerRequest(request: KnockRequest, how: KnockAnswer): Pr
   }
 }
 
-/** The chat is open by now, so a failure only warns. */
-async function addToContacts(request: KnockRequest, chatId: string): Promise<void> {
-  const { senderDid: avatarDid, senderName: name } = request
-  try {
-    const owner = currentIdentity()
-    if (!owner) throw new Error('No identity is chosen')
-    const { getContactsService } = await import('@/contacts/contacts-service')
-    const { rememberDirectPeer } = await import('@/contacts/remember-direct-peer')
-    await rememberDirectPeer(getContactsService(), owner.id, { avatarDid, chatId, name })
-  } catch (error) {
-    console.warn('[Стук] The contact was not added:', error)
-    showOutcome('warning', t('knock.contact_failed'))
-  }
+async function addToContacts(
+  { senderDid: avatarDid, senderName: name }: KnockRequest,
+  chatId?: string,
+): Promise<void> {
+  const owner = currentIdentity()
+  if (!owner) throw new Error('No identity is chosen')
+  const { getContactsService } = await import('@/contacts/contacts-service')
+  const { rememberDirectPeer } = await import('@/contacts/remember-direct-peer')
+  await rememberDirectPeer(getContactsService(), owner.id, { avatarDid, chatId, name })
+}
+
+/** The chat is open by now. */
+function warnOfMissingContact(error: unknown): void {
+  console.warn('[Стук] The contact was not added:', error)
+  showOutcome('warning', t('knock.contact_failed'))
 }
