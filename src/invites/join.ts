@@ -46,8 +46,10 @@ export async function joinChatWithInvite(
     throw new Error('joinChatWithInvite: avatar with id and did is required')
   await ensurePoolExists(context.wsAdapter.getPoolRouter(), invite)
 
-  // A sticker may have called this chat a pack, and brought keys of its sender's own making.
-  if ((await readPackChat(context, chatId)).kind === 'unproven')
+  // The user may be joining again while the chat is still being erased. Or a sticker has called it a pack, and
+  // brought keys of its sender's own making.
+  const isPurged = (await context.db.chats.get(chatId))?.isPurged
+  if (isPurged || (await readPackChat(context, chatId)).kind === 'unproven')
     await purgeChatData(context, chatId)
 
   const seated = await seatedIdentities(context, chatId)

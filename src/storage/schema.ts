@@ -304,6 +304,8 @@ export interface ChatRow extends KeyChatRow {
   avatarFile?: string
   pictureFile?: string
   participation?: ParticipationRecord
+  /** The chat is being erased for good. Its row goes last, so that the next start can finish the work. */
+  isPurged?: true
   /** When the mute of a user without a seat ends (ms). A member's mute is on their seat. */
   mutedUntil?: number
   retention?: RetentionRule

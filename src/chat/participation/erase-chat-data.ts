@@ -1,5 +1,7 @@
 import { refuseStorageChat } from '@/account/sync-chat'
+import { SingleFlight } from '@/base/single-flight'
 import { removeFromTrash } from '@/storage/cleanup/erasure'
+import type { ChatDatabase } from '@/storage/database'
 import type { ChatContext } from '../chat-context'
 import { keepNamesElsewhere } from '../send/direct-chat-titles'
 
@@ -28,16 +30,26 @@ export async function retireLocalChatData(context: ErasingContext, chatId: strin
   forgetInMemory(context, chatId)
 }
 
-export async function purgeChatData(context: ErasingContext, chatId: string): Promise<void> {
+const purges = new SingleFlight<ChatDatabase, void>()
+
+/**
+ * Erases a chat for good. If the page closes meanwhile, this has to run again before the user joins the
+ * chat once more: the log would hold events whose messages are gone, and nobody sends those again.
+ */
+export const purgeChatData = (context: ErasingContext, chatId: string): Promise<void> =>
+  purges.share(context.db, chatId, () => purge(context, chatId))
+
+async function purge(context: ErasingContext, chatId: string): Promise<void> {
   const { db, fileService, locks, quarantine, state, wsAdapter } = context
   await refuseStorageChat(db, chatId)
+  await db.chats.update(chatId, { isPurged: true })
   await fileService?.forgetChat(chatId)
   context.sync?.cleanupChat(chatId)
   await quarantine.clearChat(chatId)
   await keepNamesElsewhere(db, chatId)
+  await removeFromTrash(db, chatId)
   // Events that are being applied at this moment would otherwise bring members back.
   await locks.withLiveChatLock(chatId, () => db.deleteAllChatData(chatId, false))
-  await removeFromTrash(db, chatId)
   // If the user is invited again, the old member list must not reappear.
   state.membershipCache.delete(chatId)
   state.membershipPeriods.invalidate(chatId)

@@ -38,6 +38,10 @@ export async function evaluateParticipation(
   const { db } = context
   const chat = await db.chats.get(chatId)
   if (!chat) return 'member'
+  if (chat.isPurged) {
+    await purgeChatData(context, chatId)
+    return 'gone'
+  }
   const before = participationOf(chat.participation)
   const did = await ownDid(context, chat)
   const seat = did ? await anySeatOf(context, chatId, did) : undefined
@@ -154,8 +158,8 @@ async function chatsInDoubt({ db, state }: Pick<ChatContext, 'db' | 'state'>): P
   for (const { chatId, avatarDid, isActive } of seats)
     if (isActive) seated.set(chatId, (seated.get(chatId) ?? new Set()).add(avatarDid))
 
-  const isPlainMember = ({ id, participation, participantAvatarId = '' }: ChatRow) =>
-    !participation && seated.get(id)?.has(dids.get(participantAvatarId) || actorDid)
+  const isPlainMember = ({ id, isPurged, participation, participantAvatarId = '' }: ChatRow) =>
+    !isPurged && !participation && seated.get(id)?.has(dids.get(participantAvatarId) || actorDid)
   return chats.filter((chat) => !isPlainMember(chat)).map(({ id }) => id)
 }
 

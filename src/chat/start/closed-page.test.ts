@@ -3,7 +3,7 @@ import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { inject, loggedEnvelope, withhold } from '@test/support/chat/hostile'
-import { invite, join, openInvitation } from '@test/support/chat/joining'
+import { invite, join, openInvitation, rejoin } from '@test/support/chat/joining'
 import { updateAvatar } from '@test/support/chat/update-avatar'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -120,6 +120,26 @@ describe('a client closed at any write', () => {
         async expectSound(boris) {
           if (isReceived) await untilAllRead(chat, [boris], ['Coffee?', 'At five?'])
           await until(async () => expect(await boris.db.arrivals.count()).toBe(0))
+        },
+      }
+    })
+    expect(writes).toBeGreaterThan(2)
+  })
+
+  it('gets the whole history if it joins a chat again that it was deleting for good', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'], OPEN)
+      const [anna, client] = all
+      for (const text of ['Tea?', 'At five?']) await anna.say(chat, text)
+      await untilAllRead(chat, all, ['Tea?', 'At five?'])
+      await client.service.leaveChat(chat)
+      return {
+        client,
+        act: () => client.service.purgeChat(chat),
+        async expectSound(boris) {
+          await rejoin(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chat))
+          boris.service.subscribeAndSyncChats([chat])
+          await untilAllRead(chat, [anna, boris], ['Tea?', 'At five?'])
         },
       }
     })
