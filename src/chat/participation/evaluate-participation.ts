@@ -171,8 +171,11 @@ async function ownDid(
   return avatar?.did || state.eventStore.getActorDid()
 }
 
-/** Returns when the user's identity last joined and left the chat. */
-async function ownSeat(
+/**
+ * Returns when the user's identity last joined and left the chat. A join that the members have yet to accept
+ * counts, too.
+ */
+export async function ownSeat(
   { db }: Pick<ChatContext, 'db'>,
   chatId: string,
   did: string,

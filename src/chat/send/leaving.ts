@@ -9,7 +9,7 @@ import { isPublicChannel } from '../membership/is-public-channel'
 import { readPackChat } from '../membership/pack-chat'
 import { standingInRow } from '../membership/read-own-standing'
 import { purgeChatData } from '../participation/erase-chat-data'
-import { evaluateParticipation } from '../participation/evaluate-participation'
+import { evaluateParticipation, ownSeat } from '../participation/evaluate-participation'
 import { type RejoinRefusal, returnCheck } from '../participation/return-check'
 import { isWrittenHere } from '../receive/event-log'
 import { ensureIntroduced } from './seat/introduction'
@@ -25,16 +25,18 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   if (!chat) throw new Error('Нет чата')
   const { id, did } = await context.identities.requireSender(chat.participantAvatarId)
   const seat = await anySeatOf(context, chatId, did)
+  const since = Date.now()
+  const { leftAt = since, joinedAt = leftAt } = (await ownSeat(context, chatId, did, seat)) ?? {}
   // The row says so for some seconds more after the user has rejoined.
-  if (standingInRow(chat, seat, did).kind === 'left') return
+  if (standingInRow(chat, seat, did).kind === 'left' && joinedAt <= leftAt) return
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
   if (isPack && !seat) await erasePack(context, chatId)
   else if (seat ? seat.isActive : !isPublicChannel(chat)) await sendLeaveEvent(context, chatId, id)
   else {
-    const since = Date.now()
-    const leftAt = seat?.leftAt?.getTime() ?? since
     context.state.returns.delete(chatId)
-    await db.chats.update(chatId, { participation: { state: 'leaving', since, leftAt } })
+    // If the user has rejoined and still waits to be let in, that join must not bring the chat back.
+    const participation = { state: 'leaving', since, leftAt: Math.max(leftAt, joinedAt) } as const
+    await db.chats.update(chatId, { participation })
   }
   // Uninstalled last: until the chat is left, a manifest that arrives would install the pack again.
   if (isPack) await context.stickers?.uninstallPack(chatId)

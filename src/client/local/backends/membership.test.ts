@@ -2,7 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { contractDeps } from '@test/support/chat/contract'
 import { groupOf, untilAllRead, untilJoined } from '@test/support/chat/group'
-import { invite, join, openInvitation } from '@test/support/chat/joining'
+import { invite, join, openInvitation, rejoin } from '@test/support/chat/joining'
 import { updateAvatar } from '@test/support/chat/update-avatar'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -96,6 +96,18 @@ it('lets a returning member write and leave again before the chat list shows the
   expect(await boris.members(chat)).toHaveLength(1)
   expect(await boris.service.evaluateParticipation(chat)).toBe('leaving')
   await until(async () => expect(await anna.members(chat)).toHaveLength(1))
+})
+
+it('erases a chat for somebody who came back, and gave up waiting to be let in', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  const { command } = screenOf(boris, chat)
+  await boris.service.leaveChat(chat)
+  await rejoin(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chat))
+  expect(await boris.service.evaluateParticipation(chat)).toBe('member')
+  await boris.service.leaveChat(chat)
+  expect(await boris.service.evaluateParticipation(chat)).toBe('leaving')
+  expect(await command('chat.purge', { chat })).toMatchObject({ ok: true })
 })
 
 it.each([false, true])(
