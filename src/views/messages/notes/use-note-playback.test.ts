@@ -9,7 +9,10 @@ const bytes = new Promise((resolve) => {
   deliver = () => resolve({ url: 'blob:note', release() {} })
 })
 vi.mock('@/files/cache/get-media-blob-cache', () => ({
-  getMediaBlobCache: () => ({ acquireForPlayback: () => bytes }),
+  getMediaBlobCache: () => ({
+    acquireForPlayback: () => bytes,
+    isStreamLost: async () => false,
+  }),
 }))
 vi.mock('@/stores/files/ports', () => ({ whenFilesReadable: async () => {} }))
 

@@ -1,6 +1,7 @@
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { getMediaBlobCache } from '@/files/cache/get-media-blob-cache'
 import type { PlaybackLease } from '@/files/cache/media-streams'
+import { onSourceLost } from '@/media/on-source-lost'
 import { animationSettings } from '@/media/pictures/animation-settings'
 import { useAudioPlayer } from '@/media/player/use-audio-player'
 import { onPauseDue, pauseOtherTabs } from '@/media/sound/other-tabs'
@@ -54,8 +55,17 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     }
   }
 
+  /** Returns the URL if a local node has restarted since, and no longer answers there. */
+  async function returnLostUrl(): Promise<void> {
+    const held = lease.value
+    if (!held || !(await getMediaBlobCache().isStreamLost(held.url)) || lease.value !== held) return
+    held.release()
+    lease.value = undefined
+  }
+
   /** Returns the video once it has its source. Concurrent calls wait for the same bytes. */
   async function loadedVideo(): Promise<HTMLVideoElement | null> {
+    await returnLostUrl()
     if (!lease.value && deps.isComplete()) {
       borrowing ??= borrow().finally(() => (borrowing = undefined))
       await borrowing
@@ -77,10 +87,15 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
   watch([mayLoop, isVisible], loop, { immediate: true })
 
   async function toggle(): Promise<void> {
-    if (sound.value === 'playing') {
-      sound.value = 'paused'
-      return video.value?.pause()
-    }
+    if (sound.value !== 'playing') return play()
+    // The video may be waiting for its bytes.
+    presses++
+    sound.value = 'paused'
+    video.value?.pause()
+  }
+
+  /** Plays with sound, from the start or from where it was paused. */
+  async function play(): Promise<void> {
     const press = ++presses
     error.value = undefined
     const element = await loadedVideo()
@@ -90,12 +105,10 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     claimVideoNotePlayback(holder)
     if (player.isPlaying) player.pause()
     pauseOtherTabs()
-    if (sound.value === 'off') {
-      elapsed.value = progress.value = 0
-      element.loop = false
-      element.muted = false
-      element.currentTime = 0
-    }
+    if (sound.value === 'off') elapsed.value = progress.value = 0
+    element.loop = false
+    element.muted = false
+    if (element.currentTime !== elapsed.value) element.currentTime = elapsed.value
     sound.value = 'playing'
     await element.play().catch((cause: unknown) => {
       // Something else has paused or restarted the video meanwhile.
@@ -120,6 +133,9 @@ export function useNotePlayback(deps: NotePlaybackDeps) {
     error.value = kind
     stop()
   }
+
+  const playOn = () => (sound.value === 'playing' ? play() : loop())
+  watch(video, (element) => element && onSourceLost(element, () => void playOn()))
 
   watch(
     () => player.isPlaying,
