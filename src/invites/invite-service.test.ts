@@ -212,6 +212,11 @@ it('drops unsafe and invalid fields from plain and password-protected invites', 
   const long = 'x'.repeat(1_000_000)
   const named = await anna.invites.parseInviteLink(await linkTo({ chatName: long }), 'tea')
   expect(named.chatName).toHaveLength(256)
+  const turned = await anna.invites.parseInviteLink(
+    await linkTo({ chatName: 'Tea\u202Egnp' }),
+    'tea',
+  )
+  expect(turned.chatName).toBe('Teagnp')
   await expect(anna.invites.parseInviteLink(await linkTo({ chatId: long }), 'tea')).rejects.toThrow(
     'malformed',
   )

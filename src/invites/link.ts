@@ -1,4 +1,5 @@
 import { asNonEmptyString, isNonEmptyString, omitNullish } from '@/base/values'
+import { withoutHiddenControls } from '@/base/without-hidden-controls'
 import { normalizeChatType } from '@/protocol/codes'
 import { isRecord, safeJsonParse } from '@/protocol/encoding'
 import { encodePayload } from '@/protocol/events/envelope'
@@ -245,7 +246,8 @@ export function readInvite(source: Record<string, unknown>): InviteData {
   const text = (name: keyof InviteData) => asNonEmptyString(source[name])
   return {
     chatId: text('chatId') ?? '',
-    chatName: text('chatName')?.slice(0, LONGEST_NAME) ?? UNNAMED_CHAT,
+    chatName:
+      withoutHiddenControls((text('chatName') ?? '').slice(0, LONGEST_NAME)) || UNNAMED_CHAT,
     createdBy: text('createdBy') ?? 'Anonymous',
     createdAt: timeFrom(source.createdAt) ?? new Date(),
     ...omitNullish({
@@ -306,7 +308,7 @@ function hintsFrom(value: unknown): PoolHints | undefined {
 function nameFrom(value: unknown): string | undefined {
   const name = asNonEmptyString(value)
   return name && name.length <= LONGEST_NAME
-    ? asNonEmptyString(name.replace(/\p{Cc}/gu, ''))
+    ? asNonEmptyString(withoutHiddenControls(name))
     : undefined
 }
 

@@ -18,6 +18,7 @@ import {
   isDirectRequestKnock,
 } from '@/protocol/contact/knock-messages'
 import { isRecord } from '@/protocol/encoding'
+import { readName } from '@/protocol/events/event-to-message'
 import { parseChatId } from '@/protocol/events/genesis'
 import { getDefaultPoolConfig } from '@/relay/runtime-config'
 import type { ChatDatabase } from '@/storage/database'
@@ -184,7 +185,7 @@ export async function joinOfferedChat(
     {
       chatId,
       // The chat bears our own name. Until its genesis tells whose it is, show who has knocked.
-      chatName: request.name || chatName,
+      chatName: readName(request.name) ?? readName(chatName) ?? '',
       metaKey,
       chatKey: contentKey,
       createdBy: senderDid,

@@ -42,6 +42,7 @@ it('has no vault in a browser', () => {
 it.each([
   ['a/b\\c.txt', 'a_b_c.txt'],
   ['../../etc', '.._.._etc'],
+  ['photo\u202Egpj.exe', 'photo_gpj.exe'],
   [' x.e\0xe. \t. ', 'x.exe'],
   ['..', 'fallback'],
   ['\0 ', 'fallback'],

@@ -48,6 +48,7 @@ const request = (note: string) =>
       inviteToken: 't',
       encryptionMode: 'enhanced',
     },
+    name: 'Ann\u202Ea',
     note,
     replyTo: 'mailbox of anna',
   })
@@ -74,6 +75,8 @@ it('stores a valid knock once, even if copies arrive together', async () => {
   expect(await db.knocks.toArray()).toMatchObject([
     { senderDid: anna.did, kind: 'direct.request', status: 'pending', content: { note: 'Hello' } },
   ])
+  // A direction mark would turn the names that follow it.
+  expect(taken.find(Boolean)).toMatchObject({ senderName: 'Anna' })
 })
 
 it('stores a knock at another identity of the user, but refuses nobody in its name', async () => {

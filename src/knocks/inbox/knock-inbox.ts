@@ -1,3 +1,4 @@
+import { omitNullish } from '@/base/values'
 import type { KnockKey, MailboxRules } from '@/chat/ports'
 import { isCardPass } from '@/protocol/contact/cards'
 import {
@@ -8,6 +9,7 @@ import {
 import { isKnockTransport, type KnockEnvelope, openSealedKnock } from '@/protocol/contact/knocks'
 import { computeMailboxChatId } from '@/protocol/crypto/vault-keys'
 import { hasNonEmptyStrings } from '@/protocol/encoding'
+import { readName } from '@/protocol/events/event-to-message'
 import type { TransportEnvelope } from '@/protocol/types'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import { accountTimeNow } from '@/storage/messages/relay-clock'
@@ -73,7 +75,8 @@ export class KnockInbox {
       senderDid: knock.S,
       senderHotPublicKey: knock.pk,
       recipientHotPublicKey: knock.to,
-      ...(hasNonEmptyStrings(content, ['name']) && { senderName: content.name }),
+      ...(hasNonEmptyStrings(content, ['name']) &&
+        omitNullish({ senderName: readName(content.name) })),
       kind: content.kind,
       content,
       receivedAt: new Date(now),

@@ -60,7 +60,7 @@ describe('a contact card', () => {
 })
 
 describe('a contact card link', () => {
-  it('round-trips the card and drops unknown fields', () => {
+  it('round-trips the card, and drops unknown fields and direction marks', () => {
     const link = cardLink('https://kiv.example/', { ...card, extra: 1 } as PeerCard)
     expect(link).toBe(linkOf(card))
     expect(cardFromLink(link)).toEqual(card)
@@ -68,6 +68,7 @@ describe('a contact card link', () => {
       ...card,
       name: undefined,
     })
+    expect(cardFromLink(linkOf({ ...card, name: 'Ann\u202Ea' }))).toMatchObject({ name: 'Anna' })
   })
 
   it.each<[string, () => string]>([

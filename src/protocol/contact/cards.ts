@@ -1,3 +1,4 @@
+import { withoutHiddenControls } from '@/base/without-hidden-controls'
 import { deriveAvatarDid, verifyDidOwnership } from '../crypto/did'
 import { verifyText } from '../crypto/ecdsa'
 import {
@@ -102,7 +103,8 @@ export function cardFromLink(link: string): PeerCard | null {
 
 /** Copies only the known card fields, in the order used in links. */
 function plainCard(card: PeerCard): PeerCard {
-  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, name, pass } = card
+  const { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, pass } = card
+  const name = withoutHiddenControls(card.name ?? '')
   const optional = { ...(name && { name }), ...(pass && { pass }) }
   return { did, coldPublicKey, hotPublicKey, proof, mailboxPublicKey, ...optional }
 }
