@@ -66,7 +66,7 @@ export interface IntroductionOptions {
   inviteToken?: string | undefined
   /** Earlier hot keys for which the join event should also carry ownership proofs. */
   keyProofsFor?: readonly string[]
-  /** A new end of the mute, in milliseconds. By default the seat keeps its mute. */
+  /** A new end of the mute, in milliseconds. By default the seat keeps its mute, also over an absence. */
   mutedUntil?: number
 }
 
@@ -303,7 +303,7 @@ async function buildJoinMessage(
     inviterDid: invitedBy ?? inviterDid,
     ...(!hasPicture && (await pictureFields(context, avatar, chatId, Boolean(seat)))),
     avatarLanguage: hasLanguage ? undefined : avatar.language,
-    mutedUntil: mutedUntil ?? (isUpdate ? undefined : (seat?.mutedUntil ?? 0)),
+    mutedUntil: mutedUntil ?? (isUpdate ? undefined : (last?.mutedUntil ?? 0)),
     inviteToken,
     mailboxPublicKey: mailboxPublicKey || undefined,
     didProof: await keys.coldKeys.proveOwnership(id, did, hotPublicKey),

@@ -185,7 +185,7 @@ it("shows a member's mute to the others, and keeps a public reader's mute and le
   expect(await boris.db.eventsOfTypes(news, ['J', 'L', 'RR'])).toHaveLength(1)
 })
 
-it('announces a mute that was set before the seat opened, and keeps one that overlaps a profile update', async () => {
+it('announces a mute that was set before the seat opened, and keeps it over a profile update and an absence', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna'], OPEN)
   const [anna] = all
@@ -201,7 +201,13 @@ it('announces a mute that was set before the seat opened, and keeps one that ove
   // A picture is sent as a file first, which makes this update the slower one.
   const update = service.seatAnnouncer().update({ ...avatar, image: btoa('GIF89a') }, chat)
   await Promise.all([update, service.muteViaSeat(chat, 0)])
-  expect((await db.getJoinedIntroduction(chat, '', did))?.mutedUntil).toBe(0)
+  const muted = async () => (await db.getJoinedIntroduction(chat, '', did))?.mutedUntil
+  expect(await muted()).toBe(0)
+
+  await service.muteViaSeat(chat, MUTE_FOREVER)
+  await service.leaveChat(chat)
+  await rejoin(service, avatar, await invite(anna.service, anna.avatar, chat))
+  expect(await muted()).toBe(MUTE_FOREVER)
 })
 
 it('announces a name that was changed while the join was still pending', async () => {
