@@ -10,6 +10,7 @@ import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
+import { findNamedSeats } from '@/storage/user/identities'
 import { answersElsewhere, withoutBlockedChats } from './inbox/answers-elsewhere'
 import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
 
@@ -100,9 +101,10 @@ async function refusingPeers(
   if (!dids.length) return new Map()
   const chats = await db.chats.filter(({ type }) => type === 'direct').toArray()
   const peers = new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy, targetDid]))
-  // A refusal carries no name, but we may know the person from another chat.
   const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
   const joined = seats.filter(({ hotPublicKey }) => hotPublicKey)
+  // A refusal carries no name, but we may know the person from another chat.
+  const named = await findNamedSeats(db, dids)
   const isRefusing = ({ senderDid: did, receivedAt }: KnockRecord) =>
     peers.has(did) &&
     !joined.some(
@@ -110,9 +112,9 @@ async function refusingPeers(
         avatarDid === did && introducedAt > receivedAt && chats.some(({ id }) => id === chatId),
     )
   const nameOf = (did: string) => {
-    const seat = joined.find(({ avatarDid }) => avatarDid === did)
     // We may have met the person only by their contact card. The direct chat bears the name from there.
-    const avatarName = seat?.avatarName ?? chats.find(({ targetDid }) => targetDid === did)?.name
+    const avatarName =
+      named.get(did)?.seat.avatarName ?? chats.find(({ targetDid }) => targetDid === did)?.name
     return nameInSeat({ avatarDid: did, ...(avatarName && { avatarName }) })
   }
   return new Map(refusing.filter(isRefusing).map(({ senderDid: did }) => [did, nameOf(did)]))

@@ -1,8 +1,9 @@
 import { groupBy } from '@/base/group-by'
 import { nameInSeat } from '@/protocol/crypto/did'
 import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow, SeatRow } from '@/storage/schema'
-import { seatsInAllChats, seatsInChats } from '@/storage/user/identities'
+import { findNamedSeats, hasJoined, seatsInChats } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 
 /**
@@ -29,36 +30,29 @@ export async function resolveDirectChatTitles(
       members.find(({ roles }) => roles?.includes('creator'))
     const did = seat?.avatarDid ?? expected
     if (!did) return []
-    const former = everybody.find(({ avatarDid }) => avatarDid === did)
-    const formerName = former && nameInSeat(former)
-    return [{ chatId: chat.id, did, name: seat && nameInSeat(seat), formerName }]
+    const held = seat ?? everybody.find(({ avatarDid }) => avatarDid === did)
+    const ownName = held && nameInSeat(held)
+    // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.
+    const givenName =
+      did === chat.targetDid && nameInSeat({ avatarDid: did, avatarName: chat.name })
+    const isCurrent = ownName && hasJoined(held) && !chatIsLeft(chat)
+    return [{ chatId: chat.id, did, name: ownName || givenName, isCurrent }]
   })
 
-  // A peer who has not joined yet may have a name in another chat.
-  const nameless = peers.filter(({ did, name }) => !name && !nicknames.has(did))
-  const elsewhere = await namesInAnyChat(
+  // Until the peer has accepted the chat, their new name reaches us only in others.
+  const outdated = peers.filter(({ did, isCurrent }) => !isCurrent && !nicknames.has(did))
+  const elsewhere = await findNamedSeats(
     db,
-    nameless.map(({ did }) => did),
+    outdated.map(({ did }) => did),
   )
   return new Map(
-    peers.flatMap(({ chatId, did, name, formerName }): [string, string][] => {
-      const title = nicknames.get(did) || name || elsewhere.get(did) || formerName
+    peers.flatMap(({ chatId, did, name }): [string, string][] => {
+      const known = elsewhere.get(did)
+      const announced = known && nameInSeat(known.seat)
+      const title = nicknames.get(did) || (known?.isCurrent && announced) || name || announced
       return title ? [[chatId, title]] : []
     }),
   )
-}
-
-async function namesInAnyChat(
-  db: Pick<ChatDatabase, 'chatIntroductions'>,
-  dids: readonly string[],
-): Promise<Map<string, string>> {
-  const names = new Map<string, string>()
-  if (!dids.length) return names
-  for (const seat of await seatsInAllChats(db, dids)) {
-    const name = seat.isActive && !names.has(seat.avatarDid) && nameInSeat(seat)
-    if (name) names.set(seat.avatarDid, name)
-  }
-  return names
 }
 
 /**

@@ -1,8 +1,10 @@
 import { sealedRecord } from '@/keys/sealed/sealed-keys'
+import { nameInSeat } from '@/protocol/crypto/did'
 import type { AvatarRow, ColdKeyRow, HotKeyRow, SeatRow } from '../schema'
 import { accountTimeNow } from '../messages/relay-clock'
 import { nextStamp } from '../settings/stamps'
 import type { ChatTables } from '../db/tables'
+import { localAvatars } from './local-avatars'
 
 /** Returns the local user's avatars, oldest first. */
 export const getAvatarsForUser = (db: ChatTables, localUserId: string): Promise<AvatarRow[]> =>
@@ -125,6 +127,36 @@ export const seatsInAllChats = (db: Seats, dids: readonly string[]): Promise<Sea
 /** Returns the seats that anybody has in any of these chats. */
 export const seatsInChats = (db: Seats, chatIds: readonly string[]): Promise<SeatRow[]> =>
   seatsBy('chatId', db, chatIds)
+
+export interface NamedSeat {
+  seat: SeatRow
+  /** Whether a new name would reach the user there. */
+  isCurrent: boolean
+}
+
+/**
+ * Returns the seats that tell best what these people are called, by DID. Members announce a new name in all of their
+ * chats, but it does not reach the user in those that either of them has left.
+ */
+export async function findNamedSeats(
+  db: ChatTables,
+  dids: readonly string[],
+): Promise<Map<string, NamedSeat>> {
+  if (!dids.length) return new Map()
+  const ownDids = Array.from((await localAvatars(db)).values(), ({ did }) => did).filter(Boolean)
+  const [seats, own] = await Promise.all([seatsInAllChats(db, dids), seatsInAllChats(db, ownDids)])
+  const joined = new Set(own.flatMap(({ isActive, chatId }) => (isActive ? chatId : [])))
+  const left = new Set(own.flatMap(({ chatId }) => (joined.has(chatId) ? [] : chatId)))
+  // Older rows do not tell when the name was announced.
+  const namedAt = ({ profileAt, introducedAt }: SeatRow) => Number(profileAt ?? introducedAt)
+  const named = seats
+    // Without a key, the person has not joined yet, and any member may have invited them under any name.
+    .filter((seat) => seat.hotPublicKey && nameInSeat(seat))
+    .map((seat) => ({ seat, isCurrent: hasJoined(seat) && !left.has(seat.chatId) }))
+    .sort((a, b) => Number(a.isCurrent) - Number(b.isCurrent) || namedAt(a.seat) - namedAt(b.seat))
+  // Of several seats, the last one stays.
+  return new Map(named.map((each) => [each.seat.avatarDid, each]))
+}
 
 /** Requests each value's seats at once. `anyOf` would fetch hundreds of seats one after another. */
 async function seatsBy(

@@ -1,12 +1,11 @@
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
-import { nameInSeat } from '@/protocol/crypto/did'
 import type { CommandParams, InviteDescription } from '../../contract/types'
 import { requireRight } from './require-right'
 import { findInviter } from '@/invites/find-inviter'
 import { inviteCarriesChatKeys } from '@/invites/link'
 import { InviteService } from '@/invites/invite-service'
-import { seatsInAllChats } from '@/storage/user/identities'
+import { findNamedSeats } from '@/storage/user/identities'
 
 /** Implements the chat and invite commands on top of the in-page engine. */
 export function chatCommands(chats: ChatService) {
@@ -101,7 +100,6 @@ async function loadNameOf(
   { db, state }: Pick<ChatService, 'db' | 'state'>,
   did: string,
 ): Promise<void> {
-  const seats = await seatsInAllChats(db, [did])
-  const named = seats.find((seat) => seat.hotPublicKey && nameInSeat(seat))
-  if (named) await state.membershipCache.ensureLoaded(named.chatId, db)
+  const named = (await findNamedSeats(db, [did])).get(did)
+  if (named) await state.membershipCache.ensureLoaded(named.seat.chatId, db)
 }

@@ -144,9 +144,7 @@ export function titleOf(
 ): string {
   if (record.type !== 'direct') return record.name
   const peer = peerDidOf(record, ownDidOf(record))
-  // A direct chat is named by its creator, after the other person. Only a name we gave is trusted.
-  const givenName = peer === record.targetDid && record.name
-  return directTitleOf(record) || givenName || abbreviateDid(peer ?? '') || record.name
+  return directTitleOf(record) || abbreviateDid(peer ?? '') || record.name
 }
 
 /**

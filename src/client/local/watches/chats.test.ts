@@ -150,7 +150,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     chat('of others', { ...direct, creatorDid: 'did:vera' }),
   ])
   await db.chatIntroductions.bulkPut([
-    seat('tea:1', 'did:vera', { avatarName: 'Vera' }),
+    seat('tea:1', 'did:vera', { avatarName: 'Vera', hotPublicKey: 'hot' }),
     seat('left', ME, { avatarName: 'Me', roles: ['creator'] }),
     seat('left', BORIS, { avatarName: 'Boris' }),
     seat('of others', 'did:vera', { avatarName: 'Vera', roles: ['creator'] }),
