@@ -45,6 +45,7 @@ it.each<[...Parameters<typeof displayName>, shown: string]>([
   ['own', undefined, undefined, 'Anna'],
   [OWN, 'chat', 'me', 'Anna'],
   [OTHER, 'chat', 'him', 'Boris'],
+  [OTHER, 'hostile', 'him', 'Boris'],
   [OTHER, 'elsewhere', 'him', 'him'],
   [OTHER, undefined, '', ''],
   [OTHER, undefined, undefined, '…iendfrie'],

@@ -21,29 +21,37 @@ function nameInChat(id: string, chatId: string | undefined): string | undefined 
   if (!chatId) return undefined
   const { membershipCache } = screenState()
   membershipCache.versionOf(chatId) // Re-render when a name changes.
-  return membershipCache.resolveName(chatId, id)
+  const member = membershipCache.resolveMember(chatId, id)
+  // Until somebody joins, they are called what the inviter wrote, and may have another name by now.
+  const source = member && !member.hotPublicKey && chatThatKnows(member.did)
+  return membershipCache.resolveName(source || chatId, member?.did ?? id)
 }
 
 /**
  * Returns a user's name from any chat that we share with them or from the contacts, or else the fallback or a short DID.
  */
 export function nameFromAnyChat(did: string, fallback?: string): string {
+  // Behind a local node, only the members of chats that were opened are loaded.
+  const contact = useContacts().contactOf(did)
+  const knownAs = contact && publicNameOf(contact)
+  return displayName(did, chatThatKnows(did), knownAs || fallback)
+}
+
+/** Returns the chat in which a person's name and picture are the most recent, if there is any. Reactive. */
+export function chatThatKnows(did: string): string | undefined {
   const { membershipCache } = screenState()
   membershipCache.trackVersion()
   const isNamedIn = (chat: string) => {
-    const { name = '', hotPublicKey } = membershipCache.resolveMember(chat, did) ?? {}
+    const { name = '', hotPublicKey } = membershipCache.get(chat)?.get(did) ?? {}
     // Without a key, the person has not joined yet, and any member may have invited them under any name.
     return hotPublicKey && nameInSeat({ avatarDid: did, avatarName: name })
   }
   const chats = membershipCache.keys().filter(isNamedIn)
-  // A new name reaches us only in the chats that both of us are in.
+  // A new name or picture reaches us only in the chats that both of us are in.
   const people = [did, ...ownIdentities().map((own) => own.did)]
   const isShared = (chat: string) =>
     people.every((each) => !membershipCache.isFormerMember(chat, each))
-  // Behind a local node, only the members of chats that were opened are loaded.
-  const contact = useContacts().contactOf(did)
-  const knownAs = contact && publicNameOf(contact)
-  return displayName(did, chats.find(isShared) ?? chats[0], knownAs || fallback)
+  return chats.find(isShared) ?? chats[0]
 }
 
 export const useDisplayName = () => ({ displayName })

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { setLocalUser } from '@/account/current-user'
 import { chatState } from '@/chat/chat-state'
 import { fakeStores } from '@test/support/fakes/stores'
+import { useMemberPictures } from './tree/use-member-pictures'
 import { useAvatarImage } from './use-avatar-image'
 
 it("shows a contact's picture from a shared chat that has it", () => {
@@ -14,6 +15,30 @@ it("shows a contact's picture from a shared chat that has it", () => {
   const imageIn = (...commonChats: string[]) =>
     getContactImage({ avatarDid: boris.did, commonChats })
   expect([imageIn('coffee', 'tea'), imageIn('coffee')]).toEqual(['picture', undefined])
+})
+
+it('shows the invite tree with present pictures, although a chat that somebody has left has an older one', () => {
+  fakeStores()
+  const joinedAt = new Date()
+  const { membershipCache } = chatState()
+  const add = (chat: string, name: string, avatarImage?: string, hotPublicKey = 'key') =>
+    membershipCache
+      .getOrCreate(chat)
+      .addMember({ did: `did:${name}`, name, avatarImage, hotPublicKey, joinedAt })
+  add('left', 'boris', 'old')
+  add('left', 'vera', 'old')
+  for (const name of ['boris', 'vera'])
+    membershipCache
+      .getOrCreate('left')
+      .deactivate(`did:${name}`, { leftAt: new Date(), reason: 'left' })
+  add('cake', 'boris', 'new')
+  add('cake', 'vera', undefined, '')
+  add('milk', 'vera', 'new')
+  const pictures = useMemberPictures(
+    () => 'cake',
+    () => ['did:boris', 'did:vera'],
+  )
+  expect([...pictures.value.values()]).toEqual(['new', 'new'])
 })
 
 it('hides a picture while its owner is blocked or pictures are switched off', () => {
