@@ -7,9 +7,9 @@ import { translate } from '@/locales'
 import { RefusedError } from '@/locales/refusal-words'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { isPeerCard, type PeerCard, verifyParticipantCard } from '@/protocol/contact/cards'
-import { randomSlug } from '@/protocol/events/random-slug'
 import { getStickerService } from '@/relay/runtime-config'
 import { chatContract } from './chat/chat-contract'
+import { createDirectChat } from './chat/invite-commands'
 import { sendDirectRequest } from './knocks/direct-chat-invite'
 
 /** Holds the id of the chat that the service has not been invited to yet. */
@@ -72,12 +72,9 @@ async function createServiceChat(
   { did: targetDid, name }: PeerCard,
   { avatarId: creatorAvatarId, poolSlug }: ServiceChatOrder,
 ): Promise<string> {
-  const answer = await chatContract().command('chat.create', {
+  const answer = await createDirectChat({
     name: name || translate('folder.system.sticker-packs'),
-    type: 'direct',
-    slug: randomSlug(),
     poolSlug,
-    encryptionMode: 'enhanced',
     creatorAvatarId,
     targetDid,
   })

@@ -9,6 +9,7 @@ import type {
 } from '@/client/contract/types'
 import { nodeFacade } from '@/client/node/current-node'
 import { sleep } from '@/base/sleep'
+import { randomSlug } from '@/protocol/events/random-slug'
 import { chatContract } from './chat-contract'
 import { answerUnlessLost, LATE_WORK_MS } from './node-command'
 
@@ -41,6 +42,12 @@ export async function createChat(
   const chatId = chats?.find(isIt)?.id
   return chatId ? { ok: true, value: { chatId } } : createChat(order, options, listed)
 }
+
+export const createDirectChat = (
+  order: Pick<CommandParams['chat.create'], 'name' | 'poolSlug' | 'creatorAvatarId' | 'targetDid'>,
+  options?: CommandOptions,
+): Promise<CommandAnswer<CommandValues['chat.create']>> =>
+  createChat({ ...order, type: 'direct', slug: randomSlug(), encryptionMode: 'enhanced' }, options)
 
 /** How long a local node may take to learn of a contact that the page has just saved. */
 const CONTACT_ARRIVES_MS = 5000

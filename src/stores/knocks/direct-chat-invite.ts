@@ -17,12 +17,11 @@ import type { PeerCard } from '@/protocol/contact/cards'
 import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
-import { randomSlug } from '@/protocol/events/random-slug'
 import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { chatContract } from '../chat/chat-contract'
-import { createChat, createConfirmedInvite } from '../chat/invite-commands'
+import { createDirectChat, createConfirmedInvite } from '../chat/invite-commands'
 import { isMemberOf } from '../chat/open-chat-row'
 import { chatStorePorts } from '../chat/ports'
 import { waitForMembersLoaded } from '../member-waits'
@@ -118,7 +117,16 @@ async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {
   if (offered) return { chatId: offered, existed: true, isTheirs: true }
   if (found) return { chatId: found.id, existed: true, ...(!isIn && { isOutside: true }) }
   if (!order.card) await requireRecipient(order.targetDid)
-  return createDirectChat(order)
+  const { targetDid, targetName, poolSlug, creatorAvatarId, signal } = order
+  await confirmSharing('')
+  const chat = {
+    name: targetName || abbreviateDid(targetDid),
+    poolSlug,
+    creatorAvatarId,
+    targetDid,
+  }
+  const { chatId } = valueOrThrow(await createDirectChat(chat, { signal }))
+  return { chatId, existed: false, confirmed: true }
 }
 
 async function findDirectChat({
@@ -196,22 +204,6 @@ async function requireRecipient(did: string): Promise<void> {
   await pageEngine.requireColdKey(did).catch((error: unknown) => {
     throw new UnknownRecipientError('The cold key is unknown', { cause: error })
   })
-}
-
-async function createDirectChat(order: DirectChatOrder): Promise<DirectChat> {
-  const { targetDid, targetName, poolSlug, creatorAvatarId, signal } = order
-  await confirmSharing('')
-  const chat = {
-    name: targetName || abbreviateDid(targetDid),
-    type: 'direct',
-    slug: randomSlug(),
-    poolSlug,
-    encryptionMode: 'enhanced',
-    creatorAvatarId,
-    targetDid,
-  } as const
-  const { chatId } = valueOrThrow(await createChat(chat, { signal }))
-  return { chatId, existed: false, confirmed: true }
 }
 
 /**
