@@ -3,10 +3,11 @@ import '@/styles/colours.css'
 import '@/styles/base.css'
 import '@/styles/buttons.css'
 import { IonApp, IonHeader, IonicVue, IonPage } from '@ionic/vue'
-import { type App, createApp, h } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type App, createApp, h, ref } from 'vue'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { sleep } from '@/base/sleep'
+import AppDialog from '@/shell/dialogs/AppDialog.vue'
 import { copyText } from '@/shell/dialogs/clipboard'
 import ConfirmDialogGlobal from '@/shell/dialogs/ConfirmDialogGlobal.vue'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
@@ -74,6 +75,21 @@ it('masks the password field again in the next dialog', async () => {
   await expect.element(field).toHaveValue('')
   await cancel.click()
   expect((await second).role).toBe('cancel')
+})
+
+it('keeps a dialog closed that was closed in the frame before its first appearance', async () => {
+  const isOpen = ref(true)
+  const props = { title: 'New chat', testId: 'new-chat' }
+  const dialog = createApp(() => h(AppDialog, { ...props, isOpen: isOpen.value }))
+  dialog.use(IonicVue, { mode: 'ios' })
+  dialog.mount(document.querySelector('ion-app')!.appendChild(document.createElement('div')))
+  onTestFinished(() => dialog.unmount())
+  const modal = document.querySelector('[data-testid=new-chat]')!
+  const presented = new Promise((resolve) => modal.addEventListener('didPresent', resolve))
+  while (!modal.classList.contains('hydrated')) await new Promise(requestAnimationFrame)
+  isOpen.value = false
+  await presented
+  await expect.element(page.getByTestId('new-chat')).not.toBeVisible()
 })
 
 it('leaves the focus in a field that was chosen while the dialog was opening', async () => {
