@@ -101,14 +101,21 @@ test('shows what a member does only while the others may see them online', async
   expect(shown.mock.calls.map(([, , , kind]) => kind)).toEqual(['sticker'])
 })
 
-test('shows a member no longer as typing once they are removed', async () => {
-  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+test('shows a member no longer as typing once they are removed or have left', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'vera'])
   const [{ service }, boris] = all
   const typing = () => service.state.activityService.getActivities(chat)
   boris.service.state.activityService.sendActivity(chat, 'typing')
   await until(async () => expect(typing()).toMatchObject([{ senderDid: boris.did }]))
   await service.removeParticipant(chat, boris.did)
   expect(typing()).toEqual([])
+
+  const vera = all[2]!
+  vera.service.state.activityService.sendActivity(chat, 'typing')
+  await until(async () => expect(typing()).toMatchObject([{ senderDid: vera.did }]))
+  await vera.service.leaveChat(chat)
+  // Her signal would expire by itself after five seconds.
+  await until(async () => expect(typing()).toEqual([]), 3000)
 })
 
 test('restores from receipts in the history what was read after an old backup was made', async () => {

@@ -27,6 +27,8 @@ export function setupEventStore(context: SeatsContext): void {
     did: string,
     exit: { leftAt: Date; leftReason: 'left' | 'removed'; removedBy?: string },
   ): Promise<void> => {
+    // Whatever the member was doing, their signal that they have stopped would be refused.
+    state.activityService.handleIncoming(chatId, did, '', '', false)
     await db.transaction('rw', db.chatIntroductions, async () => {
       const left = (await db.seatsOf(chatId, did)).filter(
         (seat) => seat.isActive && seat.introducedAt <= exit.leftAt,
@@ -58,8 +60,6 @@ export function setupEventStore(context: SeatsContext): void {
   })
   eventStore.onAsync('PARTICIPANT_REMOVED', async ({ aggregateId, payload }) => {
     const { participantDid, removedBy, removedAt: leftAt = new Date() } = payload
-    // Whatever the member was doing, their signal that they have stopped would be refused.
-    state.activityService.handleIncoming(aggregateId, participantDid, '', '', false)
     const exit = { leftAt, leftReason: 'removed', ...(removedBy && { removedBy }) } as const
     await close(aggregateId, participantDid, exit)
     context.membershipChanges.checkKeyDue(aggregateId)
