@@ -126,8 +126,6 @@ export class PageCallService implements CallService {
 
   /** Handles a call event whose sender has been verified. */
   handleEvent(chatId: string, event: ProtocolEvent, arrival: CallEventArrival): void {
-    // The whole chat receives a signal, its sender too, but only the member it is for can decrypt its content.
-    if (event.T === 'CS' && event.pd === undefined) return
     const read = readCallEvent(event)
     if (!read) return console.warn('[CallService] Malformed call event:', event.T)
     handleCallEvent(this.#state, chatId, read, arrival)

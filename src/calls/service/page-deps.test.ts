@@ -1,7 +1,13 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import type { CallsPort } from '@/chat/ports'
+import { enhancedRecipients } from '@/chat/send/recipients'
+import { sealEvent } from '@/chat/send/sealing'
+import { buildCallEnterEnvelope, buildCallJoinEnvelope } from '@/protocol/events/builders'
+import { opaqueId } from '@/protocol/encoding'
+import { nowMicroseconds } from '@/protocol/time'
 import { createCallDeps } from './page-deps'
 
 it('expects no answer to a call from somebody who was invited and has not come', async () => {
@@ -23,4 +29,29 @@ it('expects an answer to a call in a channel only from its authors', async () =>
   await until(async () => expect(await peersOf(anna)).toEqual([boris.did]))
   await until(async () => expect(await peersOf(boris)).toEqual([anna.did]))
   await until(async () => expect(await peersOf(clara)).toEqual([anna.did, boris.did]))
+})
+
+it('hears of a call only while the others encrypt its events for the user too', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'clara'])
+  const [anna, boris, clara] = all
+  const handleEvent = vi.fn<CallsPort['handleEvent']>()
+  boris.service.ports.calls = { handleEvent, queryCall: vi.fn() }
+  const cid = 'c'.repeat(32)
+  const events = [
+    buildCallEnterEnvelope(anna.did, cid, 'phone'),
+    buildCallJoinEnvelope(anna.did, cid, Date.now(), { device: 'phone' }),
+  ]
+  const members = await enhancedRecipients(anna.service, chat, anna.avatar, 'CJ')
+  // Anna has removed Boris, who does not know it yet.
+  for (const recipients of [[anna.did, clara.did], members])
+    for (const event of events) {
+      const binding = { chatId: chat, id: opaqueId(), ts: nowMicroseconds() }
+      const sealed = await sealEvent(anna.service, anna.avatar, event, binding, { recipients })
+      await boris.service.ingestTransport(sealed, 'live')
+    }
+  await until(() => expect(handleEvent).toHaveBeenCalledTimes(2))
+  expect(handleEvent.mock.calls.map(([, { T, D }]) => [T, D])).toEqual([
+    ['CN', 'phone'],
+    ['CJ', 'phone'],
+  ])
 })

@@ -37,14 +37,18 @@ export async function routeVerifiedEvent(
   content: EventContent | null,
   arrival: Arrival,
 ): Promise<'intake' | 'unlogged'> {
-  const { id } = transport
-  if (isLoggedType(metadata.T)) {
-    notifyCalls(context, transport, mergeEnvelope(metadata, content), arrival)
+  const { id, p: contentPart } = transport
+  const { T: type } = metadata
+  // Only its content names the device that a call event comes from. It can be encrypted for others: for the member to
+  // whom a signal goes, or for everybody but us, if we have been removed and do not know it yet.
+  const isCallOfOthers = isCallEnvelopeType(type) && contentPart !== undefined && !content
+  if (isLoggedType(type)) {
+    if (!isCallOfOthers) notifyCalls(context, transport, mergeEnvelope(metadata, content), arrival)
     await queueLiveEvent(context, { transport, metadata, content })
     return 'intake'
   }
   if (context.quarantine.has(id)) await context.quarantine.release(id)
-  await routeUnlogged(context, transport, metadata, content, arrival)
+  if (!isCallOfOthers) await routeUnlogged(context, transport, metadata, content, arrival)
   return 'unlogged'
 }
 
