@@ -812,6 +812,30 @@ it('rings in the name of the caller if the history is here before the first hear
   expect(announced).toEqual(['anna'])
 })
 
+it.each(['anna', 'boris'])(
+  'names nobody in a call that %s is already talking in, until the history tells who has called',
+  async (first) => {
+    const cid = await call()
+    const clara = room.device('clara')
+    const announced: unknown[] = []
+    clara.service.onIncoming(({ from, isCallerUnknown }) =>
+      announced.push(isCallerUnknown ? undefined : from),
+    )
+    const ringing = () => {
+      const { phase, joinable, caller } = clara.service.viewFor('chat')
+      return { phase, joinable, caller: caller?.did }
+    }
+    const heartbeat = buildCallJoinEnvelope(first, cid, Date.now(), { secondsTalked: 3 })
+    clara.service.handleEvent('chat', heartbeat, { arrival: 'live' })
+    await room.pass(12_000)
+    expect(ringing()).toEqual({ phase: 'ringing_in', joinable: false, caller: undefined })
+    const offer = buildCallOfferEnvelope('anna', cid, 'audio', 'anna-phone')
+    clara.service.handleEvent('chat', offer, { arrival: 'history', sentAt: Date.now() })
+    expect(ringing()).toEqual({ phase: 'ringing_in', joinable: false, caller: 'anna' })
+    expect(announced).toEqual([undefined, 'anna'])
+  },
+)
+
 it('keeps ringing in the name of the caller if another member claims to have called', async () => {
   const clara = room.device('clara')
   const cid = await anna!.service.startCall('chat')

@@ -88,10 +88,11 @@ function fieldsOf(
   }
 }
 
-const callerOf = ({ nameOf }: CallState, { chatId, from, fromName }: ObservedCall) => ({
-  did: from,
-  name: fromName || nameOf(chatId, from),
-})
+const callerOf = (
+  { nameOf }: CallState,
+  { chatId, from, fromName, isCallerUnknown, ongoing }: ObservedCall,
+): CallView['caller'] =>
+  isCallerUnknown && !ongoing ? undefined : { did: from, name: fromName || nameOf(chatId, from) }
 
 const sessionFields = ({
   cid,

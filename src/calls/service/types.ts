@@ -68,6 +68,7 @@ export interface CallView {
   muted: boolean
   /** Whether this device takes part without a microphone. */
   listenOnly?: boolean | undefined
+  /** Undefined while it is not known who calls. Once the call does not ring any more, anybody who is in it. */
   caller?: { did: string; name: string } | undefined
   /** Whether the call runs without ringing. */
   joinable?: boolean | undefined
@@ -104,6 +105,8 @@ export interface ObservedCall {
   readonly from: string
   readonly fromDevice?: string | undefined
   readonly fromName: string
+  /** Set while it rings and only somebody who talks in it has been heard, who may have answered it. */
+  readonly isCallerUnknown?: boolean | undefined
   /** Set until somebody else in the call has been heard. Changes in place while the user is answering. */
   hasCallerLeft?: boolean | undefined
   readonly media: CallMedia

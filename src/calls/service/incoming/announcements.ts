@@ -7,7 +7,7 @@ import { leave } from '../leaving'
 import { admit, preloadMesh } from '../participants'
 import type { CallSession } from '../session'
 import type { CallState } from '../state'
-import type { CallMedia, ObservedCall } from '../types'
+import type { ObservedCall } from '../types'
 import {
   answeredCall,
   type EventOf,
@@ -94,7 +94,9 @@ export function onHeartbeat(
     return
   }
   if (state.session && state.session.chatId !== chatId) return
-  if (!notice(state, chatId, event, { at, media: 'audio', live: true })) return
+  // Nobody talks in a call before it has been answered, so this may be the one who did.
+  const isCallerUnknown = event.secondsTalked !== undefined
+  if (!notice(state, chatId, event, { at, media: 'audio', live: true, isCallerUnknown })) return
   const offer = state.lateOffers.get(chatId)?.event
   if (offer) nameCaller(state, chatId, offer)
   const call = state.observed.get(chatId)
@@ -130,7 +132,8 @@ function nameCaller(
 ): ObservedCall | undefined {
   const { cid, from, device: fromDevice, media } = event
   const known = state.observed.get(chatId)
-  if (known?.cid !== cid || known.own || known.ongoing || known.from === from) return undefined
+  if (known?.cid !== cid || known.own || known.ongoing) return undefined
+  if (known.from === from && !known.isCallerUnknown) return undefined
   // The first offer decides who has made the call, since any member can send another one with its
   // id. If a member whom the user has blocked did so, the call would stop ringing.
   if (known.offeredBy) return undefined
@@ -143,7 +146,7 @@ function nameCaller(
   // the call.
   const callerSeen = Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS
   const caller = { from, fromDevice, fromName, hasCallerLeft: false, callerSeen }
-  const call = state.updateObserved(known, { ...caller, media })
+  const call = state.updateObserved(known, { ...caller, media, isCallerUnknown: false })
   state.notify()
   return call
 }
@@ -157,7 +160,7 @@ function notice(
   state: CallState,
   chatId: string,
   event: EventOf<'offer' | 'heartbeat'>,
-  facts: { at: number; media: CallMedia; live: boolean; offeredBy?: string },
+  facts: Pick<ObservedCall, 'at' | 'media' | 'live' | 'offeredBy' | 'isCallerUnknown'>,
 ): ObservedCall | undefined {
   const { cid, from, device, addressees: redialTo } = event
   const fromName = state.deps.getParticipantName(chatId, from)

@@ -57,7 +57,10 @@ export function watchRinging(
 }
 
 /** A call that begins to ring. A local node does not tell the call's id. */
-export type AnnouncedCall = Pick<ObservedCall, 'chatId' | 'from' | 'fromName'> & { cid?: string }
+export type AnnouncedCall = Pick<
+  ObservedCall,
+  'chatId' | 'from' | 'fromName' | 'isCallerUnknown'
+> & { cid?: string }
 
 /** Reports the calls that begin to ring in a local node, which has no events for them. */
 export function watchNodeCalls(onIncoming: (call: AnnouncedCall) => void): void {

@@ -24,19 +24,26 @@ export function useCallEvents(titleOf: (chatId: string) => string | undefined): 
   const store = useChatStore()
   const { displayName } = useDisplayName()
 
-  async function notify({ chatId, cid, from, fromName }: AnnouncedCall): Promise<void> {
+  async function notify({
+    chatId,
+    cid,
+    from,
+    fromName,
+    isCallerUnknown,
+  }: AnnouncedCall): Promise<void> {
     const settings = localUser()?.settings
     if (!shouldNotify() || !personAllowsNotices(settings) || isPersonBlocked(from)) return
     const isMuted = isMutedNow(store.rowOf(chatId)?.mutedUntil)
+    const senderName = isCallerUnknown ? '' : displayName(from, chatId, fromName || from.slice(-8))
     const notice = {
       chatId,
       chatName: titleOf(chatId) || translate('call.incoming'),
-      senderName: displayName(from, chatId, fromName || from.slice(-8)),
+      senderName,
       preview: translate('call.incoming'),
     }
     if (cid) {
       // A tab that the user looks at shows the call itself. It may turn out later who the caller is.
-      if (await offerNotice({ ...notice, key: `${cid} ${from}` }, false)) return
+      if (await offerNotice({ ...notice, key: `${cid} ${senderName && from}` }, false)) return
       const call = callService()?.observedCall(chatId)
       if (call?.cid !== cid || call.ongoing) return
     }

@@ -7,7 +7,10 @@ import { waitForMember } from '@/stores/member-waits'
 import { shortDidLabel } from '@/protocol/crypto/did'
 import { useDisplayName } from '../../people/display-name'
 
-/** Returns the name of who calls. If it is not known yet, the chat's members are read. */
+/**
+ * Returns the name of who calls. If it is not known yet, the chat's members are read. As long as it is not known who it
+ * is, returns the chat's name.
+ */
 export function useCallerName(call: () => CallView | undefined): ComputedRef<string> {
   const { displayName } = useDisplayName()
   const store = useChatStore()
@@ -32,7 +35,8 @@ export function useCallerName(call: () => CallView | undefined): ComputedRef<str
   return computed(() => {
     const shown = call()
     if (!shown) return ''
+    if (!shown.caller) return store.rowOf(shown.chatId)?.title ?? ''
     const fromOffer = callService()?.observedCall(shown.chatId)?.fromName
-    return knownName(shown) || fromOffer || shortDidLabel(shown.caller?.did ?? '')
+    return knownName(shown) || fromOffer || shortDidLabel(shown.caller.did)
   })
 }
