@@ -1,4 +1,5 @@
 import type { SealedEvent } from '@/chat/send/sealing'
+import type { IncomingCallEvent } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { OpenMicrophone } from '../audio/types'
 import type { CreateMeshSession } from '../mesh/types'
@@ -21,6 +22,11 @@ export interface CallDeps {
   getChatPeers(chatId: string): Promise<readonly string[]>
   /** Returns an empty string for an unknown member. */
   getParticipantName(chatId: string, did: string): string
+  /** Returns the offer of a recent call if it is in this device's log. */
+  findOffer(
+    chatId: string,
+    cid: string,
+  ): Promise<Extract<IncomingCallEvent, { kind: 'offer' }> | undefined>
 
   /**
    * Sends an event that is not logged, for one member if `to` is given. Events leave in the order of

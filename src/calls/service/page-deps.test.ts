@@ -1,13 +1,18 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { groupOf } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import type { CallsPort } from '@/chat/ports'
 import { enhancedRecipients } from '@/chat/send/recipients'
 import { sealEvent } from '@/chat/send/sealing'
-import { buildCallEnterEnvelope, buildCallJoinEnvelope } from '@/protocol/events/builders'
+import {
+  buildCallEnterEnvelope,
+  buildCallJoinEnvelope,
+  buildCallOfferEnvelope,
+} from '@/protocol/events/builders'
 import { opaqueId } from '@/protocol/encoding'
 import { nowMicroseconds } from '@/protocol/time'
+import { PageCallService } from './call-service'
 import { createCallDeps } from './page-deps'
 
 it('expects no answer to a call from somebody who was invited and has not come', async () => {
@@ -54,4 +59,22 @@ it('hears of a call only while the others encrypt its events for the user too', 
     ['CN', 'phone'],
     ['CJ', 'phone'],
   ])
+})
+
+it('names who calls after a reload, though somebody else is heard first', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris', 'clara'])
+  const [anna, boris, clara] = all
+  const cid = 'c'.repeat(32)
+  await anna.service.sendCallStreamEvent(buildCallOfferEnvelope(anna.did, cid, 'audio', 'a'), chat)
+  await anna.service.sendCallStreamEvent(buildCallEnterEnvelope(anna.did, cid, 'a'), chat)
+  await boris.service.sendCallStreamEvent(buildCallEnterEnvelope(boris.did, cid, 'b'), chat)
+  await until(async () => expect(await clara.db.eventsOfTypes(chat, ['CN'])).toHaveLength(2))
+
+  const calls = new PageCallService(createCallDeps(clara.service))
+  onTestFinished(() => calls.reset())
+  const options = { device: 'b', secondsTalked: 3 }
+  const heartbeat = buildCallJoinEnvelope(boris.did, cid, Date.now(), options)
+  calls.handleEvent(chat, heartbeat, { arrival: 'live' })
+  await until(() => expect(calls.viewFor(chat).caller?.did).toBe(anna.did))
+  expect(calls.observedCall(chat)?.fromDevice).toBe('a')
 })

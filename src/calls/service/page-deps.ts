@@ -1,7 +1,9 @@
+import { Dexie } from 'dexie'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
 import { keeperDids } from '@/knocks/keepers/keeper-dids'
+import { deviceOfSpot, didOfSpot } from '@/protocol/events/calls'
 import { withClockOffset } from '@/protocol/events/collection-events'
 import { nowMicroseconds } from '@/protocol/time'
 import { mayPublishDurable } from '@/protocol/trust/rules'
@@ -32,6 +34,7 @@ export function createCallDeps(chats: ChatService): CallDeps {
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
     getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
+    findOffer: (chatId, cid) => findOffer(chats, chatId, cid),
 
     sendEnvelope(event, chatId, to) {
       // Tells the others how old the event is, even if this device's clock is wrong.
@@ -78,4 +81,29 @@ async function readPeers(chats: ChatService, chatId: string, me: string) {
   const parties =
     chat?.type === 'direct' ? people.filter((did) => did === creatorDid || did === targetDid) : []
   return parties.length ? parties : people
+}
+
+/** While a call rings, its offer is among this many of the chat's last call events. */
+const RINGING_CALL_EVENTS = 50
+
+async function findOffer(
+  { db }: ChatService,
+  chatId: string,
+  cid: string,
+): ReturnType<CallDeps['findOffer']> {
+  const ids = await db.rawEvents
+    .where('[chatId+streamType+wallClockTime]')
+    .between([chatId, 'calls', Dexie.minKey], [chatId, 'calls', Dexie.maxKey])
+    .reverse()
+    .limit(RINGING_CALL_EVENTS)
+    .primaryKeys()
+  const rows = await db.messagesView.bulkGet(ids)
+  const events = rows.flatMap((row) => (row?.call?.cid === cid ? row.call : []))
+  // Any member can log another offer with this id. The first one counts.
+  const offer = events.findLast(({ initiator }) => initiator)
+  const { initiator: from = '', media = 'audio' } = offer ?? {}
+  // The offer's row does not tell the device, but the caller's entry does.
+  const spot = events.flatMap(({ spots = [] }) => spots).find((each) => didOfSpot(each) === from)
+  if (!spot) return undefined
+  return { kind: 'offer', cid, from, device: deviceOfSpot(spot), media, addressees: undefined }
 }

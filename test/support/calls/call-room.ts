@@ -119,6 +119,7 @@ export class CallDevice {
       canHear: () => !room.offline.has(this),
       getChatPeers: async () => this.#peers,
       getParticipantName: (_, did) => did,
+      findOffer: async () => undefined,
       sendEnvelope: (event, chatId) => room.deliver(this, event, chatId, false),
       sendCallEvent: async (event, chatId) => {
         await wait(this.publishMs)

@@ -101,6 +101,14 @@ export function onHeartbeat(
   if (offer) nameCaller(state, chatId, offer)
   const call = state.observed.get(chatId)
   if (call && !call.own) confirm(state, call)
+  if (call?.isCallerUnknown)
+    nameLoggedCaller(state, call).catch(logError('[CallService] Caller not read:'))
+}
+
+/** Names the caller after a reload: the history does not bring an offer that is in the log already. */
+async function nameLoggedCaller(state: CallState, { chatId, cid }: ObservedCall): Promise<void> {
+  const offer = await state.deps.findOffer(chatId, cid)
+  if (offer && !state.deps.isBlocked(offer.from)) onLateOffer(state, chatId, offer)
 }
 
 /**
