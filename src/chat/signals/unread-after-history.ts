@@ -104,21 +104,33 @@ async function lastConfirmed(
 
 const idsOf = (messages: readonly { id: string }[]): string[] => messages.map(({ id }) => id)
 
+/** What the search for late messages remembers while it goes through one batch of the history. */
+export interface LateSearch {
+  /** The time (ms) before which messages are old history, once it is known. */
+  heldSince?: number
+}
+
 /**
  * Counts messages as unread that the history adds only now, although the user has read later ones. Their sender
  * or this device was offline, or nobody else was online when they were sent. Call it with the events that have
- * just been applied.
+ * just been applied, and with the timeline rows of `added` messages, which it then need not read.
  */
 export async function countLateMessages(
   { db, state: { readCursors } }: ChatContext,
   chatId: string,
   applied: readonly RawEventRow[],
+  added: readonly MessageView[] = [],
+  search: LateSearch = {},
 ): Promise<void> {
+  const isOld = (message: MessageView) => !(rowOrderKey(message) / 1000 > search.heldSince!)
+  // Whoever joins gets nothing but old history, and each read here would delay the rest of it.
+  const isAllOld = search.heldSince !== undefined && !applied.length && added.every(isOld)
+  if (isAllOld && isReadOnScreen(readCursors.getCursor(chatId))) return
   const cursor = await readCursors.loadCursor(chatId)
   // If the user has read on another device, only that one knows which messages it had.
   if (!cursor || !isReadOnScreen(cursor)) return readCursors.followLateElsewhere(chatId)
   const ids = applied.flatMap(({ id, envelopeType }) => (envelopeType === 'M' ? id : []))
-  const messages = ids.length ? await db.messagesView.bulkGet(ids) : []
+  const messages = [...added, ...(ids.length ? await db.messagesView.bulkGet(ids) : [])]
   // The log holds times by the senders' clocks, which may be wrong.
   const earlier = messages.flatMap((message) =>
     message && rowOrderKey(message) <= cursor.lastReadTs ? message : [],
@@ -133,13 +145,13 @@ export async function countLateMessages(
   ])
   // Old history is what was written before the chat was on this device, and what comes back after a
   // retention rule has ended. Sync removes the rule's own mark before the last of it is applied.
-  const heldSince = Math.max(
+  search.heldSince = Math.max(
     Number((!first?.isOwn && first?.syncedAt) || first?.wallClockTime),
     chat?.retentionErasedUntilMs ?? 0,
     chat?.refetchedUntilMs ?? 0,
   )
   await readCursors.handleLateMessages(
     chatId,
-    earlier.filter((message) => rowOrderKey(message) / 1000 > heldSince),
+    earlier.filter((message) => !isOld(message)),
   )
 }

@@ -75,9 +75,14 @@ export async function logArrived(db: ChatTables, rows: readonly RawEventRow[]): 
   arrivingEvents.delete(idsOf(left))
 }
 
-/** Returns the ids of those arrivals of the events that nobody has deleted. */
-const storedArrivals = (db: ChatTables, eventIds: readonly string[]): Promise<number[]> =>
-  db.arrivals.where(':id').anyOf(db.arrivingEvents.arrivalsOf(eventIds)).primaryKeys()
+/**
+ * Returns the ids of those arrivals of the events that nobody has deleted. They are few, and asking for each
+ * takes one round trip, where `anyOf` takes two or more.
+ */
+async function storedArrivals(db: ChatTables, eventIds: readonly string[]): Promise<number[]> {
+  const ids = db.arrivingEvents.arrivalsOf(eventIds)
+  return (await Promise.all(ids.map((id) => db.arrivals.where({ id }).primaryKeys()))).flat()
+}
 
 /**
  * Rejects if an arrival of the events is gone. Call it in the transaction that logs them, because

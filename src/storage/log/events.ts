@@ -170,8 +170,22 @@ export async function getEventsInGroups(
 }
 
 /** Adds events to the log. Rejects if one of them is there already. */
-export const addLogRows = (db: ChatTables, rows: readonly RawEventRow[]): Promise<unknown> =>
-  Promise.all([db.rawEvents.bulkAdd(rows), bulkUpdateChunkCache(db, rows)])
+export const addLogRows = async (db: ChatTables, rows: readonly RawEventRow[]): Promise<void> =>
+  (await prepareNewRows(db, rows))()
+
+/**
+ * Returns a function that adds events to the log, and rejects if one of them is there already. Call both in
+ * one transaction. The days are counted in advance, because a read after the rows would wait for all of them.
+ */
+export async function prepareNewRows(
+  db: ChatTables,
+  rows: readonly RawEventRow[],
+): Promise<() => Promise<void>> {
+  const days = await loadDayCounts(db, rows)
+  return async () => {
+    await Promise.all([db.rawEvents.bulkAdd(rows), bulkUpdateChunkCache(db, rows, days)])
+  }
+}
 
 export async function deleteRawEventsTracked(
   db: ChatTables,

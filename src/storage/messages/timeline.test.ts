@@ -295,6 +295,13 @@ describe('persisting messages', () => {
     expect(await indexed()).toEqual(['a', 'b'])
   })
 
+  test('adds no new messages to a chat that has been deleted', async () => {
+    await db.chats.delete(CHAT)
+    const added = persistMessages(db, [logged(message('m', 1))], { areNew: true })
+    await expect(added).rejects.toThrow('The chat has been deleted')
+    expect([await db.messagesView.count(), await db.rawEvents.count()]).toEqual([0, 0])
+  })
+
   test('requests an unread recount after a deletion commits, even if a listener throws', async () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => {})
     const stopBad = onChatsNeedRecount(() => {

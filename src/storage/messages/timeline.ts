@@ -24,7 +24,7 @@ import {
   type PreviewCandidates,
 } from './chat-preview'
 import { requireArrivals } from '../log/arrivals'
-import { addLogRows, keptByRetention, prepareLogWrite } from '../log/events'
+import { keptByRetention, prepareLogWrite, prepareNewRows } from '../log/events'
 import { searchEntryOf } from '../db/row-rules'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
 import { emitChatsNeedRecount } from './read-cursors'
@@ -54,7 +54,7 @@ export interface PersistOptions {
   isUnsent?: boolean
   /**
    * Set for messages that are most likely in neither the log nor the timeline yet, to save reading
-   * them first. The write is rejected if one of them is.
+   * them first. The write is rejected if one of them is, or if their chat has been deleted.
    */
   areNew?: boolean
 }
@@ -127,12 +127,12 @@ export async function persistMessages(
     // Read in parallel, because each IndexedDB round trip costs about as much as a write.
     const [before, writeLog, candidates] = await Promise.all([
       stateBefore(db, avatars, arrived, changes, { usesLog, areNew }),
-      areNew
-        ? () => addLogRows(db, keptByRetention(db, log))
-        : prepareLogWrite(db, keptByRetention(db, log)),
+      (areNew ? prepareNewRows : prepareLogWrite)(db, keptByRetention(db, log)),
       skipChatUpdate ? null : preparePreviewCandidates(db, avatars, arrived),
       areNew && requireArrivals(db, idsOf(arrived)),
     ])
+    if (areNew && !arrived.every(({ chatId }) => before.chats.has(chatId)))
+      throw new Error('The chat has been deleted')
     const timeline = new Map(before.rows)
     const settled = addNewMessages(before, arrived, timeline)
     const early = applyChanges(before, changes, timeline)

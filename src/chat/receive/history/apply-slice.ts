@@ -1,13 +1,14 @@
 import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
 import { TrustLevel } from '@/protocol/codes'
+import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import type { Job } from '../../locks'
 import { notifyMembershipListeners } from '../../membership/handle-membership-change'
 import { restoreKeyEpochs } from '../../rotation/epochs'
 import type { IncomingReceipt } from '../../signals/receipts'
-import { countLateMessages } from '../../signals/unread-after-history'
+import { countLateMessages, type LateSearch } from '../../signals/unread-after-history'
 import { erasedStays } from '../apply/apply-message'
 import { affectsMembership } from '../apply/verified-event'
 import { isChatStored, withStorageFullWarning } from '../event-log'
@@ -16,7 +17,7 @@ import { sortForApply } from '../slices'
 import { newSide, verifyAndPrepare } from './prepare-event'
 import { writeSide } from './write-slice'
 
-export interface Batch {
+export interface Batch extends LateSearch {
   context: ChatContext
   chatId: string
   /** The events that sync has just received, by id. Those in an arrival are not logged yet. */
@@ -59,29 +60,30 @@ export async function openArrived(
   }
 }
 
-/** Writes new messages to the log and the timeline together, and returns their ids. */
+/** Writes new messages to the log and the timeline together, and returns their timeline rows. */
 async function addArrived(
   context: ChatContext,
   opened: readonly LoggedEvent[],
-): Promise<ReadonlySet<string>> {
+): Promise<MessageView[]> {
   const { arrivingEvents } = context.db
   const side = newSide()
   for (const event of opened)
     if (arrivingEvents.has(event.row.id)) await verifyAndPrepare(context, event, side)
   const entries = side.messages
-  if (!entries.length) return new Set()
+  if (!entries.length) return []
   const ids = entries.map(({ logged }) => logged.id)
+  let added: MessageView[]
   try {
     const options = { source: 'sync', areNew: true } as const
-    await withStorageFullWarning(() => context.db.persistMessages(entries, options))
+    added = await withStorageFullWarning(() => context.db.persistMessages(entries, options))
   } catch (error) {
     // One of them may have come live in the meantime.
     console.log('[ChatService] New messages are logged before they are applied:', error)
-    return new Set()
+    return []
   }
   arrivingEvents.delete(ids)
   for (const id of ids) if (context.quarantine.has(id)) await context.quarantine.handOverToLog(id)
-  return new Set(ids)
+  return added
 }
 
 export async function applySlice(
@@ -90,16 +92,19 @@ export async function applySlice(
   opened: readonly LoggedEvent[],
 ): Promise<void> {
   const { context, chatId, received } = batch
-  if (!(await isChatStored(context, chatId))) return dropArrived(context, chatId, ids)
   const added = await addArrived(context, opened)
-  const left = ids.filter((id) => !added.has(id))
+  const addedIds = new Set(added.map(({ id }) => id))
+  const left = ids.filter((id) => !addedIds.has(id))
+  // New messages are added only to a chat that is still there, so this matters for the others.
+  if (left.length && !(await isChatStored(context, chatId)))
+    return dropArrived(context, chatId, left)
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
   const pending = await pendingAmong(context, chatId, left)
   if (pending.length) await applyPending(batch, pending)
   // This must not wait until the lock is released. Live messages are applied then, and once the user has read
   // one of them, nothing tells that these were not here yet.
-  const applied = [...added, ...pending.map(({ id }) => id)].flatMap((id) => received.get(id) ?? [])
-  await countLateMessages(context, chatId, applied).catch(
+  const applied = pending.flatMap(({ id }) => received.get(id) ?? [])
+  await countLateMessages(context, chatId, applied, added, batch).catch(
     logError('[ChatService] Late messages not counted:'),
   )
 }
