@@ -1,3 +1,4 @@
+import { logError } from '@/base/errors'
 import { inGroups } from '@/base/in-groups'
 import type { RawEventRow } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -99,9 +100,10 @@ export async function finishArrivals(db: ChatTables, arrivals: readonly number[]
   const { arrivingEvents } = db
   for (const id of arrivals) {
     const hasLeft = arrivingEvents.holds(id)
-    // If this fails, the next start finds the arrival.
     arrivingEvents.forget(id)
-    await (hasLeft ? logArrival(db, id) : db.arrivals.delete(id))
+    if (hasLeft) await logArrival(db, id)
+    // The next response need not wait for this. If it fails, the next start finds the arrival.
+    else db.arrivals.delete(id).catch(logError('[Database] Arrival not deleted:'))
   }
 }
 
