@@ -703,6 +703,27 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
+it.each([
+  ['and ends the call if nobody else is in it', false],
+  ['and goes on with the others', true],
+])('soon drops a former author of a channel who hangs up, %s', async (_, hasOthers) => {
+  const clara = room.device('clara')
+  await call(boris, anna)
+  if (hasOthers) await clara.service.acceptCall('chat')
+  await room.pass(10_000)
+  room.readers.add('boris')
+  await room.pass(30_000)
+  expect(anna!.hears).toContain('boris')
+  await boris!.service.leaveCall()
+  await room.pass(LINK_FAILS_AFTER_MS + 3000)
+  const { phase, participants } = anna!.service.viewFor('chat')
+  expect([phase, participants.map(({ did }) => did)]).toEqual(
+    hasOthers ? ['active', ['anna', 'clara']] : ['idle', []],
+  )
+  const ends = room.sent.filter(({ type, from }) => type === 'CE' && from === 'anna')
+  expect(ends).toHaveLength(hasOthers ? 0 : 1)
+})
+
 it('stops calling once everybody else has left the chat', async () => {
   await anna!.service.startCall('chat')
   await room.pass(3000)

@@ -34,6 +34,9 @@ it('expects an answer to a call in a channel only from its authors', async () =>
   await until(async () => expect(await peersOf(anna)).toEqual([boris.did]))
   await until(async () => expect(await peersOf(boris)).toEqual([anna.did]))
   await until(async () => expect(await peersOf(clara)).toEqual([anna.did, boris.did]))
+  await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role: 'member' })
+  await until(async () => expect(await peersOf(anna)).toEqual([]))
+  await until(async () => expect(await peersOf(clara)).toEqual([anna.did]))
 })
 
 it('hears of a call only while the others encrypt its events for the user too', async () => {

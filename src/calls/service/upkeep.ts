@@ -9,6 +9,7 @@ import {
 } from './call-timing'
 import { followListening } from './company'
 import { replaceEndedCall, startCall } from './entering'
+import { dropFormerAuthors } from './incoming/farewells'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import { summarizeLeftCalls } from './left-call'
@@ -66,6 +67,7 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     if (session.reached.has(spot)) state.departed.set(spot, now)
   }
   if (gone.length) state.notify()
+  dropFormerAuthors(state, session).catch(logError('[CallService] Peers not read:'))
 
   const { stage } = state.current
   if (session.fullSince && stage !== 'talking' && now - session.fullSince > FULL_GRACE_MS)

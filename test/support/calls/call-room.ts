@@ -32,6 +32,8 @@ export class CallRoom {
   readonly sent: { type: string; from: string; event: ProtocolEvent }[] = []
   /** DIDs without a seat. */
   readonly removed = new Set<string>()
+  /** DIDs of members who may only read. Their events are refused. */
+  readonly readers = new Set<string>()
   /** Events from and to these devices are lost. */
   readonly offline = new Set<CallDevice>()
   /** Whether no connection works, although events arrive. */
@@ -50,7 +52,7 @@ export class CallRoom {
 
   deliver(from: CallDevice, event: ProtocolEvent, chatId: string, isLogged: boolean): void {
     this.sent.push({ type: event.T, from: event.S, event })
-    if (this.offline.has(from)) return
+    if (this.offline.has(from) || this.readers.has(event.S)) return
     const copy = JSON.parse(JSON.stringify(event)) as ProtocolEvent
     const sentAt = isLogged ? Date.now() : undefined
     setTimeout(() => {
@@ -117,7 +119,7 @@ export class CallDevice {
       hasPeers: () => this.#peers.length > 0,
       isOnline: (other) => room.devices.some((it) => it.did === other && !room.offline.has(it)),
       canHear: () => !room.offline.has(this),
-      getChatPeers: async () => this.#peers,
+      getChatPeers: async () => this.#peers.filter((did) => !room.readers.has(did)),
       getParticipantName: (_, did) => did,
       findOffer: async () => undefined,
       sendEnvelope: (event, chatId) => room.deliver(this, event, chatId, false),

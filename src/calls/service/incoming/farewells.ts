@@ -90,6 +90,28 @@ export function onMissedExit(state: CallState, chatId: string, event: EventOf<'e
 }
 
 /**
+ * Treats participants who have lost the right to publish in a channel as having left the call, once they have fallen
+ * silent. They can talk on, but their events are refused: they can neither say that they hang up, nor connect again.
+ */
+export async function dropFormerAuthors(state: CallState, session: CallSession): Promise<void> {
+  const { chatId, cid } = session
+  const silent = () =>
+    session.others.filter(
+      ({ isSelf, state: link, lastSeen }) =>
+        !isSelf && link !== 'connected' && Date.now() - lastSeen > EMPTY_CALL_MS,
+    )
+  if (!silent().length) return
+  const peers = await state.deps.getChatPeers(chatId)
+  if (state.session !== session) return
+  for (const { did: from, device } of silent()) {
+    // Without the roster, nobody counts as a peer.
+    if (peers.includes(from) || !state.deps.isSeated(chatId, from)) continue
+    session.leavers.add(from)
+    onLeave(state, chatId, { kind: 'leave', cid, from, device })
+  }
+}
+
+/**
  * Stops restoring a call that was cut off here, if the user has since been in another one of the chat on another
  * device, and has hung up there.
  */
