@@ -18,6 +18,8 @@ export async function returnCheck(
   const { db, membership } = context
   const chat = await db.chats.get(chatId)
   if (participationOf(chat?.participation) !== 'leaving') return 'not-left'
+  // Its keys and history are being erased, and the rest of it will follow.
+  if (chat?.isPurged) return 'no-key'
   const seat = await anySeatOf(context, chatId, did)
   const leftAt = seat && goneSince(seat)
   if (!leftAt || seat.leftReason === 'removed') return 'not-left'

@@ -98,6 +98,17 @@ it('lets a returning member write and leave again before the chat list shows the
   await until(async () => expect(await anna.members(chat)).toHaveLength(1))
 })
 
+it('refuses a return to a chat whose deletion for good was cut short', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'], OPEN)
+  const [anna, boris] = all
+  await boris.service.leaveChat(chat)
+  await until(async () => expect(await anna.members(chat)).toHaveLength(1))
+  await boris.db.chats.update(chat, { isPurged: true })
+  expect(await screenOf(boris, chat).command('chat.return', { chat })).toMatchObject({ ok: false })
+  // The members would have seen him come to a chat that his device then erases.
+  expect(await boris.db.eventsOfTypes(chat, ['J'])).toHaveLength(2)
+})
+
 it('erases a chat for somebody who came back, and gave up waiting to be let in', async () => {
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
   const [anna, boris] = all
