@@ -153,7 +153,9 @@ export class MirrorClient implements NodeClient {
         if (!this.#pending.has(tag)) return
         if (limitMs !== undefined) timer = setTimeout(() => resolve(undefined), limitMs)
         stopFollowing = this.transport.onOpen((isAnotherNode) => {
-          if (isRepeatable && !isAnotherNode) {
+          // Another node must not get what was meant for the first one, and knows no answer.
+          if (isAnotherNode) return resolve(undefined)
+          if (isRepeatable) {
             stopFollowing?.()
             // Sent before the commands that have waited for the node, so that the user's last choice holds.
             return resolve(this.#ask(frame, limitMs, following))
