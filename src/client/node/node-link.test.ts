@@ -363,6 +363,25 @@ it('sends a change again that the node has lost, before later ones, but not to a
   expect(titles).toHaveLength(4)
 })
 
+it('sends a lost change again before the page tells the node what holds now', async () => {
+  const node = await startNode()
+  const titles: unknown[] = []
+  node.content.setAnswer('chat.meta', ({ title }) => {
+    titles.push(title)
+    return titles.length > 1 ? {} : new Promise(() => {})
+  })
+  const page = openPage(node, { device: new DeviceKey() })
+  await page.setUp()
+  const rename = (title: string) => page.client.command('chat.meta', { chat: 'a', title })
+  void rename('Old')
+  await until(() => expect(titles).toHaveLength(1))
+  page.client.onReopen(() => void rename('New'))
+  await node.stop()
+  await page.isAt({ kind: 'connecting' })
+  await node.restart()
+  await until(() => expect(titles).toEqual(['Old', 'Old', 'New']))
+})
+
 it('sends nothing later that the user has cancelled while the node was away', async () => {
   const node = await startNode()
   node.content.setAnswer('chat.join', () => ({ chat: 'tea' }))

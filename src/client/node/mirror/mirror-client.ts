@@ -64,7 +64,8 @@ export class MirrorClient implements NodeClient {
       transport.onOpen(() => {
         this.#unknownShapes.clear()
         this.#watches.resubscribe()
-        this.#reopenings.emit()
+        // Its listeners tell the node what holds now, so this must follow the lost commands, which are sent again.
+        queueMicrotask(() => this.#reopenings.emit())
       }),
     ]
   }
