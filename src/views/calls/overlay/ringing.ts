@@ -72,9 +72,13 @@ export function watchNodeCalls(onIncoming: (call: AnnouncedCall) => void): void 
             .overview()
             .incoming.filter((call) => isAnnounced(call) && call.live !== false),
     (ringing, before = []) => {
-      for (const { chatId, caller } of ringing)
-        if (caller && !before.some((call) => call.chatId === chatId))
-          onIncoming({ chatId, from: caller.did, fromName: caller.name })
+      for (const { chatId, caller } of ringing) {
+        const known = before.find((call) => call.chatId === chatId)
+        // It may turn out later who the caller is.
+        if (known && (known.caller || !caller)) continue
+        const { did: from = '', name: fromName = '' } = caller ?? {}
+        onIncoming({ chatId, from, fromName, isCallerUnknown: !caller })
+      }
     },
     { immediate: true },
   )
