@@ -146,8 +146,13 @@ export function setUpParticipants(contract: ContractClient) {
 
     /** Rejects with a `RefusedError` if the command is refused, as does `grantRole`. */
     async removeParticipant(chat: string, did: string): Promise<void> {
-      const joinedAt = Number(members.value.active.find((member) => member.did === did)?.joinedAt)
-      valueOrThrow(await removeMemberUntilDone(contract, { chat, did, joinedAt }))
+      const find = () => members.value.active.find((member) => member.did === did)
+      const joinedAt = Number(find()?.joinedAt)
+      const answer = await removeMemberUntilDone(contract, { chat, did, joinedAt })
+      // Whoever is gone already cannot be removed: another admin was faster, or a local node did it just before it
+      // restarted, and was then told again.
+      const isGone = members.value.loaded && members.value.chatId === chat && !find()
+      if (!isGone) valueOrThrow(answer)
     },
 
     async grantRole(chat: string, did: string, role: string): Promise<string> {
