@@ -166,10 +166,16 @@ test('retiring a chat keeps its membership, clearing keeps nothing, and other ch
   // The "shared" chunk survives because a file in the other chat uses it.
   expect(erased.mock.calls).toEqual([[[`only-${CHAT}`, `new-${CHAT}`]]])
 
+  await db.chats.update(CHAT, { isPurged: true })
   await clearChatData(db, CHAT, { keepMembership: false, keepChatRecord: false })
   expect(await left(CHAT)).toEqual({})
   expect(await left(OTHER)).toEqual(before)
   stop()
+})
+
+test('clearing keeps the keys and members of a chat that the user has joined again in another tab', async () => {
+  await clearChatData(db, CHAT, { keepMembership: false, keepChatRecord: false })
+  expect(Object.keys(await left(CHAT))).toEqual(expect.arrayContaining(['chats', 'chatKeys']))
 })
 
 test('eraseChatBefore deletes content older than the cutoff and keeps the membership', async () => {

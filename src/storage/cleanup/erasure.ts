@@ -61,7 +61,7 @@ export const removeFromTrash = (db: ChatTables, chatId: string): Promise<void> =
     await db.chatFolders.update(trash.id, { includedChatIds })
   })
 
-/** Deletes all of a chat's data, including its membership. */
+/** Deletes all of a chat's data, including its membership. The chat's row goes only if it is marked as purged. */
 export const deleteAllChatData = (
   db: ChatTables,
   chatId: string,
@@ -125,6 +125,9 @@ export async function clearChatData(
     db.folderSyncItems,
   ]
   const unused = await db.transaction('rw', [...whole, ...membership, ...others], async () => {
+    const chat = await db.chats.get(chatId)
+    // Another tab may have erased the chat first, and the user may be joining it again.
+    if (!keepChatRecord && !chat?.isPurged) return []
     const files = await db.fileMetadata.where({ chatId }).toArray()
     const chunkIds = await streamRows(db.chunks).primaryKeys()
     await db.chunkConfirmations.where('chunkId').anyOf(chunkIds).delete()
@@ -140,7 +143,6 @@ export async function clearChatData(
     // Delete the chat's invites too, because they contain its keys.
     await db.invites.filter(({ data }) => data.chatId === chatId).delete()
 
-    const chat = await db.chats.get(chatId)
     if (!keepChatRecord) await db.chats.delete(chatId)
     else if (chat) await db.chats.put({ ...withoutPreview(chat), unreadStaleAt: Date.now() })
     return unusedChunks(db, files)
