@@ -149,8 +149,8 @@ export function setUpParticipants(contract: ContractClient) {
       const find = () => members.value.active.find((member) => member.did === did)
       const joinedAt = Number(find()?.joinedAt)
       const answer = await removeMemberUntilDone(contract, { chat, did, joinedAt })
-      // Whoever is gone already cannot be removed: another admin was faster, or a local node did it just before it
-      // restarted, and was then told again.
+      // The command is refused if the person is no longer a member: another admin may have removed them first, or a
+      // local node may have restarted after removing them and received the command again.
       const isGone = members.value.loaded && members.value.chatId === chat && !find()
       if (!isGone) valueOrThrow(answer)
     },

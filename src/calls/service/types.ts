@@ -68,7 +68,7 @@ export interface CallView {
   muted: boolean
   /** Whether this device takes part without a microphone. */
   listenOnly?: boolean | undefined
-  /** Undefined while it is not known who calls. Once the call does not ring any more, anybody who is in it. */
+  /** Who has made the call, or undefined if that is not known yet. If the call does not ring, anybody who is in it. */
   caller?: { did: string; name: string } | undefined
   /** Whether the call runs without ringing. */
   joinable?: boolean | undefined
@@ -105,7 +105,7 @@ export interface ObservedCall {
   readonly from: string
   readonly fromDevice?: string | undefined
   readonly fromName: string
-  /** Set while it rings and only somebody who talks in it has been heard, who may have answered it. */
+  /** Set while the call's offer has not been read. The person in `from` may then be somebody who answered the call. */
   readonly isCallerUnknown?: boolean | undefined
   /** Set until somebody else in the call has been heard. Changes in place while the user is answering. */
   hasCallerLeft?: boolean | undefined

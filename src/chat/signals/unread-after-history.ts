@@ -113,7 +113,8 @@ export interface LateSearch {
 /**
  * Counts messages as unread that the history adds only now, although the user has read later ones. Their sender
  * or this device was offline, or nobody else was online when they were sent. Call it with the events that have
- * just been applied, and with the timeline rows of `added` messages, which it then need not read.
+ * just been applied. Pass the timeline rows of messages that the caller has just written as `added`, so that they are
+ * not read again.
  */
 export async function countLateMessages(
   { db, state: { readCursors } }: ChatContext,
@@ -123,7 +124,8 @@ export async function countLateMessages(
   search: LateSearch = {},
 ): Promise<void> {
   const isOld = (message: MessageView) => !(rowOrderKey(message) / 1000 > search.heldSince!)
-  // Whoever joins gets nothing but old history, and each read here would delay the rest of it.
+  // While the user joins a chat, all messages are old history. Return before the database reads below, which would
+  // delay the rest of the history.
   const isAllOld = search.heldSince !== undefined && !applied.length && added.every(isOld)
   if (isAllOld && isReadOnScreen(readCursors.getCursor(chatId))) return
   const cursor = await readCursors.loadCursor(chatId)

@@ -61,7 +61,10 @@ export const removeFromTrash = (db: ChatTables, chatId: string): Promise<void> =
     await db.chatFolders.update(trash.id, { includedChatIds })
   })
 
-/** Deletes all of a chat's data, including its membership. The chat's row goes only if it is marked as purged. */
+/**
+ * Deletes all of a chat's data, including its membership. Without `keepChatRecord`, the chat's row is deleted, too, and
+ * has to be marked with `isPurged` before.
+ */
 export const deleteAllChatData = (
   db: ChatTables,
   chatId: string,

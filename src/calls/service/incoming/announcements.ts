@@ -94,7 +94,7 @@ export function onHeartbeat(
     return
   }
   if (state.session && state.session.chatId !== chatId) return
-  // Nobody talks in a call before it has been answered, so this may be the one who did.
+  // If people are talking already, the sender may have answered the call, and not made it.
   const isCallerUnknown = event.secondsTalked !== undefined
   if (!notice(state, chatId, event, { at, media: 'audio', live: true, isCallerUnknown })) return
   const offer = state.lateOffers.get(chatId)?.event
@@ -105,7 +105,7 @@ export function onHeartbeat(
     nameLoggedCaller(state, call).catch(logError('[CallService] Caller not read:'))
 }
 
-/** Names the caller after a reload: the history does not bring an offer that is in the log already. */
+/** Looks for the caller in the log. After a reload, the offer is there, and sync does not deliver it again. */
 async function nameLoggedCaller(state: CallState, { chatId, cid }: ObservedCall): Promise<void> {
   const offer = await state.deps.findOffer(chatId, cid)
   if (offer && !state.deps.isBlocked(offer.from)) onLateOffer(state, chatId, offer)

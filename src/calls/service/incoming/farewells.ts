@@ -104,7 +104,7 @@ export async function dropFormerAuthors(state: CallState, session: CallSession):
   const peers = await state.deps.getChatPeers(chatId)
   if (state.session !== session) return
   for (const { did: from, device } of silent()) {
-    // Without the roster, nobody counts as a peer.
+    // `getChatPeers` returns nobody while the member list is not loaded, but then `isSeated` returns undefined.
     if (peers.includes(from) || !state.deps.isSeated(chatId, from)) continue
     session.leavers.add(from)
     onLeave(state, chatId, { kind: 'leave', cid, from, device })

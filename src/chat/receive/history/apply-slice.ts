@@ -95,7 +95,7 @@ export async function applySlice(
   const added = await addArrived(context, opened)
   const addedIds = new Set(added.map(({ id }) => id))
   const left = ids.filter((id) => !addedIds.has(id))
-  // New messages are added only to a chat that is still there, so this matters for the others.
+  // `addArrived` writes nothing to a deleted chat, so only the remaining events need this check.
   if (left.length && !(await isChatStored(context, chatId)))
     return dropArrived(context, chatId, left)
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))

@@ -64,7 +64,7 @@ export class MirrorClient implements NodeClient {
       transport.onOpen(() => {
         this.#unknownShapes.clear()
         this.#watches.resubscribe()
-        // Its listeners tell the node what holds now, so this must follow the lost commands, which are sent again.
+        // Its listeners send the current settings. Lost commands are sent again first, since they may hold older ones.
         queueMicrotask(() => this.#reopenings.emit())
       }),
     ]
@@ -154,11 +154,11 @@ export class MirrorClient implements NodeClient {
         if (!this.#pending.has(tag)) return
         if (limitMs !== undefined) timer = setTimeout(() => resolve(undefined), limitMs)
         stopFollowing = this.transport.onOpen((isAnotherNode) => {
-          // Another node must not get what was meant for the first one, and knows no answer.
+          // The user has connected to a different node, which must not receive this command.
           if (isAnotherNode) return resolve(undefined)
           if (isRepeatable) {
             stopFollowing?.()
-            // Sent before the commands that have waited for the node, so that the user's last choice holds.
+            // This runs before the queued commands are sent, so that a later choice of the user replaces this one.
             return resolve(this.#ask(frame, limitMs, following))
           }
           onAnswerLost?.()
