@@ -12,6 +12,8 @@ const OWN = 'did:key:z6MkpTHR8VNsBxYAAWHut2Geadd9jSwuBV8xRo'
 const OTHER = 'did:key:z6Mkfriendfriendfriendfriendfriendfrie'
 const CONTACT = 'did:key:z6Mkclaraclaraclaraclara'
 const { displayName } = useDisplayName()
+const joinedAt = new Date()
+const leftAt = new Date(joinedAt.getTime() + 1)
 
 beforeEach(() => {
   setOwnIdentities([{ id: 'own', did: OWN, name: 'Anna' } as AvatarRow])
@@ -21,22 +23,21 @@ beforeEach(() => {
   ]
   const { membershipCache } = chatState()
   // An invited person is known by a shortened DID alone until they join.
-  const invited = { did: OTHER, name: abbreviateDid(OTHER), joinedAt: new Date() }
+  const invited = { did: OTHER, name: abbreviateDid(OTHER), joinedAt }
   membershipCache.getOrCreate('awaiting').addMember(invited)
   // A hostile member of another chat has invited them under a false name.
   membershipCache.getOrCreate('hostile').addMember({ ...invited, name: 'Clara' })
-  const boris = { did: OTHER, name: 'Boris', hotPublicKey: 'key', joinedAt: new Date() }
+  const boris = { did: OTHER, name: 'Boris', hotPublicKey: 'key', joinedAt }
   // He has left this chat under his former name.
   membershipCache.getOrCreate('left').addMember({ ...boris, name: 'Bob' })
-  const leftAt = new Date(boris.joinedAt.getTime() + 1)
   membershipCache.getOrCreate('left').deactivate(OTHER, { leftAt, reason: 'left' })
   // Anna was removed from this chat before he changed it.
   const removed = membershipCache.getOrCreate('removed')
   removed.addMember({ ...boris, name: 'Bob' })
-  removed.addMember({ did: OWN, name: 'Anna', hotPublicKey: 'key', joinedAt: new Date() })
+  removed.addMember({ did: OWN, name: 'Anna', hotPublicKey: 'key', joinedAt })
   removed.deactivate(OWN, { leftAt, reason: 'removed' })
   membershipCache.getOrCreate('chat').addMember(boris)
-  membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt: new Date() })
+  membershipCache.getOrCreate('chat').addMember({ did: OWN, name: 'Anja', joinedAt })
 })
 
 it.each<[...Parameters<typeof displayName>, shown: string]>([
