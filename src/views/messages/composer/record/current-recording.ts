@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { computed, shallowReactive } from 'vue'
 import type { VideoNoteShape } from '../../notes/shapes'
 import type { RecordMode } from './press'
 import type { VideoNoteResult } from './capture/video-note-recorder'
@@ -20,6 +20,8 @@ export interface RecordingTarget {
   /** Called before a recording is sent. */
   onSend: () => void
   reportError: (text: string) => void
+  /** Whether the user is in the chat but may not write there now. Reactive. */
+  isReadOnly: () => boolean
 }
 
 export interface RecordingState {
@@ -57,5 +59,16 @@ export interface Recording {
   cancel: () => void
 }
 
-/** The page's one recording, which the composer shows until it is sent or thrown away. */
-export const currentRecording = shallowRef<Recording>()
+/** The page's recordings until they are sent or thrown away. The one in the making comes first. */
+export const unsentRecordings = shallowReactive<Recording[]>([])
+
+export const currentRecording = computed(() => unsentRecordings.at(0))
+
+/**
+ * Returns the recording that a chat's composer shows. One that waits for the right to write in its chat is shown only
+ * there, so that the user can write in the others. Reactive.
+ */
+export const recordingShownIn = (chatId: string): Recording | undefined =>
+  unsentRecordings.find(
+    ({ isWaiting, target }) => !isWaiting() || target.chat.id === chatId || !target.isReadOnly(),
+  )

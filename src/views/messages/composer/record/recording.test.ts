@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { localStorageKeys } from '@/platform/local-storage'
 import { MemoryStorage } from '@test/support/memory-storage'
-import { currentRecording, type RecordingTarget } from './current-recording'
+import { currentRecording, recordingShownIn, type RecordingTarget } from './current-recording'
 import type { RecorderEvents } from './capture/recorder'
 import { VideoNoteRecorder, VideoNoteRefusalError } from './capture/video-note-recorder'
 import { ComposerRecording } from './recording'
@@ -43,6 +43,7 @@ const target: RecordingTarget = {
   shape: { name: 'circle', path: '' },
   onSend: () => {},
   reportError: () => {},
+  isReadOnly: () => false,
 }
 
 test('a recording that is ended while the microphone opens leaves it closed, and sends nothing', async () => {
@@ -127,6 +128,28 @@ test('says that a video note did not start if the user lets go before the camera
   await recording.start()
   await recording.send()
   expect(reportError.mock.calls).toEqual([['Video recording did not start']])
+})
+
+test('a recording for a chat where the user may not write now is shown only there, until they may', async () => {
+  let isReadOnly = true
+  const kept = new ComposerRecording('voice', { ...target, isReadOnly: () => isReadOnly })
+  await kept.start()
+  expect(recordingShownIn('dev:work:1')).toBe(kept)
+  await kept.stop()
+  expect([recordingShownIn(target.chat.id), recordingShownIn('dev:work:1')]).toEqual([
+    kept,
+    undefined,
+  ])
+
+  const next = new ComposerRecording('voice', {
+    ...target,
+    chat: { id: 'dev:work:1', title: 'Work' },
+  })
+  expect(await next.start()).toBe(true)
+  next.cancel()
+  isReadOnly = false
+  expect(recordingShownIn('dev:work:1')).toBe(kept)
+  kept.cancel()
 })
 
 test('a recording that could not be sent is kept, however often the user starts another', async () => {

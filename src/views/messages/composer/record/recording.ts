@@ -10,8 +10,10 @@ import {
   currentRecording,
   type Recording,
   type RecordingResult,
+  recordingShownIn,
   type RecordingState,
   type RecordingTarget,
+  unsentRecordings,
 } from './current-recording'
 import { mayUseCamera, mayUseMicrophone } from './capture/devices'
 import { withDuration } from './capture/fix-duration'
@@ -30,14 +32,15 @@ import { MIN_VOICE_S, VoiceRecorder } from './capture/voice-recorder'
  */
 const SPOKEN_MS = 1000
 
-/** Recordings that could not be sent. They are offered again, one after another. */
-const returned = shallowReactive<ComposerRecording[]>([])
 /** Sends one recording at a time to each chat, so that the pieces of a note stay in order. */
 const outbox = new KeyedQueue()
 
-watch([currentRecording, returned], ([recording], _, onCleanup) => {
-  if (recording) onCleanup(guardUnsent(recording, ...returned))
-})
+watch(
+  () => [...unsentRecordings],
+  (recordings, _, onCleanup) => {
+    if (recordings.length) onCleanup(guardUnsent(...recordings))
+  },
+)
 
 const guardUnsent = (...recordings: Recording[]) =>
   combineStops(askBeforeLeaving(), noteUnsent(recordings.map(({ mode }) => nameOf(mode))))
@@ -86,18 +89,18 @@ export class ComposerRecording implements Recording {
   async start(): Promise<boolean> {
     if (!currentRecording.value?.isWaiting()) currentRecording.value?.cancel()
     // A recording that waits to be sent must not be lost. The cancelled one may have made room for it.
-    if (currentRecording.value) return false
-    currentRecording.value = this
+    if (recordingShownIn(this.target.chat.id)) return false
+    unsentRecordings.unshift(this)
     let refusal: 'denied' | 'failed' | undefined
     try {
       const mayRecord = this.mode === 'voice' ? mayUseMicrophone : mayUseCamera
       if (!(await mayRecord())) refusal = 'denied'
-      else if (this.#isCurrent()) await this.#recorder.start()
+      else if (this.#isUnsent()) await this.#recorder.start()
     } catch (error) {
       console.error('[MessageInput] запись не началась', error)
       refusal = 'failed'
     }
-    if (!this.#isCurrent()) {
+    if (!this.#isUnsent()) {
       // It was cancelled while the microphone or camera was opening.
       this.#recorder.cancel()
       return false
@@ -130,13 +133,13 @@ export class ComposerRecording implements Recording {
     if (this.#state.phase === 'starting') return this.cancel()
     this.#state.phase = 'stopping'
     const result = await this.#finish()
-    if (!this.#isCurrent()) return
+    if (!this.#isUnsent()) return
     if (result) this.#keep(result)
     else this.#leave()
   }
 
   async send(heldMs = 0): Promise<void> {
-    if (!this.#isCurrent()) return
+    if (!this.#isUnsent()) return
     this.#heldMs = heldMs
     if (this.#state.phase === 'starting') {
       this.cancel()
@@ -163,7 +166,7 @@ export class ComposerRecording implements Recording {
   latestLevels = (count: number): number[] =>
     this.#recorder instanceof VoiceRecorder ? this.#recorder.latestLevels(count) : []
 
-  #isCurrent = (): boolean => currentRecording.value === this
+  #isUnsent = (): boolean => unsentRecordings.includes(this)
 
   #showCamera(): void {
     if (!(this.#recorder instanceof VideoNoteRecorder)) return
@@ -208,18 +211,17 @@ export class ComposerRecording implements Recording {
     if (isSent) return
     const again = new ComposerRecording(this.mode, this.target)
     again.#keep(await finished)
-    returned.push(again)
-    currentRecording.value ??= returned.shift()
+    unsentRecordings.push(again)
   }
 
   #keep(result: RecordingResult): void {
     Object.assign(this.#state, { result, elapsed: result.duration, phase: 'ready' })
   }
 
-  /** Clears this recording, so that the next one that failed to send can be shown. */
+  /** Removes this recording, so that the next one that failed to send can be shown. */
   #leave(): void {
     this.#stopActivity?.()
-    if (this.#isCurrent()) currentRecording.value = returned.shift()
+    if (this.#isUnsent()) unsentRecordings.splice(unsentRecordings.indexOf(this), 1)
   }
 
   #explain(refusal: 'denied' | 'failed' | VideoNoteRefusal): void {

@@ -2,13 +2,22 @@ import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
+import { showOutcome } from '@/shell/dialogs/toast'
 import { loadAhead } from '@/shell/stale-chunks'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
+import { isMemberOf } from '@/stores/chat/open-chat-row'
+import { mayPostIn } from '@/stores/chat/use-own-standing'
 import { useNodeGateNeeds } from '@/stores/node/use-node-gate-needs'
 import type { MessageInputProps } from '../../component-types'
 import { chosenVideoNoteShape } from '../../notes/own-shapes'
-import { currentRecording, type Recording, type RecordingTarget } from './current-recording'
+import {
+  currentRecording,
+  type Recording,
+  recordingShownIn,
+  type RecordingTarget,
+  unsentRecordings,
+} from './current-recording'
 import {
   beginPress,
   type Press,
@@ -57,7 +66,14 @@ export function useRecorder(deps: RecorderDeps) {
   const isStrayPress = useStrayPress()
 
   preloadWhenIdle()
-  watch(currentRecording, (recording) => recording ?? deps.onEnd())
+  const shown = computed(() => recordingShownIn(chat.value))
+  watch([shown, chat], ([recording, here], [before, there]) => {
+    if (recording || here !== there) return
+    deps.onEnd()
+    if (!before || !unsentRecordings.includes(before)) return
+    const { title } = before.target.chat
+    showOutcome('warning', translate('chat_view.recording_kept', { chat: title }))
+  })
   // It would go on recording what the user says in the call.
   watch(
     () => calls().overview().active !== null,
@@ -91,6 +107,10 @@ export function useRecorder(deps: RecorderDeps) {
       shape: chosenVideoNoteShape(),
       onSend: () => deps.onSend(id),
       reportError: deps.reportError,
+      isReadOnly() {
+        const row = store.rowOf(id)
+        return row !== undefined && isMemberOf(row) && !mayPostIn(row)
+      },
     }
   }
 
@@ -186,10 +206,10 @@ export function useRecorder(deps: RecorderDeps) {
 
   return {
     isSupported: voiceRecordingSupported(),
-    recording: currentRecording,
+    recording: shown,
     /** Whether a voice message in the making keeps the user from the composer's row. */
     isRowCovered: computed(() => {
-      const recording = currentRecording.value
+      const recording = shown.value
       // The user can write while the browser asks whether the microphone may be used.
       if (recording?.mode !== 'voice' || recording.state.phase === 'starting') return false
       return recording.state.isLocked || recording.isWaiting()
