@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { type CallRecord, callState, MAX_PARTICIPANTS } from '@/protocol/events/calls'
 import { eventToMessage } from '@/protocol/events/event-to-message'
-import { foldCallRows } from './fold-calls'
+import { foldCallRows, withChatExits } from './fold-calls'
 
 const START = Date.UTC(2026, 0, 5, 12)
 
@@ -368,6 +368,22 @@ describe('lists as moves', () => {
     ],
     ['an exit whose entry is not loaded', [exit('boris#phone', 30)], ['boris left 30']],
   ])('%s', (_, rows, moves) => expect(movesOf(rows)).toEqual(moves))
+})
+
+test('tells when somebody left the call who left the chat meanwhile, but not if they dropped out before', () => {
+  const people = ['anna', 'boris', 'clara', 'dora']
+  const entries = people.map((did, at) => enter(`${did}#phone`, at))
+  const rows = [offer(), ...entries, exit('dora#phone', 30), end('dora', 30, people)]
+  const [widget] = foldCallRows(rows).widgets.values()
+  const leftAt = (did: string, at: number) => ({ did, to: new Date(START + at * 1000) })
+  const periods = [leftAt('boris', -60), leftAt('boris', 20), leftAt('clara', 40), { did: 'anna' }]
+  const times = { startedAt: START, endedAt: START + 30_000 }
+  expect(withChatExits(widget!.moves, periods, times).slice(3)).toEqual([
+    { did: 'boris', kind: 'left', at: START + 20_000 },
+    { did: 'dora', kind: 'left', at: START + 30_000 },
+    { did: 'anna', kind: 'dropped' },
+    { did: 'clara', kind: 'dropped' },
+  ])
 })
 
 test('keeps rows and widgets that did not change, and rows that are no calls', () => {

@@ -5,6 +5,7 @@ import {
   RECONNECT_WINDOW_MS,
 } from '@/calls/service/call-timing'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
+import type { PeriodEntry } from '@/client/contract/types'
 import {
   applyEnd,
   applyEnter,
@@ -448,4 +449,25 @@ function dropOuts(
   return [...present]
     .filter(([did, { size }]) => size && !ends.some((end) => end.senderAvatarId === did))
     .map(([did]) => ({ did, kind: 'dropped' }))
+}
+
+/**
+ * Gives those who left the chat during the call, or were removed from it, as having left the call then. Their devices
+ * hang up, but nobody hears of that any more, so they would seem to have dropped out.
+ */
+export function withChatExits(
+  moves: readonly CallMove[],
+  periods: readonly Pick<PeriodEntry, 'did' | 'to'>[],
+  { startedAt, endedAt = Infinity }: { startedAt: number; endedAt?: number | undefined },
+): CallMove[] {
+  const placed = moves.map((move): CallMove => {
+    const { did, kind } = move
+    if (kind !== 'dropped') return move
+    const entry = moves.findLast((other) => other.did === did && other.kind === 'entered')
+    const isDuringCall = (at: number) => (entry?.at ?? startedAt) <= at && at <= endedAt
+    const exit = periods.find(({ did: member, to }) => member === did && to && isDuringCall(+to))
+    return exit?.to ? { did, kind: 'left', at: exit.to.getTime() } : move
+  })
+  const orderOf = ({ at = Number.MAX_VALUE }: CallMove) => at
+  return placed.toSorted((a, b) => orderOf(a) - orderOf(b))
 }
