@@ -9,11 +9,11 @@ import { createCallDeps } from '@/calls/service/page-deps'
 import { setCallService } from '@/calls/service/page-service'
 import type { CallsPort } from '@/chat/ports'
 import { sharedChatService } from '@/chat/shared-chat-service'
-import { standingIn } from '@/client/local/backends/require-right'
 import { useChatStore } from '@/stores/chat'
 
 export function startCalls(): CallsPort {
-  const service = new PageCallService(createCallDeps(sharedChatService))
+  const deps = createCallDeps(sharedChatService)
+  const service = new PageCallService(deps)
   CallAudio.watchDevices()
   setCallService(service)
   // The roster, which tells who has a seat, is gone as well.
@@ -27,7 +27,7 @@ export function startCalls(): CallsPort {
       receiving
         .run(chatId, async () => {
           // Nobody is called into a channel where they may not speak.
-          if (isNew && !(await standingIn(sharedChatService, chatId)).mayPost) return
+          if (isNew && !(await deps.mayPost(chatId))) return
           service.handleEvent(chatId, event, arrival)
         })
         .catch(logError('[CallService] Call event not handled:'))

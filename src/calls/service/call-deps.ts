@@ -18,7 +18,9 @@ export interface CallDeps {
   isOnline(did: string): boolean
   /** Whether a relay forwards the chat's events to us now. */
   canHear(chatId: string): boolean
-  /** Returns the DIDs of the other people in the chat. */
+  /** Whether the others accept what the user sends. The readers of a channel cannot take part in its calls. */
+  mayPost(chatId: string): Promise<boolean>
+  /** Returns the DIDs of the other people in the chat who can take part in its calls. */
   getChatPeers(chatId: string): Promise<readonly string[]>
   /** Returns an empty string for an unknown member. */
   getParticipantName(chatId: string, did: string): string

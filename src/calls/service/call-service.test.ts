@@ -724,6 +724,32 @@ it.each([
   expect(ends).toHaveLength(hasOthers ? 0 : 1)
 })
 
+it.each([
+  ['before they answer', false],
+  ['just as they answer', true],
+])(
+  'stops ringing if the only other author of a channel loses that right %s',
+  async (_, answers) => {
+    await anna!.service.startCall('chat')
+    await room.pass(2500)
+    room.readers.add('boris')
+    if (answers) await boris!.service.acceptCall('chat')
+    await room.pass(2000)
+    expect([anna!.phase, boris!.phase, allOff()]).toEqual(['idle', 'idle', true])
+  },
+)
+
+it('logs how long a call lasted if only a former author of the channel stays in it', async () => {
+  await call()
+  await room.pass(30_000)
+  room.readers.add('boris')
+  await room.pass(30_000)
+  await anna!.service.leaveCall()
+  await room.pass(100)
+  const [end] = room.sent.filter(({ type, from }) => type === 'CE' && from === 'anna')
+  expect(end?.event.dur).toBe(60)
+})
+
 it('stops calling once everybody else has left the chat', async () => {
   await anna!.service.startCall('chat')
   await room.pass(3000)

@@ -78,6 +78,16 @@ export async function mayBeGreeted(
   return (await state.deps.getChatPeers(chatId)).length > 1
 }
 
+/** Returns which members may not publish in the channel: they cannot tell that they leave a call, or log its end. */
+export async function findFormerAuthors(
+  { deps }: CallState,
+  chatId: string,
+): Promise<(did: string) => boolean> {
+  const authors = [deps.getDidIn(chatId), ...(await deps.getChatPeers(chatId))]
+  // `getChatPeers` returns nobody while the member list is not loaded, but then `isSeated` returns undefined.
+  return (did) => !authors.includes(did) && deps.isSeated(chatId, did) === true
+}
+
 /** Whether each device that is in the call must have been heard by now. */
 function hasListened({ company }: CallState, chatId: string, cid: string): boolean {
   const known = company.get(chatId)

@@ -10,7 +10,7 @@ import {
 import { didOfSpot } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import { EMPTY_CALL_MS, RECONNECT_WINDOW_MS } from './call-timing'
-import { followCompany, mayBeGreeted, peopleHeardInCall } from './company'
+import { findFormerAuthors, followCompany, mayBeGreeted, peopleHeardInCall } from './company'
 import { finishInterruptedCall, isReturningPeer, secondsBetween } from './interrupted'
 import type { CallSession, Talk } from './session'
 import type { CallState, CurrentCall } from './state'
@@ -126,7 +126,7 @@ async function announceExit(
   {
     talk,
     reason,
-    others,
+    others: present,
     hasEntered,
   }: { talk: Talk; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
@@ -146,6 +146,8 @@ async function announceExit(
   const logExit = () => hasEntered && publish(buildCallExitEnvelope(did, cid, device))
   const exit = reason !== 'deserted' && logExit()
   if (reason === 'full') return
+  const isFormerAuthor = await findFormerAuthors(state, chatId)
+  const others = present.filter((spot) => !isFormerAuthor(didOfSpot(spot)))
   const seconds = secondsBetween(talk.from, talk.to)
   const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
   // Without a relay, we may only have lost the others. Nor does a call end in which we reached nobody, but others

@@ -2,6 +2,7 @@ import { Dexie } from 'dexie'
 import { KeyedQueue } from '@/base/keyed-queue'
 import { omitNullish } from '@/base/values'
 import type { ChatService } from '@/chat/chat-service'
+import { readOwnStanding } from '@/chat/membership/read-own-standing'
 import { keeperDids } from '@/knocks/keepers/keeper-dids'
 import { deviceOfSpot, didOfSpot } from '@/protocol/events/calls'
 import { withClockOffset } from '@/protocol/events/collection-events'
@@ -32,6 +33,10 @@ export function createCallDeps(chats: ChatService): CallDeps {
       otherPeopleIn(chats, chatId, chats.identities.speakerDidIn(chatId)).length > 0,
     isOnline: chats.state.presence.isOnline,
     canHear: (chatId) => chats.wsAdapter.isSubscribed(chatId),
+    async mayPost(chatId) {
+      const speaker = await chats.identities.findSpeaker(chatId)
+      return (await readOwnStanding(chats, chatId, speaker?.did)).mayPost
+    },
     getChatPeers: (chatId) => readPeers(chats, chatId, chats.identities.speakerDidIn(chatId)),
     getParticipantName: (chatId, did) => membershipCache.resolveName(chatId, did) ?? '',
     findOffer: (chatId, cid) => findOffer(chats, chatId, cid),

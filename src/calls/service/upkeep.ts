@@ -24,6 +24,7 @@ export function callTick(state: CallState): void {
   const hasHeardMore = followListening(state, now)
   state.tickedAt = now
   leaveLostChats(state)
+  leaveUnheard(state).catch(logError('[CallService] Own right not read:'))
   if (state.session) checkSession(state, state.session, now)
   if (checkObservedCalls(state, now) || hasHeardMore) state.notify()
   summarizeLeftCalls(state, now)
@@ -36,6 +37,20 @@ const leaveLostChats = (state: CallState): void =>
     state,
     (chatId, did = state.deps.getDidIn(chatId)) => state.deps.isSeated(chatId, did) === false,
   )
+
+/**
+ * Ends what rings in a channel where the user has lost the right to publish, because nobody would hear them answer. Those
+ * who are connected already can talk on.
+ */
+async function leaveUnheard(state: CallState): Promise<void> {
+  const isRinging = (chatId: string) =>
+    state.session?.chatId === chatId
+      ? state.current.stage !== 'talking'
+      : state.observed.get(chatId)?.ongoing === false
+  for (const chatId of [...state.phases.keys()].filter(isRinging))
+    if (!(await state.deps.mayPost(chatId)) && isRinging(chatId))
+      dropCalls(state, (lost) => lost === chatId)
+}
 
 /** Ends what runs in lost chats, without telling anybody. Nobody there may hear the user any more. */
 export function dropCalls(
@@ -90,15 +105,21 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   }
   // The user's own devices may be waiting together for the others, if the chat has any.
   const hasWaitedAlone = session.everyone.size === 1 && session.hadPeers
-  // Everybody who could answer has left the chat.
-  if (hasWaitedAlone && session.isInitiator && !state.deps.hasPeers(session.chatId))
-    return leaveAs('unanswered')
+  if (hasWaitedAlone && session.isInitiator)
+    leaveIfNobodyCanAnswer(state, session).catch(logError('[CallService] Ending a call:'))
   const hadCompany = !hasWaitedAlone && (stage === 'greeted' || stage === 'talking')
   const waitsSince = session.isInitiator ? session.startedAt : session.enteredAt
   if (!hadCompany && now - waitsSince > RING_EXPIRY_MS)
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
   reconcile(session)
+}
+
+/** Stops calling if everybody who could answer has left the chat, or may no longer publish in the channel. */
+async function leaveIfNobodyCanAnswer(state: CallState, session: CallSession): Promise<void> {
+  const peers = await state.deps.getChatPeers(session.chatId)
+  if (state.session === session && !peers.length && session.everyone.size === 1)
+    await leave(state, 'unanswered')
 }
 
 /** Returns whether anything changed. */

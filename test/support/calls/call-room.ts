@@ -119,6 +119,7 @@ export class CallDevice {
       hasPeers: () => this.#peers.length > 0,
       isOnline: (other) => room.devices.some((it) => it.did === other && !room.offline.has(it)),
       canHear: () => !room.offline.has(this),
+      mayPost: async () => !room.readers.has(this.did),
       getChatPeers: async () => this.#peers.filter((did) => !room.readers.has(did)),
       getParticipantName: (_, did) => did,
       findOffer: async () => undefined,

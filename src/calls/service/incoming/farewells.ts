@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, GREETING_MS, PARTICIPANT_EXPIRY_MS } from '../call-timing'
-import { heardInCall, isDeserted, mayBeGreeted } from '../company'
+import { findFormerAuthors, heardInCall, isDeserted, mayBeGreeted } from '../company'
 import { replaceEndedCall } from '../entering'
 import { finishInterruptedCall } from '../interrupted'
 import { dropAnswer, hangUp, leave, stopRestoring } from '../leaving'
@@ -101,11 +101,10 @@ export async function dropFormerAuthors(state: CallState, session: CallSession):
         !isSelf && link !== 'connected' && Date.now() - lastSeen > EMPTY_CALL_MS,
     )
   if (!silent().length) return
-  const peers = await state.deps.getChatPeers(chatId)
+  const isFormerAuthor = await findFormerAuthors(state, chatId)
   if (state.session !== session) return
   for (const { did: from, device } of silent()) {
-    // `getChatPeers` returns nobody while the member list is not loaded, but then `isSeated` returns undefined.
-    if (peers.includes(from) || !state.deps.isSeated(chatId, from)) continue
+    if (!isFormerAuthor(from)) continue
     session.leavers.add(from)
     onLeave(state, chatId, { kind: 'leave', cid, from, device })
   }
