@@ -207,6 +207,8 @@ export function useRecorder(deps: RecorderDeps) {
   return {
     isSupported: voiceRecordingSupported(),
     recording: shown,
+    /** Whether the recording cannot be sent for now, because the user may not write in its chat. */
+    isHeldBack: computed(() => shown.value?.target.isReadOnly() === true),
     /** Whether a voice message in the making keeps the user from the composer's row. */
     isRowCovered: computed(() => {
       const recording = shown.value
