@@ -1,13 +1,14 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { watch } from 'vue'
 import { sleep } from '@/base/sleep'
+import { SharedAccount } from '@test/support/fakes/account'
 import { FakeHistorySync } from '@test/support/fakes/sync'
 import { testClient } from '@test/support/relay/relay-client'
 import type { MessageView } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { NO_SCREENS, SelectedIdentity } from '@test/support/fakes/chat-ports'
 import { type ChatPorts, chatPorts } from '../ports'
-import { createChatState } from '../chat-state'
+import { type ChatState, createChatState } from '../chat-state'
 import { ChatLifecycleManager } from './chat-lifecycle-manager'
 import { until } from '@test/support/until'
 
@@ -61,6 +62,23 @@ async function page(options: PageOptions = {}) {
   const open = (chatId = CHAT) => manager.openChat(chatId, 'anna', 'Anna', 'did:anna')
   return { db, router, state, steps, manager, sync, views, list, open }
 }
+
+const POOL = {
+  id: 'pool',
+  slug: 'dev',
+  name: 'dev',
+  serverUrl: '',
+  poolKey: 'secret',
+  createdAt: new Date(),
+}
+
+const join = ({ eventStore }: ChatState, chat: string, participantDid: string) =>
+  eventStore.emit('PARTICIPANT_INVITED', chat, {
+    participantDid,
+    participantName: '',
+    participantPublicKey: '',
+    invitedAt: new Date(),
+  })
 
 /** A promise that the test resolves by calling `open`. */
 function gate() {
@@ -221,8 +239,7 @@ it('shows the status of the focused chat only, and queries it for an ongoing cal
 it('watches who invited us until the members of the chat are known', async () => {
   const { db, router, state, open } = await page()
   const updates = vi.spyOn(state.presence, 'updateWatchList')
-  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
-  router.registerPool({ ...pool, poolKey: 'secret' })
+  router.registerPool(POOL)
   vi.spyOn(router, 'connectAll').mockResolvedValue()
   await db.chats.update(CHAT, { assemblyMissing: 'genesis', createdBy: 'did:boris' })
   await open()
@@ -240,16 +257,10 @@ it('watches who invited us until the members of the chat are known', async () =>
 it('watches the members of a chat whose pool is added later', async () => {
   const { router, state } = await page()
   const updates = vi.spyOn(state.presence, 'updateWatchList')
-  state.eventStore.emit('PARTICIPANT_INVITED', CHAT, {
-    participantDid: 'did:boris',
-    participantName: '',
-    participantPublicKey: '',
-    invitedAt: new Date(),
-  })
+  join(state, CHAT, 'did:boris')
   // By then, the change of the roster has been handled.
   await sleep(300)
-  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
-  await router.addPool({ ...pool, poolKey: 'secret' })
+  await router.addPool(POOL)
   await until(() => expect(updates.mock.lastCall?.[2]).toEqual(['did:boris']))
 })
 
@@ -257,26 +268,18 @@ it('sends one presence watch list for a burst of roster changes', async () => {
   const { router, state, open, manager } = await page()
   const updates = vi.spyOn(state.presence, 'updateWatchList')
   const pings = vi.spyOn(router, 'refreshPresence')
-  const pool = { id: 'pool', slug: 'dev', name: 'dev', serverUrl: '', createdAt: new Date() }
-  const join = (chat: string, participantDid: string) =>
-    state.eventStore.emit('PARTICIPANT_INVITED', chat, {
-      participantDid,
-      participantName: '',
-      participantPublicKey: '',
-      invitedAt: new Date(),
-    })
-  join(CHAT, 'did:boris')
+  join(state, CHAT, 'did:boris')
   await manager.refreshPresenceWatchList()
   expect(updates).not.toHaveBeenCalled()
 
-  router.registerPool({ ...pool, poolKey: 'secret' })
+  router.registerPool(POOL)
   vi.spyOn(router, 'connectAll').mockResolvedValue()
   await open()
   // The chat of another identity, in the second pane.
   await manager.openChat('dev:other', 'work', 'Anna at work', 'did:work')
   updates.mockClear()
   for (const did of ['did:boris', 'did:vera'])
-    for (const chat of [CHAT, 'dev:other']) join(chat, did)
+    for (const chat of [CHAT, 'dev:other']) join(state, chat, did)
   await until(() => expect(updates).toHaveBeenCalled())
   expect(updates).toHaveBeenCalledExactlyOnceWith(
     'secret',
@@ -284,5 +287,18 @@ it('sends one presence watch list for a burst of roster changes', async () => {
     ['did:boris', 'did:vera'],
     'did:anna',
   )
+  await until(() => expect(pings).toHaveBeenCalled())
+})
+
+it('shows a new device online as soon as it has read the account’s settings', async () => {
+  let hasRead = false
+  const account = { ...new SharedAccount().device(), awaitsSettings: () => !hasRead }
+  const { router, state } = await page({ ports: { account } })
+  const pings = vi.spyOn(router, 'refreshPresence')
+  router.registerPool(POOL)
+  join(state, CHAT, 'did:boris')
+  await until(() => expect(pings).toHaveBeenCalled())
+  hasRead = true
+  pings.mockClear()
   await until(() => expect(pings).toHaveBeenCalled())
 })

@@ -43,7 +43,7 @@ export interface ChatLifecycleDeps {
   identities: Pick<OwnIdentities, 'current'>
   poolRouter: PoolRouter
   state: ChatState
-  ports(): Pick<ChatPorts, 'screens' | 'calls'>
+  ports(): Pick<ChatPorts, 'screens' | 'calls' | 'account'>
   /** Returns null until the services have created the coordinator. */
   coordinator(): HistorySync | null
   /** How long the status bar shows that opening has finished. 0 never hides it. */

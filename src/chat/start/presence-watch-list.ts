@@ -1,15 +1,19 @@
 import { combineStops } from '@/base/combine-stops'
 import type { PoolRouter } from '@/relay/router'
 import type { ChatState } from '../chat-state'
+import type { ChatPorts } from '../ports'
 import { didOrAvatarId, type OwnIdentities } from '../own-identities'
 
 const WATCH_LIST_DELAY_MS = 250
+/** How often a new device looks whether it may show the user online yet. */
+const SETTINGS_CHECK_MS = 1000
 
 export interface WatchListDeps {
   /** The others see the current identity online. */
   identities: Pick<OwnIdentities, 'current'>
   poolRouter: PoolRouter
   state: Pick<ChatState, 'membershipCache' | 'presence'>
+  ports(): Pick<ChatPorts, 'account'>
 }
 
 /** Keeps the presence watch list of each pool in step with the members of its chats. */
@@ -34,11 +38,11 @@ export class PresenceWatchList {
   }
 
   /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */
-  refreshSoon(): void {
+  refreshSoon(delayMs = WATCH_LIST_DELAY_MS): void {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
       void this.refresh()
-    }, WATCH_LIST_DELAY_MS)
+    }, delayMs)
   }
 
   async refresh(): Promise<void> {
@@ -54,6 +58,8 @@ export class PresenceWatchList {
         await presence.updateWatchList(poolKey, poolId, [...dids], didOrAvatarId(current))
       }
       poolRouter.refreshPresence()
+      // Until then, the others do not see the user online.
+      if (this.deps.ports().account?.awaitsSettings()) this.refreshSoon(SETTINGS_CHECK_MS)
     } catch (error) {
       console.error('[Lifecycle] Failed to update presence watch list:', error)
     }
