@@ -248,6 +248,27 @@ it('keeps a rejected edit as a draft if the user has begun a reply meanwhile', a
   await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('Yes')
 })
 
+it('keeps what was typed into an edit as a draft if the user replies or edits another message instead', async () => {
+  const { reply, 'request-edit': edit } = composer.listEvents('tea')
+  await field.fill('Draft')
+  edit('m1', 'Tea')
+  edit('m2', 'Milk')
+  await field.fill('Milk and honey')
+  edit('m2', 'Milk')
+  await expect.element(field).toHaveValue('Milk and honey')
+  edit('m1', 'Tea')
+  await expect.element(field).toHaveValue('Tea')
+  await field.fill('Tea and cake')
+  reply(message('m3', 'boris', 'Yes'))
+  await expect.element(page.getByTestId('reply-preview')).toHaveTextContent('Yes')
+  await expect.element(field).toHaveValue('Milk and honey\nTea and cake\nDraft')
+
+  edit('m1', 'Tea')
+  await field.clear()
+  reply(message('m3', 'boris', 'Yes'))
+  await expect.element(field).toHaveValue('Milk and honey\nTea and cake\nDraft')
+})
+
 it('keeps an edit on disk until it has been accepted', async () => {
   const kept = () => ComposerDrafts.textsInFlight('tea')
   const keptMeanwhile = vi.fn<() => readonly string[]>(kept)

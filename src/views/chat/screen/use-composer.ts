@@ -10,7 +10,7 @@ import { showOutcome, showToast } from '@/shell/dialogs/toast'
 import { whileSendingFiles } from '@/shell/files-in-flight'
 import { isPersonBlocked } from '@/stores/blocked-list'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
-import { ComposerDrafts as drafts } from '@/stores/drafts'
+import { ComposerDrafts as drafts, type EditTarget } from '@/stores/drafts'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/base/has-visible-text'
 import { loadedMessage, loadedMessages } from '@/stores/chat/loaded-messages'
@@ -164,8 +164,24 @@ export function useComposer(
     if (last) edit(chat, last.id, last.content)
   }
 
-  const edit = (chat: string, messageId: string, text: string): void =>
+  /** Returns the open edit if something was typed there that would be lost with it. */
+  function unsavedEdit(chat: string): EditTarget | null {
+    const edited = drafts.editing(chat)
+    const typed = edited?.text.trim()
+    return typed && typed !== edited?.original?.trim() ? edited : null
+  }
+
+  /** Keeps what was typed into the open edit as a draft, because a reply or another edit takes its place. */
+  function keepUnsavedEdit(chat: string): void {
+    const unsaved = unsavedEdit(chat)
+    if (unsaved) putBack(chat, unsaved.text)
+  }
+
+  function edit(chat: string, messageId: string, text: string): void {
+    if (unsavedEdit(chat)?.messageId === messageId) return
+    keepUnsavedEdit(chat)
     drafts.setEditing(chat, { messageId, text, original: text })
+  }
 
   const tellDeleted = (): Promise<void> =>
     alert(t('chat_view.message_deleted'), t('chat_view.edited_message_deleted'))
@@ -180,12 +196,12 @@ export function useComposer(
     async (isDeleted) => {
       const [chat, edited] = [targetChat(), drafts.editing(targetChat())]
       if (!isDeleted || !edited) return
-      const isChanged = edited.text.trim() !== edited.original?.trim()
-      if (isChanged) await tellDeleted()
+      const isUnsaved = unsavedEdit(chat) !== null
+      if (isUnsaved) await tellDeleted()
       const { messageId, text = '' } = drafts.editing(chat) ?? {}
       if (messageId !== edited.messageId) return
       drafts.setEditing(chat, null)
-      if (isChanged) putBack(chat, text)
+      if (isUnsaved) putBack(chat, text)
     },
     { immediate: true },
   )
@@ -295,6 +311,7 @@ export function useComposer(
       reply(message) {
         const { id, senderAvatarId, type, quote } = message
         const shown = cutText(shownText(message), REPLY_MAX_CHARS)
+        keepUnsavedEdit(chat)
         drafts.setReplyTo(chat, {
           id,
           senderAvatarId,
