@@ -604,6 +604,26 @@ it('does not count as sent what the laptop wrote with the old hot key, until the
   })
 })
 
+it.each(['basic', 'enhanced'] as const)(
+  'delivers at once what the laptop wrote after its silent line had lost that the phone changed the hot key (%s)',
+  async (encryptionMode) => {
+    const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris({
+      encryptionMode,
+      inviteMode: 'closed',
+    })
+    const release = relay.rule({ client: 'laptop', type: 'envelope' }, 'drop')
+    expect(await phone.command('profile.key.rotate', {})).toMatchObject({ ok: true })
+    await until(async () => expect(await boris.db.eventsOfTypes(chat, ['K'])).toHaveLength(1))
+    await sleep(1000)
+    release()
+
+    const start = Date.now()
+    await laptop.client.say(chat, 'Hello?')
+    await both(async () => expect(await boris.messages(chat)).toMatchObject([{ text: 'Hello?' }]))
+    expect(Date.now() - start).toBeLessThan(5000)
+  },
+)
+
 it('shows the phone what the laptop wrote before it learned that the phone had changed the hot key', async () => {
   const { relay, phone, laptop, both, boris, chat } = await twoDevicesAndBoris()
 

@@ -3,6 +3,7 @@ import {
   carriesPreviousKeys,
   dropsSyncFrame,
   frameClass,
+  readEvent,
   type SplitEvent,
 } from '@/protocol/events/envelope'
 import { errorMessageOf, logError } from '@/base/errors'
@@ -17,6 +18,7 @@ import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { holdUntilEpochKey } from '../rotation/epochs'
 import { askForChatKey } from '../rotation/key-requests'
+import { resendHotKeys } from '../rotation/resend-hot-keys'
 import { resendOwnJoin } from '../rotation/resend-own-join'
 import { noteDropped, resyncDropped } from './resync-dropped'
 import { handleKnock } from './knocks'
@@ -145,6 +147,8 @@ async function unseal(
   const [opened] = await openSealed(context, chatId, [transport])
   if (opened!.error !== undefined) {
     if (opened!.epochKeyUnknown) return waitForKey(context, transport)
+    const refused = readEvent(opened!.metadata)
+    if (refused) resendHotKeys(context, chatId, refused)
     await waitForHotKey(context, transport)
     throw new Error(opened!.error)
   }

@@ -29,6 +29,7 @@ import { isAfterOwnExclusion } from '../membership/own-exclusion'
 import { isPackTransfer } from '../membership/pack-chat'
 import { verifyGenesis } from '../membership/verify-genesis'
 import { evaluateParticipation } from '../participation/evaluate-participation'
+import { resendHotKeys } from '../rotation/resend-hot-keys'
 import { affectsMembership } from './apply/verified-event'
 import { logUnappliedEnvelope } from './event-log'
 import { isEncryptedEnvelope, openSealed } from './decrypt'
@@ -129,6 +130,7 @@ async function stoppedBySignature(
   const { T: type, S: sender } = metadata
   if (verdict.level === TrustLevel.REJECTED) {
     console.warn(describeRejection(incoming, verdict))
+    if (incoming.arrival === 'live') resendHotKeys(context, transport.c, metadata)
     if (isLoggedType(type)) {
       noteDropped(context, transport.c)
       // It may have overtaken its sender's new hot key. If a new chat key has followed, no sync can

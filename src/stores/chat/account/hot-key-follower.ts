@@ -6,6 +6,7 @@ import { adoptHotKeys } from '@/keys/identity/hot-key-handoff'
 import { followSeatHotKey } from '@/keys/identity/hot-key-lifecycle'
 import type { HotKeyEntry } from '@/keys/ports'
 import { opaqueId } from '@/protocol/encoding'
+import { firstLocalUser } from '@/storage/user/local-user'
 
 /**
  * Follows a hot key rotation that another device made. The key and the change of the seats arrive
@@ -24,6 +25,7 @@ export class HotKeyFollower {
       | 'holdSignedWithOldKey'
       | 'identities'
       | 'keys'
+      | 'opening'
       | 'ports'
       | 'seatWaits'
       | 'signAgain'
@@ -77,9 +79,11 @@ export class HotKeyFollower {
     for (const { id, chatId, hotKeyChangeId } of seats) {
       if (!hotKeyChangeId) continue
       if (keys.hotKeyPending.has(chatId)) {
+        const isFirst = !this.#waited.size
         this.#waited.add(chatId)
-        if (keys.hotKeyPending.awaitsOtherDevice(chatId))
-          await this.chats.holdSignedWithOldKey(chatId, did)
+        if (!keys.hotKeyPending.awaitsOtherDevice(chatId)) continue
+        if (isFirst) this.#fetchKey().catch(logError('[HotKeys] The new key was not fetched:'))
+        await this.chats.holdSignedWithOldKey(chatId, did)
         continue
       }
       if (await this.chats.signAgain(chatId, did))
@@ -92,5 +96,12 @@ export class HotKeyFollower {
       if (this.#waited.delete(chatId))
         sync?.requestSync(chatId).catch(logError('[HotKeys] No sync with the new key:'))
     }
+  }
+
+  /** Syncs the storage chat, where the other device has put the new key: a silent line may have lost that, too. */
+  async #fetchKey(): Promise<void> {
+    const { db, opening } = this.chats
+    const { syncChatId } = (await firstLocalUser(db)) ?? {}
+    if (syncChatId) await opening.requestSync(syncChatId, { byHand: true })
   }
 }
