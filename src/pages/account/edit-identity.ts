@@ -1,6 +1,7 @@
 import { translate as t } from '@/locales'
 import { chosenColour, COLOUR_PREFIX } from '@/account/identity/chosen-colour'
 import { hasVisibleText } from '@/base/has-visible-text'
+import { isNonEmptyString } from '@/base/values'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import type { AvatarRow } from '@/storage/schema'
 import { useAvatarStore } from '@/stores/avatar'
@@ -10,25 +11,11 @@ import { setIdentityName } from './identity-commands'
 
 const NAME_MAX_CHARS = 50
 
-/** Asks for an identity's new name and colour, stores them and shows the outcome. */
-export async function editIdentity(avatar: AvatarRow): Promise<void> {
-  const { role, data } = await askNameAndColour(avatar)
-  const name = data.avatarName?.trim()
-  if (role !== 'confirm' || !name) return
-  const description = data.avatarColor && COLOUR_PREFIX + data.avatarColor
-  try {
-    // Another tab or device may have changed the name while only the colour was chosen here.
-    if (name !== avatar.name) await setIdentityName(avatar.id, name)
-    if (description && description !== avatar.description)
-      await useAvatarStore().updateAvatar(avatar.id, { description })
-    showOutcome('success', t('profile.avatar.updated'))
-  } catch (error) {
-    console.error('[AvatarsSection] Не удалось обновить личность:', error)
-    showOutcome('danger', t('profile.avatar.update_failed'))
-  }
-}
-
-const askNameAndColour = (avatar: AvatarRow) =>
+/**
+ * Asks for an identity's new name and colour, stores them and shows the outcome. They are stored as soon as the user
+ * presses "Save": the dialog answers only once it has closed, and the page may be closed before that.
+ */
+export const editIdentity = (avatar: AvatarRow) =>
   confirmDialog.present({
     title: t('profile.avatar.edit_title'),
     inputs: [
@@ -48,15 +35,32 @@ const askNameAndColour = (avatar: AvatarRow) =>
     ],
     buttons: [
       { text: t('common.cancel'), role: 'cancel' },
-      { text: t('common.save'), role: 'confirm', handler: hasName },
+      { text: t('common.save'), role: 'confirm', handler: (values) => save(avatar, values) },
     ],
   })
 
 /** Returns false, and asks for a name, if it is blank. The dialog then stays open. */
-function hasName({ avatarName }: Record<string, unknown>): boolean {
-  const isNamed = typeof avatarName === 'string' && hasVisibleText(avatarName)
-  if (!isNamed) showOutcome('warning', t('avatar.modal.name_placeholder'))
-  return isNamed
+function save(avatar: AvatarRow, { avatarName, avatarColor }: Record<string, unknown>): boolean {
+  if (typeof avatarName !== 'string' || !hasVisibleText(avatarName)) {
+    showOutcome('warning', t('avatar.modal.name_placeholder'))
+    return false
+  }
+  const colour = isNonEmptyString(avatarColor) ? COLOUR_PREFIX + avatarColor : undefined
+  void store(avatar, avatarName.trim(), colour)
+  return true
+}
+
+async function store(avatar: AvatarRow, name: string, description?: string): Promise<void> {
+  try {
+    // Another tab or device may have changed the name while only the colour was chosen here.
+    if (name !== avatar.name) await setIdentityName(avatar.id, name)
+    if (description && description !== avatar.description)
+      await useAvatarStore().updateAvatar(avatar.id, { description })
+    showOutcome('success', t('profile.avatar.updated'))
+  } catch (error) {
+    console.error('[AvatarsSection] Не удалось обновить личность:', error)
+    showOutcome('danger', t('profile.avatar.update_failed'))
+  }
 }
 
 const initialColour = (avatar: AvatarRow): string =>
