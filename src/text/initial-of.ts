@@ -1,6 +1,12 @@
+/** Georgian names do not begin with a capital, and few fonts have these letters. */
+const GEORGIAN_CAPITAL = /[\u{1C90}-\u{1CBF}]/u
+
 /**
  * Returns the first visible character of a name in upper case, or "?" if it has none. A name can begin
  * with characters that only change the direction of the text.
  */
-export const initialOf = (name: string): string =>
-  /[^\p{C}\p{Z}]/u.exec(name)?.[0].toUpperCase() ?? '?'
+export function initialOf(name: string): string {
+  const [first = '?'] = /[^\p{C}\p{Z}]/u.exec(name) ?? []
+  const capital = first.toUpperCase()
+  return GEORGIAN_CAPITAL.test(capital) ? first : capital
+}
