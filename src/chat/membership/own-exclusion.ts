@@ -1,24 +1,11 @@
 import { parseInviteToken } from '@/protocol/contact/invites'
 import { microsToDate } from '@/protocol/time'
 import type { ChatRow } from '@/storage/schema'
+import { removedAt } from '@/storage/user/own-removal'
 import type { ChatContext } from '../chat-context'
-import type { RosterMember } from '../rosters/roster'
 import { accessChangesOf } from './access-changes'
 import { cachedChatRows } from './cached-chat-rows'
 import { isPublicChannel } from './is-public-channel'
-
-type Seat = Partial<Pick<RosterMember, 'isActive' | 'leftAt' | 'leftReason'>>
-
-/**
- * Returns when the user was removed from a chat, given the seats that their identities have there. Returns
- * undefined if one of them is a member, or if the last one to go left by itself.
- */
-export function removedAt(seats: readonly (Seat | undefined)[]): Date | undefined {
-  if (seats.some((seat) => seat?.isActive)) return undefined
-  const exits = seats.filter((seat) => seat?.leftAt)
-  const last = exits.sort((a, b) => Number(a?.leftAt) - Number(b?.leftAt)).at(-1)
-  return last?.leftReason === 'removed' ? last.leftAt : undefined
-}
 
 /** Returns when a group was closed that refuses the open link by which the user has joined. */
 function refusedAt(chat: ChatRow | undefined): Date | undefined {

@@ -1,7 +1,9 @@
 import { callState, type CallRecord, callWasConnected, isDeclineFor } from '@/protocol/events/calls'
+import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { getActiveIntroductions, hasJoined, seatsOf } from '../user/identities'
 import { localAvatars, type LocalAvatars } from '../user/local-avatars'
+import { ownRemovalFrom } from '../user/own-removal'
 import { rowOrderKey } from '../db/row-rules'
 import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
@@ -32,8 +34,15 @@ export const NO_PREVIEW_TYPES: ReadonlySet<string> = new Set([
 ])
 
 const EXIT_TYPES: ReadonlySet<string> = new Set(['leave', 'participant_removed'])
-/** An invite lets a former member back in. The join that follows it is not saved to the timeline. */
-const RETURN_TYPES: ReadonlySet<string> = new Set(['avatar_introduction', 'invite'])
+/**
+ * What can make an exit old news. An invite lets a former member back in: the join that follows it is not saved to
+ * the timeline.
+ */
+const OUTDATING_TYPES: ReadonlySet<string> = new Set([
+  'avatar_introduction',
+  'invite',
+  'participant_removed',
+])
 
 /** Returns the tables that a transaction needs in order to update chat previews. */
 export const previewTables = (db: ChatTables) => [
@@ -81,7 +90,7 @@ export async function withNewestPreview(
         await findNewestMessages(db, chat.id, 1, hiddenRule(db)),
       )
     }
-    if (!(await isRevoked(db, newest)))
+    if (!(await isRevoked(db, avatars, newest)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, newest)) }
     below = rowOrderKey(newest)
   }
@@ -107,7 +116,10 @@ export async function preparePreviewCandidates(
 
   const candidates = new Map<string, Candidate>()
   const add = async (row: MessageView) => {
-    const [revoked, preview] = await Promise.all([isRevoked(db, row), previewOf(db, avatars, row)])
+    const [revoked, preview] = await Promise.all([
+      isRevoked(db, avatars, row),
+      previewOf(db, avatars, row),
+    ])
     if (!revoked) candidates.set(row.chatId, { row, preview })
   }
   await Promise.all(Array.from(newest.values(), add))
@@ -129,9 +141,9 @@ export async function withNewMessagePreview(
   const latest = latestOrderKey(chat.id)
   if (shown > latest || arrived.some((row) => rowOrderKey(row) > latest))
     return withNewestPreview(db, avatars, chat)
-  // Once a former member is back, it is no longer news that they had left.
-  const isReturn = arrived.some(({ type }) => RETURN_TYPES.has(type))
-  if (isReturn && EXIT_TYPES.has(chat.lastMessageType ?? ''))
+  // An exit is no longer news once that person is back, or if the user was removed before it.
+  const mayOutdateExit = arrived.some(({ type }) => OUTDATING_TYPES.has(type))
+  if (mayOutdateExit && EXIT_TYPES.has(chat.lastMessageType ?? ''))
     return withNewestPreview(db, avatars, chat)
   // An answer or a refusal may arrive together with the call's end, or after it.
   const isMissedCall = [chat, candidate?.preview].some((it) => it?.lastMessage?.call?.missed)
@@ -143,7 +155,7 @@ export async function withNewMessagePreview(
   if (candidate && newer.includes(candidate.row))
     return { ...withoutPreview(chat), ...candidate.preview }
   for (const row of newestFirst(newer))
-    if (!(await isRevoked(db, row)))
+    if (!(await isRevoked(db, avatars, row)))
       return { ...withoutPreview(chat), ...(await previewOf(db, avatars, row)) }
   return chat.lastMessageId ? chat : withHiddenPreview(chat, arrived.filter(hiddenRule(db)))
 }
@@ -338,11 +350,28 @@ const hiddenRule =
     isContentRow(row) && blockedPeople.has(row.senderAvatarId)
 
 /**
- * Whether the message consists only of attachments that were all deleted, or the person who left has come
- * back.
+ * Whether the timeline hides the message, or the exit that it tells of is no longer news, because that person has
+ * come back.
  */
-const isRevoked = async (db: ChatTables, message: MessageView): Promise<boolean> =>
-  EXIT_TYPES.has(message.type) ? hasReturned(db, message) : hasOnlyDeletedFiles(db, message)
+async function isRevoked(
+  db: ChatTables,
+  avatars: LocalAvatars,
+  message: MessageView,
+): Promise<boolean> {
+  if (!EXIT_TYPES.has(message.type)) return hasOnlyDeletedFiles(db, message)
+  return (await hasReturned(db, message)) || isPastOwnRemoval(db, avatars, message)
+}
+
+/** Whether somebody has gone since the user's removal from the chat. */
+async function isPastOwnRemoval(
+  db: ChatTables,
+  avatars: LocalAvatars,
+  exit: MessageView,
+): Promise<boolean> {
+  const ownDids = Array.from(avatars.values(), ({ did }) => did)
+  const end = await ownRemovalFrom(db, exit.chatId, ownDids)
+  return end !== undefined && microsToDate(rowOrderKey(exit)) > end
+}
 
 /** Whether the message consists only of attachments that were all deleted. The timeline then hides it. */
 export async function hasOnlyDeletedFiles(

@@ -6,7 +6,7 @@ import { storagePorts, fillDatabasePorts } from '../ports'
 import { refreshChatPreview } from './chat-preview'
 import { onChatsNeedRecount } from './read-cursors'
 import { newChatRow } from '../new-chat-row'
-import type { ChatRow, SeatRow } from '../schema'
+import type { AvatarRow, ChatRow, SeatRow } from '../schema'
 import { ChatTables } from '../db/tables'
 import { persistMessage, persistMessages, saveMessage, type TimelineEntry } from './timeline'
 import { seatIdOf } from '../user/identities'
@@ -448,6 +448,22 @@ describe('the chat preview', () => {
     )
     await refreshChatPreview(db, CHAT)
     expect((await preview())[0]).toBe('m')
+  })
+
+  test('says that the user was removed, although others have left in the same second', async () => {
+    await db.avatars.put({ id: 'own', did: ANNA, name: 'Anna' } as AvatarRow)
+    await db.chatIntroductions.put(seat(ANNA, { introducedAt: new Date(START) }))
+    const leave = (at: number) =>
+      message(`exit ${at}`, at, { type: 'leave', senderAvatarId: BORIS })
+    await persistMessages(db, [{ message: leave(4) }])
+    expect((await preview())[0]).toBe('exit 4')
+    const end = { isActive: false, leftAt: new Date(START + 3000), leftReason: 'removed' } as const
+    await db.chatIntroductions.put(seat(ANNA, { introducedAt: new Date(START), ...end }))
+    const removal = { type: 'participant_removed', technicalData: { participantDid: ANNA } }
+    await persistMessages(db, [{ message: message('removal', 3, removal) }])
+    expect((await preview())[0]).toBe('removal')
+    await persistMessages(db, [{ message: leave(5) }])
+    expect((await preview())[0]).toBe('removal')
   })
 
   test('is left unchanged with skipChatUpdate', async () => {

@@ -1,7 +1,6 @@
 import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
 import { isPublicChannel } from '@/chat/membership/is-public-channel'
-import { removedAt } from '@/chat/membership/own-exclusion'
 import {
   isJoinMessage,
   isMembershipMessage,
@@ -13,6 +12,7 @@ import {
   membershipEventFromMessage,
 } from '@/chat/rosters/periods'
 import { isFromUser, readOwnDids, unacceptedJoins } from '@/chat/rosters/unaccepted-joins'
+import { ownRemovalFrom } from '@/storage/user/own-removal'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { retentionCutoff } from '@/storage/cleanup/retention'
@@ -103,8 +103,7 @@ async function untilRemoval(
   messages: readonly MessageView[],
   own: ReadonlySet<string>,
 ): Promise<readonly MessageView[]> {
-  const seats = Array.from(own, (did) => db.getIntroductionByDid(chat, did))
-  const end = removedAt(await Promise.all(seats))
+  const end = await ownRemovalFrom(db, chat, own)
   if (!end || isPublicChannel(await db.chats.get(chat))) return messages
   const isHidden = (row: MessageView) =>
     isMembershipMessage(row) && microsToDate(orderKeyOf(row)) > end && !isFromUser(own, row)

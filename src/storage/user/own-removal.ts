@@ -1,0 +1,29 @@
+import type { ChatTables } from '../db/tables'
+import type { SeatRow } from '../schema'
+import { getIntroductionByDid } from './identities'
+
+type Seat = {
+  [Field in 'isActive' | 'leftAt' | 'leftReason']?: SeatRow[Field] | undefined
+}
+
+/**
+ * Returns when the user was removed from a chat, given the seats that their identities have there. Returns
+ * undefined if one of them is a member, or if the last one to go left by itself.
+ */
+export function removedAt(seats: readonly (Seat | undefined)[]): Date | undefined {
+  if (seats.some((seat) => seat?.isActive)) return undefined
+  const exits = seats.filter((seat) => seat?.leftAt)
+  const last = exits.sort((a, b) => Number(a?.leftAt) - Number(b?.leftAt)).at(-1)
+  return last?.leftReason === 'removed' ? last.leftAt : undefined
+}
+
+/** Returns when the user, who has these DIDs, was removed from a chat, if they are out because of that. */
+export async function ownRemovalFrom(
+  db: ChatTables,
+  chatId: string,
+  ownDids: Iterable<string>,
+): Promise<Date | undefined> {
+  return removedAt(
+    await Promise.all(Array.from(ownDids, (did) => getIntroductionByDid(db, chatId, did))),
+  )
+}
