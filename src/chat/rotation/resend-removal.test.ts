@@ -22,3 +22,25 @@ it('finds the removal that somebody has missed without decrypting the key change
   expect(sent).toHaveBeenCalledTimes(2)
   expect(decrypted.mock.calls.length).toBeLessThan(5)
 })
+
+it('tells somebody at once who is removed again soon after a return', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'vera'])
+  const [{ service, db }, { did, fuse }] = all
+  fuse.blow()
+  const sent = vi.spyOn(service.wsAdapter, 'sendTransportEnvelopeNoAck')
+  const start = Date.now()
+  const removeAndTell = async () => {
+    await service.removeParticipant(chat, did)
+    await resendRemoval(service, chat, { T: 'SQ', S: did, since: start }, null)
+  }
+  await removeAndTell()
+  await service.announceInvitee(chat, { inviteeDid: did })
+  sent.mockClear()
+  await removeAndTell()
+  const removals = await db.eventsOfTypes(chat, ['R'])
+  expect(removals).toHaveLength(2)
+  expect(sent.mock.calls.map(([{ id }]) => id)).toEqual(
+    expect.arrayContaining(removals.map(({ id }) => id)),
+  )
+  expect(Date.now() - start).toBeLessThan(10_000)
+})

@@ -15,7 +15,7 @@ const PAUSE_MS = 30_000
 /** How long a device usually needs at most to apply a hot key. */
 const HOT_KEY_LEAD_MS = 1000
 
-/** When a removal was last sent again, or is about to be, by chat and removed member. */
+/** When a removal was last sent again, or is about to be, by chat, removed member and time of the removal. */
 const lastSentAtOf = perOwner<ChatContext, Map<string, number>>(() => new Map())
 
 /**
@@ -46,7 +46,8 @@ export async function resendRemoval(
   // request is hers. They then send the removal, but no seats or earlier chat keys.
   const isHers = await isSignedWithAny(request, hotKeys)
   const times = lastSentAtOf(context)
-  const key = `${chatId} ${did} ${isHers}`
+  // She may have come back and been removed again within the pause.
+  const key = `${chatId} ${did} ${Number(seat.leftAt)} ${isHers}`
   const [now, last = 0] = [Date.now(), times.get(key)]
   if (last > now) return
   // She asks again if the removal has overtaken the new hot key that signs it, or on another device.
