@@ -1,7 +1,10 @@
 import { expect, it, vi } from 'vitest'
-import { groupOf, untilJoined } from '@test/support/chat/group'
-import { invite } from '@test/support/chat/joining'
+import { groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { invite, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
+import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import { noteOpenedLink } from './introduction'
 
@@ -33,3 +36,38 @@ it.each([
     expect(await anna.members(chat)).toHaveLength(2)
   },
 )
+
+async function openGroup() {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris] = all
+  const link = await invite(anna.service, anna.avatar, chat)
+  await untilQuiet(relay)
+  const remove = () => anna.service.removeParticipant(chat, boris.did)
+  const openLink = () => rejoin(boris.service, boris.avatar, link)
+  const untilCount = (count: number) =>
+    until(async () => expect(await anna.members(chat)).toHaveLength(count))
+  return { relay, chat, anna, boris, remove, openLink, untilCount }
+}
+
+it('joins by a link that is opened while the app still tries to finish an earlier join', async () => {
+  const { relay, chat, boris, remove, openLink, untilCount } = await openGroup()
+  await remove()
+  await untilQuiet(relay)
+  await openLink()
+  await untilCount(2)
+  // He waits for the new key when he is removed again.
+  await remove()
+  await untilQuiet(relay)
+
+  const reading = vi.spyOn(boris.service, 'finishBacklog').mockReturnValueOnce(sleep(5000))
+  const finishing = boris.service.ensureIntroduced(boris.avatar, chat)
+  await until(() => expect(reading).toHaveBeenCalled())
+  await openLink()
+  await finishing
+  await untilCount(2)
+})

@@ -96,7 +96,7 @@ export async function ensureIntroduced(
   })
 }
 
-const joinsInFlightOf = perOwner<ChatContext, Set<string>>(() => new Set())
+const joinsInFlightOf = perOwner<ChatContext, Map<string, Promise<void>>>(() => new Map())
 
 /** The chats to which the user has opened a link since we last tried to join them. */
 const openedLinksOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
@@ -137,10 +137,16 @@ export async function sendIntroductionMessage(
 
   const inFlight = joinsInFlightOf(context)
   const key = `${chatId}:${avatar.id}`
-  if (inFlight.has(key)) return console.log(`[ChatService] Introduction of ${subject} is under way`)
-  inFlight.add(key)
+  for (let other = inFlight.get(key); other; other = inFlight.get(key)) {
+    if (!hasNewLink(context, chatId))
+      return console.log(`[ChatService] Introduction of ${subject} is under way`)
+    // It began before the user opened the link, for example at the start of the app, and may send no join.
+    await other.catch(() => {})
+  }
+  const introduction = introduce(subject, () => join(context, avatar, chatId, inviterDid, options))
+  inFlight.set(key, introduction)
   try {
-    await introduce(subject, () => join(context, avatar, chatId, inviterDid, options))
+    await introduction
   } finally {
     inFlight.delete(key)
   }
