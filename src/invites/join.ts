@@ -44,6 +44,8 @@ export async function joinChatWithInvite(
   const { chatId } = invite
   if (!identity.id || !identity.did)
     throw new Error('joinChatWithInvite: avatar with id and did is required')
+  // Read first: a removal that comes while the chat is being set up must not be undone.
+  const openedAt = orderKeyNow(chatId) / 1000
   await ensurePoolExists(context.wsAdapter.getPoolRouter(), invite)
 
   // The user may be joining again while the chat is still being erased. Or a sticker has called it a pack, and
@@ -61,12 +63,12 @@ export async function joinChatWithInvite(
   // A personal invite lets the user into a closed chat, too.
   if (parseInviteToken(invite.inviteToken ?? '')?.to) context.state.closedChats.delete(chatId)
   if (seated.includes(identity.id)) {
-    await rememberLink(context, invite)
+    await rememberLink(context, invite, openedAt)
     // A removal that has arrived meanwhile may not have found the link yet.
     if ((await seatedIdentities(context, chatId)).includes(identity.id)) return
   }
 
-  if (!imported) noteOpenedLink(context, chatId)
+  if (!imported) noteOpenedLink(context, chatId, openedAt)
   await saveChatRow(context, invite, identity.id)
   if (invite.bootstrap) await ingestBootstrap(context, chatId, invite.bootstrap)
   if (!isPublic) {
@@ -192,11 +194,15 @@ function keyTextsOf({ metaKey, chatKey }: Pick<InviteData, 'metaKey' | 'chatKey'
  * Keeps a member's link for `returnByNewerLink`, in case we are out of the chat and do not know it yet.
  * A stranger's link changes nothing about a joined chat.
  */
-async function rememberLink(context: ChatContext, invite: InviteData): Promise<void> {
+async function rememberLink(
+  context: ChatContext,
+  invite: InviteData,
+  openedAt: number,
+): Promise<void> {
   const { chatId, inviteToken, createdBy: inviterDid } = invite
   if (!(await context.permissions.getActiveIntroduction(chatId, inviterDid))) return
   const link = omitNullish({ inviteToken, inviterDid, linkMadeAt: linkMadeAt(invite) })
-  await keepLinkForReturn(context, chatId, link)
+  await keepLinkForReturn(context, chatId, link, openedAt)
 }
 
 /**

@@ -346,9 +346,9 @@ export interface ChatRow extends KeyChatRow {
   linkMadeAt?: number
   /**
    * The last link opened while we had a seat. `at` says when it was made, on the relays' clock and at
-   * most the time of opening (ms).
+   * most the time of opening (ms). Older rows lack the latter.
    */
-  linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number }
+  linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number; openedAt?: number }
   /**
    * Whom the user has asked to let them back into a direct chat, or has promised to come back. This holds for
    * an exit at `leftAt` (ms) or before.

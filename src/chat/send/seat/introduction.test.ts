@@ -26,7 +26,7 @@ it.each([
     await boris.service.keys.chatKeys.importDualKeys(chat, keys!.metaKey, keys!.contentKey)
     const linkMadeAt = parseInviteToken(inviteToken)!.ts
     await boris.db.chats.update(chat, { inviteToken, inviterDid, linkMadeAt })
-    noteOpenedLink(boris.service, chat)
+    noteOpenedLink(boris.service, chat, Date.now())
     // He has no seat yet when he opens the link.
     if (isSeatedLate) vi.spyOn(boris.db, 'getJoinedIntroduction').mockResolvedValueOnce(undefined)
     await boris.service.ensureIntroduced(boris.avatar, chat)
@@ -71,3 +71,25 @@ it('joins by a link that is opened while the app still tries to finish an earlie
   await finishing
   await untilCount(2)
 })
+
+it.each([
+  { when: 'after', outcome: 'comes back', members: 2 },
+  { when: 'before', outcome: 'stays out', members: 1 },
+])(
+  '$outcome by an old link that he opened $when a removal of which he had not heard',
+  async ({ when, members }) => {
+    const { relay, chat, anna, boris, remove, openLink, untilCount } = await openGroup()
+    relay.client('boris').cut({ outMs: Infinity })
+    const steps = when === 'after' ? [remove, openLink] : [openLink, remove]
+    for (const step of steps) {
+      await step()
+      await sleep(1000)
+    }
+
+    relay.client('boris').cut()
+    await until(async () => expect(await boris.db.eventsOfTypes(chat, ['R'])).toHaveLength(1))
+    await untilQuiet(relay)
+    await untilCount(members)
+    expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(members + 1)
+  },
+)

@@ -13,7 +13,6 @@ import { parseInviteToken } from '@/protocol/contact/invites'
 import { nowMicroseconds } from '@/protocol/time'
 import type { TechnicalData } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
-import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import { accessChangesOf } from '../../membership/access-changes'
@@ -98,15 +97,18 @@ export async function ensureIntroduced(
 
 const joinsInFlightOf = perOwner<ChatContext, Map<string, Promise<void>>>(() => new Map())
 
-/** The chats to which the user has opened a link since we last tried to join them. */
-const openedLinksOf = perOwner<ChatContext['db'], Set<string>>(() => new Set())
+/** When the user opened a link to a chat (ms, on the relays' clock), if we have not tried to join it since. */
+const openedLinksOf = perOwner<ChatContext['db'], Map<string, number>>(() => new Map())
 
 /**
  * Lets the next introduction send a join event even if an earlier one waits. Members judge a join by its own
  * time, and the chat may have been closed then and open now, which a guest without its key cannot know.
  */
-export const noteOpenedLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): void =>
-  void openedLinksOf(db).add(chatId)
+export const noteOpenedLink = (
+  { db }: Pick<ChatContext, 'db'>,
+  chatId: string,
+  openedAt: number,
+): void => void openedLinksOf(db).set(chatId, openedAt)
 
 /** Whether the user has opened a link to the chat in this page, whose join is yet to be sent. */
 export const hasNewLink = ({ db }: Pick<ChatContext, 'db'>, chatId: string): boolean =>
@@ -172,7 +174,8 @@ async function join(
   options: IntroductionOptions,
 ): Promise<string> {
   const { db, membership, seatWaits, state } = context
-  const hasOpenedLink = openedLinksOf(db).delete(chatId)
+  const openedAt = openedLinksOf(db).get(chatId)
+  openedLinksOf(db).delete(chatId)
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   const hasWaitingJoin = async () =>
     !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
@@ -191,15 +194,15 @@ async function join(
   if (!options.force) {
     if (isSeated) {
       // It may be an earlier join that was applied only now, from before a removal that is yet to arrive.
-      if (hasOpenedLink)
-        await keepLinkForReturn(context, chatId, (await db.chats.get(chatId)) ?? {})
+      if (openedAt)
+        await keepLinkForReturn(context, chatId, (await db.chats.get(chatId)) ?? {}, openedAt)
       return 'already introduced'
     }
     // The members may have refused the earlier invite, so a newer one needs a join of its own.
     const isSameInvite =
       !options.inviteToken ||
       options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
-    if (isWaiting && isSameInvite && !hasOpenedLink) {
+    if (isWaiting && isSameInvite && !openedAt) {
       // Opening the link again has made the chat forget what it waits for.
       if (isReturn || (await membership.lacksNewestKey(chatId))) awaitNewKey(context, chatId)
       if (leftAt) state.returns.set(chatId, leftAt.getTime())
@@ -236,11 +239,12 @@ export async function keepLinkForReturn(
     inviterDid,
     linkMadeAt,
   }: Pick<ChatRow, 'inviteToken' | 'inviterDid' | 'linkMadeAt'>,
+  openedAt: number,
 ): Promise<void> {
   if (!inviteToken || !inviterDid || !linkMadeAt) return
   // A link dated ahead must not undo a removal that is yet to come.
-  const at = Math.min(linkMadeAt, orderKeyNow(chatId) / 1000)
-  await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at } })
+  const at = Math.min(linkMadeAt, openedAt)
+  await db.chats.update(chatId, { linkOpenedAsMember: { inviteToken, inviterDid, at, openedAt } })
 }
 
 /** Asks for the key that has replaced ours. While nobody writes, no envelope comes that would make us ask. */

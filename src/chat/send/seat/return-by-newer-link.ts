@@ -9,8 +9,9 @@ import { whenKeysOpen } from '../when-keys-open'
 import { ensureIntroduced } from './introduction'
 
 /**
- * Joins again if we have been removed or have left on another device, but opened a newer link before we learned
- * of it. That link sent no join, because we still counted as a member.
+ * Joins again if we have been removed or have left on another device, but opened a link before we learned of it.
+ * That link sent no join, because we still counted as a member. It has to be newer than our exit, or in an open
+ * chat, to have been opened after it.
  */
 export async function returnByNewerLink(
   context: ChatContext,
@@ -28,10 +29,11 @@ export async function returnByNewerLink(
   if (!goneAt) return
   // A link serves one return. If the members refuse it, trying again would not help.
   await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
-  const { inviteToken, inviterDid, at } = link
+  const { inviteToken, inviterDid, at, openedAt = at } = link
   // We may have left after opening the link, and learn only now that we had been removed before.
   const leftAt = (chatIsLeft(chat) && chat.participation?.leftAt) || 0
-  if (at <= Math.max(goneAt.getTime(), leftAt)) return
+  const wantedAt = chat.inviteMode === 'open' ? openedAt : at
+  if (wantedAt <= Math.max(goneAt.getTime(), leftAt)) return
   // Otherwise the screens would judge our return by the link before this one.
   await context.db.chats.update(chatId, { inviteToken, inviterDid, linkMadeAt: at })
   await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
