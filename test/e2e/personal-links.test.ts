@@ -103,3 +103,29 @@ test('a personal invite lets only its recipient into an enhanced chat', async ({
   await boris.message('For you only').waitFor()
   await anna.see('chat-subtitle').getByText('2 of 2').waitFor()
 })
+
+test('does not report success to somebody who joins a closed chat after having been removed', async ({
+  visitor,
+}) => {
+  const { anna, boris } = await setUpTwoUserChat(visitor)
+  const [{ did }] = (await readTable(boris.page, 'avatars')) as [{ did: string }]
+  await anna.see('chat-back').click()
+  await anna.createChat('Secret')
+  const link = await anna.withEngine(
+    async ({ chat, guest }) => {
+      const { client } = engine
+      await client.command('chat.access', { chat, invite: 'closed' })
+      const invite = { chat, personalFor: guest, confirmed: true }
+      const answer = await client.command('invite.create', invite)
+      await client.command('member.remove', { chat, did: guest })
+      return answer.ok ? answer.value.url : answer.message
+    },
+    { guest: did },
+  )
+
+  await boris.openInvite(link)
+  await boris.see('join-chat-button').click()
+  const success = boris.page.locator('ion-toast').getByText('Successfully joined')
+  await success.or(boris.see('left-chat-notice')).first().waitFor()
+  expect(await success.count()).toBe(0)
+})

@@ -19,6 +19,7 @@ import { useBusy } from '@/stores/use-busy'
 import { inviteBotsOnceSeated } from '@/stores/joining-bots'
 import { waitForMembersLoaded, waitUntilSeated } from '@/stores/member-waits'
 import { ChatPanes } from '@/stores/panes'
+import { screenState } from '@/stores/screen-state'
 import { underTitle } from '../about-chat'
 import { chatAddress } from './use-chat-address'
 import type { MainScreenContext } from './main-screen-context'
@@ -235,6 +236,9 @@ export function useJoining({ store, routeChat, onJoinRoute }: MainScreenContext)
       const isPublic = inviteData?.encryptionMode === 'none'
       // Nobody answers a refused join, such as one by a link to a chat that has since been closed.
       if (!isPublic && !(await waitUntilSeated(store.facade, chatId, selectedAvatar?.did))) return
+      // The user may have been removed since the invite was made. Until this device hears of that, it takes them for
+      // a member, but it already lacks the key that the others use now.
+      if (screenState().keylessChats.has(chatId)) return
       const message = translate(isPublic ? 'chat_view.joined_public' : 'chat_view.joined_encrypted')
       await toast(message, 'success', 2000)
     },
