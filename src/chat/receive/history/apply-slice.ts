@@ -1,5 +1,6 @@
 import { logError } from '@/base/errors'
 import { perOwner } from '@/base/per-owner'
+import { RecentMap } from '@/base/recent-map'
 import { TrustLevel } from '@/protocol/codes'
 import type { MessageView } from '@/protocol/types'
 import type { RawEventRow } from '@/storage/schema'
@@ -86,20 +87,33 @@ async function addArrived(
   return added
 }
 
+/**
+ * The edits and deletions that cannot be applied yet, by message. Usually, their sender is not known as a member yet.
+ * They are tried again together with the message, or it would be shown as it was before.
+ */
+const waitingChangesOf = perOwner<ChatContext, RecentMap<string, readonly string[]>>(
+  () => new RecentMap(1000),
+)
+
 export async function applySlice(
   batch: Batch,
   ids: readonly string[],
   opened: readonly LoggedEvent[],
 ): Promise<void> {
   const { context, chatId, received } = batch
-  const added = await addArrived(context, opened)
+  const changes = waitingChangesOf(context)
+  const added = await addArrived(
+    context,
+    opened.filter(({ row }) => !changes.has(row.id)),
+  )
   const addedIds = new Set(added.map(({ id }) => id))
   const left = ids.filter((id) => !addedIds.has(id))
   // `addArrived` writes nothing to a deleted chat, so only the remaining events need this check.
   if (left.length && !(await isChatStored(context, chatId)))
     return dropArrived(context, chatId, left)
   await context.db.logArrived(left.flatMap((id) => received.get(id) ?? []))
-  const pending = await pendingAmong(context, chatId, left)
+  const leftChanges = left.flatMap((id) => changes.get(id) ?? [])
+  const pending = await pendingAmong(context, chatId, [...new Set([...left, ...leftChanges])])
   if (pending.length) await applyPending(batch, pending)
   // This must not wait until the lock is released. Live messages are applied then, and once the user has read
   // one of them, nothing tells that these were not here yet.
@@ -193,7 +207,9 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
     const side = newSide()
     for (const event of part) {
       const left = await verifyAndPrepare(context, await verifyInTurn(context, event), side)
-      if (left) waiting.push(left)
+      if (!left) continue
+      waiting.push(left)
+      noteWaitingChange(context, event)
     }
     const unwritten = new Set(await writeSide(context, chatId, side, erased))
     batch.receipts.push(...side.receiptItems)
@@ -202,6 +218,14 @@ async function applyOnce(batch: Batch, rows: readonly RawEventRow[]): Promise<Wa
   }
   noteUnverified(context, rows, waiting)
   return waiting
+}
+
+function noteWaitingChange(context: ChatContext, { row, metadata }: LoggedEvent): void {
+  const { T: type, t: messageId } = metadata
+  if (!['E', 'D'].includes(type) || typeof messageId !== 'string') return
+  const changes = waitingChangesOf(context)
+  const known = changes.get(messageId) ?? []
+  if (!known.includes(row.id)) changes.set(messageId, [...known, row.id])
 }
 
 /**

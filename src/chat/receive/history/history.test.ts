@@ -365,6 +365,22 @@ describe('messages that sync has just received', () => {
     expect(new Set(shown.map(({ content }) => content))).toEqual(new Set(['TWO', 'three']))
   })
 
+  it('are never shown if their deletion came before their author was known', async () => {
+    const zoe = await Writer.named('zoe')
+    await join(zoe, chatId, await bootstrapGuest(anna, zoe, chatId))
+    await zoe.service.materializeBacklog(chatId)
+    await zoe.service.deleteMessage(await zoe.service.sendMessage('secret', chatId))
+    log = await zoe.db.rawEvents.where({ chatId }).toArray()
+    for (const row of log) row.syncedAt = new Date()
+    const isDeletion = ({ envelopeType }: RawEventRow) => envelopeType === 'D'
+    const written = vi.spyOn(boris.db, 'persistMessages')
+    for (const rows of [log.filter(isDeletion), log.filter((row) => !isDeletion(row))])
+      await boris.service.handleSyncedEvents(chatId, await boris.db.receiveRawEvents(rows))
+    const results = await Promise.all(written.mock.results.map(({ value }) => value))
+    const secrets = results.flat().filter(({ type }) => type === 'text')
+    expect(secrets).toMatchObject([{ isDeleted: true }])
+  })
+
   it('are not written over a copy that comes live in the meantime', async () => {
     const rows = await boris.db.receiveRawEvents(log)
     await deliver(boris, anna)
