@@ -31,6 +31,9 @@ it('repeats a new hot key only twice for a thief who goes on writing with the ol
     return sent.mock.calls.filter(([{ id }]) => id === change!.id).length
   }
   expect(await repeatsFor(20)).toBe(2)
+  // Nor does another change make the others send this one again and again.
+  await boris.rotateHotKey()
+  expect(await repeatsFor(20)).toBe(0)
   await anna.service.removeParticipant(chat, boris.did)
   await sleep(60_000)
   expect(await repeatsFor(1)).toBe(0)

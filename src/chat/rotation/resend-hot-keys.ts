@@ -29,7 +29,9 @@ async function resend(context: ChatContext, chatId: string, refused: ProtocolEve
   const replaced = keys.filter((key) => key !== seat.hotPublicKey)
   if (!(await isSignedWithAny(refused, replaced))) return
   if (!(await shouldResend(context, chatId, did))) return
-  if (guardOf(context).holdFor(`${chatId} ${did}`, seat.hotPublicKey) > 0) return
+  // This also holds for the next key. Otherwise, a member could change hers on and on, and each time make the others
+  // send all the changes so far.
+  if (guardOf(context).holdFor(`${chatId} ${did}`, '') > 0) return
 
   const changes = await loggedChanges(context, chatId, ['K'])
   const missed: string[] = []
