@@ -464,6 +464,10 @@ describe('the chat preview', () => {
     expect((await preview())[0]).toBe('removal')
     await persistMessages(db, [{ message: leave(5) }])
     expect((await preview())[0]).toBe('removal')
+    // The user can go on reading a public channel.
+    await db.chats.update(CHAT, { encryptionMode: 'none' })
+    await persistMessages(db, [{ message: leave(6) }])
+    expect((await preview())[0]).toBe('exit 6')
   })
 
   test('is left unchanged with skipChatUpdate', async () => {

@@ -17,13 +17,16 @@ export function removedAt(seats: readonly (Seat | undefined)[]): Date | undefine
   return last?.leftReason === 'removed' ? last.leftAt : undefined
 }
 
-/** Returns when the user, who has these DIDs, was removed from a chat, if they are out because of that. */
+/**
+ * Returns when the user, who has these DIDs, was removed from a chat, if they are out because of that. Returns undefined
+ * for a public channel, because they can go on reading it.
+ */
 export async function ownRemovalFrom(
   db: ChatTables,
   chatId: string,
   ownDids: Iterable<string>,
 ): Promise<Date | undefined> {
-  return removedAt(
-    await Promise.all(Array.from(ownDids, (did) => getIntroductionByDid(db, chatId, did))),
-  )
+  const seats = Array.from(ownDids, (did) => getIntroductionByDid(db, chatId, did))
+  const end = removedAt(await Promise.all(seats))
+  return end && (await db.chats.get(chatId))?.encryptionMode !== 'none' ? end : undefined
 }

@@ -1,6 +1,5 @@
 import { Dexie } from 'dexie'
 import { omitNullish } from '@/base/values'
-import { isPublicChannel } from '@/chat/membership/is-public-channel'
 import {
   isJoinMessage,
   isMembershipMessage,
@@ -104,7 +103,7 @@ async function untilRemoval(
   own: ReadonlySet<string>,
 ): Promise<readonly MessageView[]> {
   const end = await ownRemovalFrom(db, chat, own)
-  if (!end || isPublicChannel(await db.chats.get(chat))) return messages
+  if (!end) return messages
   const isHidden = (row: MessageView) =>
     isMembershipMessage(row) && microsToDate(orderKeyOf(row)) > end && !isFromUser(own, row)
   return messages.filter((row) => !isHidden(row))
