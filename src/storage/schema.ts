@@ -345,8 +345,8 @@ export interface ChatRow extends KeyChatRow {
   /** When the link with that token was made, on the relays' clock (ms). Older rows have only the token's time. */
   linkMadeAt?: number
   /**
-   * The last link opened while we had a seat. `at` says when it was made, on the relays' clock and at
-   * most the time of opening (ms). Older rows lack the latter.
+   * The last link opened while we had a seat. `at` says when it was made, on the relays' clock (ms), and is at most
+   * `openedAt`, which older rows lack.
    */
   linkOpenedAsMember?: { inviteToken: string; inviterDid: string; at: number; openedAt?: number }
   /**
