@@ -28,10 +28,11 @@ async function resend(context: ChatContext, chatId: string, refused: ProtocolEve
   const keys = await membership.provenKeys(chatId, did)
   const replaced = keys.filter((key) => key !== seat.hotPublicKey)
   if (!(await isSignedWithAny(refused, replaced))) return
-  if (!(await shouldResend(context, chatId, did))) return
   // This also holds for the next key. Otherwise, a member could change hers on and on, and each time make the others
   // send all the changes so far.
   if (guardOf(context).holdFor(`${chatId} ${did}`, '') > 0) return
+  // After the guard, or each event of a thief would make some more members of a large chat send the changes.
+  if (!(await shouldResend(context, chatId, did))) return
 
   const changes = await loggedChanges(context, chatId, ['K'])
   const missed: string[] = []
