@@ -750,10 +750,12 @@ it('logs how long a call lasted if only a former author of the channel stays in 
   expect(end?.event.dur).toBe(60)
 })
 
-it('stops calling once everybody else has left the chat', async () => {
+it('stops calling once everybody else has left the chat, but not while the member list loads anew', async () => {
   await anna!.service.startCall('chat')
+  room.isLoading = true
   await room.pass(3000)
   expect(anna!.phase).toBe('ringing_out')
+  room.isLoading = false
   room.devices.splice(room.devices.indexOf(boris!), 1)
   await room.pass(2000)
   expect([anna!.phase, anna!.openMicrophones, room.types().at(-1)]).toEqual(['idle', 0, 'CE'])

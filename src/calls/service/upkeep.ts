@@ -117,9 +117,11 @@ function checkSession(state: CallState, session: CallSession, now: number): void
 
 /** Stops calling if everybody who could answer has left the chat, or may no longer publish in the channel. */
 async function leaveIfNobodyCanAnswer(state: CallState, session: CallSession): Promise<void> {
-  const peers = await state.deps.getChatPeers(session.chatId)
-  if (state.session === session && !peers.length && session.everyone.size === 1)
-    await leave(state, 'unanswered')
+  const { chatId, did, everyone } = session
+  const peers = await state.deps.getChatPeers(chatId)
+  // `getChatPeers` also returns nobody while the member list is not loaded, but then `isSeated` returns undefined.
+  const isAlone = !peers.length && state.deps.isSeated(chatId, did) === true
+  if (state.session === session && isAlone && everyone.size === 1) await leave(state, 'unanswered')
 }
 
 /** Returns whether anything changed. */

@@ -34,6 +34,8 @@ export class CallRoom {
   readonly removed = new Set<string>()
   /** DIDs of members who may only read. Their events are refused. */
   readonly readers = new Set<string>()
+  /** Whether the devices have yet to load the member list. */
+  isLoading = false
   /** Events from and to these devices are lost. */
   readonly offline = new Set<CallDevice>()
   /** Whether no connection works, although events arrive. */
@@ -114,7 +116,7 @@ export class CallDevice {
     this.service = new PageCallService({
       getDidIn: (chatId) => this.otherDids.get(chatId) ?? this.did,
       getDeviceId: () => device,
-      isSeated: (_, did) => !room.removed.has(did),
+      isSeated: (_, did) => (room.isLoading ? undefined : !room.removed.has(did)),
       isBlocked: (did) => this.blocked.has(did),
       hasPeers: () => this.#peers.length > 0,
       isOnline: (other) => room.devices.some((it) => it.did === other && !room.offline.has(it)),
@@ -165,6 +167,7 @@ export class CallDevice {
   }
 
   get #peers(): string[] {
+    if (this.room.isLoading) return []
     return [...new Set(this.room.devices.map(({ did }) => did))].filter((did) => did !== this.did)
   }
 
