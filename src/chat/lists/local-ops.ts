@@ -71,15 +71,16 @@ export class LocalOps {
     return [...this.#pending.keys()].flatMap((id) => this.getUnsent(id) ?? [])
   }
 
-  /** Applies another tab's edit or deletion of an unsent message. */
+  /** Applies what another tab has done with an unsent message: edited, deleted or sent it. */
   applyStoredChanges(stored: MessageView): void {
-    const { id, isDeleted, deletedAt, deletedBy, content, format, lastEditedAt } = stored
+    const { id, status, isDeleted, deletedAt, deletedBy, content, format, lastEditedAt } = stored
     const unsent = this.getUnsent(id)
     if (!unsent) return
     if (isDeleted) {
       this.#change(id, { isDeleted, deletedAt, deletedBy })
       this.confirmMessage(id)
-    } else if (Number(lastEditedAt ?? 0) > Number(unsent.lastEditedAt ?? 0))
+    } else if (status === 'sent') this.#sent(id)
+    else if (Number(lastEditedAt ?? 0) > Number(unsent.lastEditedAt ?? 0))
       this.#change(id, { content, format, isEdited: true, lastEditedAt })
   }
 

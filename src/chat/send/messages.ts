@@ -11,6 +11,8 @@ import { newOutgoingMessage } from './new-outgoing-message'
 import { sendOrWaitForChat } from './blocked-chats'
 import { ensureIntroduced } from './seat/introduction'
 import { sendUnsent } from './try-send-message'
+import { unlockedTabs } from './unlocked-tabs'
+import { isLocked } from './when-keys-open'
 
 /**
  * Sends a text message and returns its id, even if the message has to wait before it can be sent.
@@ -66,7 +68,9 @@ export async function sendOwnMessage(context: ChatContext, message: MessageView)
   const { eventStore } = context.state
   eventStore.emit('MESSAGE_CREATED', chatId, { ...message, ...omitNullish({ clockOffset }) })
   joinAgainIfAwaited(context, message).catch(logError('[ChatService] Not joined again:'))
-  await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))
+  if (await sendOrWaitForChat(context, chatId, () => sendUnsent(context, id))) return
+  if (await isLocked(context.keys.hotKeys, message.senderAvatarId))
+    unlockedTabs(context.db).announce('send')
 }
 
 /**

@@ -8,6 +8,7 @@ import { loseTab } from '@test/support/lose-tab'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
 import { until } from '@test/support/until'
+import { KeyStore } from '@/keys/sealed/key-store'
 
 /** Creates two people and a direct chat that only Anna has joined. */
 async function startDirectChat() {
@@ -234,6 +235,26 @@ test.each([
 
   happen(page)
   await until(async () => expect((await anna.db.messagesView.get(left))?.status).toBe('sent'))
+})
+
+test('sends once, from an unlocked tab, what is written in a tab whose keys are locked', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'])
+  const [locked, boris] = all
+  const unlock = await locked.lockKeys()
+  const tab = await locked.tab('tab', relay, new KeyStore())
+  await tab.service.keys.coldKeys.unlock!(tab.avatar.id, 'tulip')
+  tab.service.subscribeAndSyncChats([chat])
+
+  const texts = ['Tea?', 'Or coffee?']
+  const written = await Promise.all(texts.map((text) => locked.say(chat, text)))
+  await untilAllRead(chat, [locked, boris], texts)
+  await until(async () => expect(await locked.db.pendingSends()).toEqual([]))
+
+  await unlock()
+  await until(() => expect(locked.service.state.localOps.getPendingCount()).toBe(0))
+  const sent = relay.frames.filter(({ dir, id }) => dir === 'in' && written.includes(id!))
+  expect(sent.map(({ id }) => id)).toEqual(written)
 })
 
 test('counts an edit and a deletion as unsent until a relay accepts them, even after a reload', async () => {

@@ -22,7 +22,11 @@ export async function whenKeysOpen(
   }
 }
 
-const isLocked = (hotKeys: Pick<HotKeyAccess, 'signData'>, avatarId: string): Promise<boolean> =>
+/** Whether an identity's keys can sign only after the user has entered their password in this tab. */
+export const isLocked = (
+  hotKeys: Pick<HotKeyAccess, 'signData'>,
+  avatarId: string,
+): Promise<boolean> =>
   hotKeys.signData(avatarId, '').then(
     () => false,
     (error: unknown) => error instanceof HotKeyLockedError,

@@ -1,4 +1,6 @@
 import { combineStops } from '@/base/combine-stops'
+import { perOwner } from '@/base/per-owner'
+import { SharedRuns } from '@/base/shared-runs'
 import { onTabClosed } from '@/platform/tabs/closed-tabs'
 import { tryTabLock } from '@/platform/tabs/tab-locks'
 import type { SeatRow } from '@/storage/schema'
@@ -12,14 +14,16 @@ import { resendPendingForPool } from '../send/blocked-chats'
 import { withdrawMessage } from '../send/edits'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { deleteUnfinishedBatches } from '../send/unfinished-batches'
+import { unlockedTabs } from '../send/unlocked-tabs'
 import { settleAllKeyRotations } from './connecting'
 
 /**
  * Refreshes this tab's caches when another tab stores chats, seats or keys. Every tab receives each
  * envelope, but only the first to log it applies it. Also withdraws messages that another tab deletes before
- * this one could send them. When another tab closes, or the user comes to this one, it also sends what was left
- * unsent, and deletes the files of a batch that was not finished. After a closed tab, it also applies what that one
- * has only logged, makes the chat keys that are due, and announces changed profiles. Returns an unsubscribe function.
+ * this one could send them, and sends what is written in a tab whose keys are locked. When another tab closes, or
+ * the user comes to this one, it also sends what was left unsent, and deletes the files of a batch that was not
+ * finished. After a closed tab, it also applies what that one has only logged, makes the chat keys that are due, and
+ * announces changed profiles. Returns an unsubscribe function.
  */
 export function watchOtherTabs(context: ChatContext): () => void {
   const { db, keys } = context
@@ -49,6 +53,9 @@ export function watchOtherTabs(context: ChatContext): () => void {
     watchTable('messagesView', (messageIds) => {
       withdrawDeleted(context, messageIds).catch(warnReadFailed)
     }),
+    unlockedTabs(db).subscribe(() => {
+      if (db.isOpen()) sendLeftMessages(context)
+    }),
     onFocus(() => finishForClosedTabs(context)),
     onTabClosed(() => {
       finishForClosedTabs(context)
@@ -67,7 +74,7 @@ function onFocus(listener: () => void): () => void {
 
 function finishForClosedTabs(context: ChatContext): void {
   if (!context.db.isOpen()) return
-  sendLeftMessages(context).catch(warnReadFailed)
+  sendLeftMessages(context)
   deleteUnfinishedBatches(context).catch(warnReadFailed)
 }
 
@@ -91,11 +98,19 @@ async function settleForClosedTabs(context: ChatContext): Promise<void> {
   }
 }
 
-async function sendLeftMessages(context: ChatContext): Promise<void> {
-  await context.outbox.recover()
-  for (const poolId of context.wsAdapter.getPoolRouter().getReadyPoolIds())
-    await resendPendingForPool(context, poolId)
+function sendLeftMessages(context: ChatContext): void {
+  leftMessages(context).run('').catch(warnReadFailed)
 }
+
+/** Two runs at once would send the same messages twice. */
+const leftMessages = perOwner(
+  (context: ChatContext) =>
+    new SharedRuns(async () => {
+      await context.outbox.recover()
+      for (const poolId of context.wsAdapter.getPoolRouter().getReadyPoolIds())
+        await resendPendingForPool(context, poolId)
+    }),
+)
 
 /** Keeps the others from reading, for a moment, what was deleted while this tab had no connection. */
 async function withdrawDeleted(context: ChatContext, messageIds?: string[]): Promise<void> {

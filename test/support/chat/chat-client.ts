@@ -58,10 +58,14 @@ export class ChatClient {
     return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, ports)
   }
 
-  /** Creates another tab of the same browser, sharing this client's database. */
-  async tab(name: string, relay: Relay): Promise<ChatClient> {
+  /** Creates another tab of the same browser, sharing this client's database and, by default, its open keys. */
+  async tab(
+    name: string,
+    relay: Relay,
+    store: KeyStore = this.service.keys.keyStore,
+  ): Promise<ChatClient> {
     const client = await connectedClient(relay, name, {}, new ChatDatabase(this.db.name))
-    return ChatClient.#start(client, this.service.keys.keyStore, this.avatar, {})
+    return ChatClient.#start(client, store, this.avatar, {})
   }
 
   static async #start(
