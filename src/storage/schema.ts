@@ -590,6 +590,8 @@ export interface FileMetadataRow {
   eventId: string
   downloadStatus: 'none' | 'partial' | 'complete'
   downloadedChunks: number
+  /** Set from the announcement until a download begins, if the file is to be downloaded automatically. */
+  awaitsAutoDownload?: true | undefined
   /** Set while a download is in progress. */
   downloadActive?: true | undefined
   downloadError?: string | undefined

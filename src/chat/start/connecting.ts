@@ -72,6 +72,7 @@ export function catchUpPool(
   resendOwnRotations(context, chatIds).catch(logError('[ChatService] Rotations not resent:'))
   context.fileService
     ?.resumeDownloads(chatIds)
+    .then((waiting) => context.mediaPreloaderReady.current?.resumeFiles(waiting))
     .catch(logError('[ChatService] Failed to resume downloads:'))
 }
 

@@ -84,6 +84,22 @@ test('a download goes on after a reload, without storing any chunk twice', async
   expect(put).toHaveBeenCalledTimes(35)
 })
 
+test('photos that waited for their automatic download come after a reload, except a cancelled one', async () => {
+  const { anna, boris, chat } = await twoMembers()
+  boris.service.mediaPreloader!.pause()
+  const sendPhoto = () => filesOf(anna).sendFile(chat, randomFile(100, 'photo.png', 'image/png'))
+  const cancelled = await sendPhoto()
+  const photos = [await sendPhoto(), await sendPhoto(), await sendPhoto()]
+  await until(() => expect(boris.service.mediaPreloader!.queueLength).toBe(4))
+  await filesOf(boris).cancelDownload(cancelled)
+
+  const reloaded = await boris.restart()
+  for (const id of photos) await untilRow(reloaded, id, { downloadStatus: 'complete' })
+  const preloader = reloaded.service.mediaPreloader!
+  await until(() => expect(preloader.getState()).toMatchObject({ activeAutoDownloads: 0 }))
+  await untilRow(reloaded, cancelled, { downloadStatus: 'none' })
+})
+
 describe('with two tabs', () => {
   async function downloadInFirstTab() {
     const scene = await chatWithFiles(1)

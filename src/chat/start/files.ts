@@ -102,6 +102,7 @@ function fileServiceDeps(context: ChatContext, instanceId: string): FileServiceD
     hasLostAccess: async (chatId) => hasLostAccess(context, await db.chats.get(chatId)),
     getChatRetention: async (chatId) => (await db.chats.get(chatId))?.retention,
     isChatCreator: async (did, chatId) => (await rosters.ensureLoaded(chatId, db)).isCreator(did),
+    willAutoDownload: (file) => Boolean(context.mediaPreloaderReady.current?.accepts(file)),
     async makeRoom(bytes) {
       // The desktop shell manages its own disk space.
       if (!getStorageBridge()) await (await context.spaceReady.when()).makeRoom(bytes)

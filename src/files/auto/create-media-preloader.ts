@@ -7,7 +7,10 @@ import { BandwidthTracker } from './bandwidth-tracker'
 import { MediaPreloader } from './media-preloader'
 
 interface Deps {
-  files: Pick<FileService, 'ensureFile' | 'getFileMetadata' | 'heldElsewhere' | 'onChunkReceived'>
+  files: Pick<
+    FileService,
+    'ensureFile' | 'getFileMetadata' | 'giveUpAutoDownload' | 'heldElsewhere' | 'onChunkReceived'
+  >
   storage: Pick<MediaStorageUsage, 'calculateUsage' | 'autoCleanup'>
   settings: () => Readonly<Record<string, unknown>> | null
   getActiveChatId: () => string
@@ -43,6 +46,7 @@ export function createMediaPreloader(deps: Deps): MediaPreloader {
     {
       ensureFile: (...args) => files.ensureFile(...args),
       getFileMetadata: files.getFileMetadata,
+      giveUpAutoDownload: files.giveUpAutoDownload,
       getContext: () => autoDownloadContextOf(settings()),
       getActiveChatId,
       getStorageUsage,

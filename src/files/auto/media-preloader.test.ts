@@ -14,12 +14,14 @@ const settle = () => vi.advanceTimersByTimeAsync(0)
 function setUp(usage = { usedBytes: 0, limitBytes: 0 }) {
   const rows = new Map<string, FileMetadataRow>()
   const started = new Map<string, { report: OnProgress; fail(error: Error): void }>()
+  const givenUp: string[] = []
   const settings: Record<string, unknown> = {}
   const tracker = new BandwidthTracker()
   const preloader = new MediaPreloader(
     {
       ensureFile: (id, _chat, report) =>
         new Promise((_done, fail) => started.set(id, { report: report!, fail })),
+      giveUpAutoDownload: async (id) => void givenUp.push(id),
       getFileMetadata: async (id) => rows.get(id),
       getContext: () => autoDownloadContextOf(settings),
       getActiveChatId: () => 'open',
@@ -32,7 +34,7 @@ function setUp(usage = { usedBytes: 0, limitBytes: 0 }) {
     preloader.evaluateFile(rows.get(id)!)
   }
   const queued = () => preloader.getQueueItems().map(({ fileId }) => fileId)
-  return { preloader, tracker, settings, started, announce, queued }
+  return { preloader, tracker, settings, rows, started, givenUp, announce, queued }
 }
 
 test('starts a third download only when the others progress and bandwidth is spare', async () => {
@@ -84,10 +86,28 @@ test('orders the queue by chat and age, and follows the open chat, the settings 
 })
 
 test('skips files that would exceed the storage limit, and goes on with the next', async () => {
-  const { started, announce } = setUp({ usedBytes: 990, limitBytes: 1000 })
+  const { started, givenUp, announce } = setUp({ usedBytes: 990, limitBytes: 1000 })
   for (const size of [20, 11, 10]) announce(`${size} bytes`, { size })
   await settle()
   expect([...started.keys()]).toEqual(['10 bytes'])
+  expect(givenUp).toEqual(['20 bytes', '11 bytes'])
+})
+
+test('resumes what the settings still allow, and nothing that the user cancels meanwhile', async () => {
+  const { preloader, settings, rows, started } = setUp()
+  settings.mediaAutoDownload = { videos: { ...DEFAULT_AUTO_DOWNLOAD.videos, maxSize: 10 } }
+  for (const [id, mime, size] of [
+    ['photo', 'image/png', 20],
+    ['cancelled', 'image/png', 20],
+    ['large video', 'video/mp4', 20],
+    ['document', 'application/pdf', 1],
+  ] as const)
+    rows.set(id, fileRow({ id, chatId: 'open', mime, size, ek: 'key' }))
+  preloader.resumeFiles([...rows.values()])
+  rows.get('cancelled')!.downloadCancelledAt = 1
+  await settle()
+  expect([...started.keys()]).toEqual(['photo'])
+  expect(preloader.getState()).toMatchObject({ queueLength: 0, refusals: [] })
 })
 
 test('tells that a file was missed, until the next one is announced', async () => {

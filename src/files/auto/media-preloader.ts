@@ -5,6 +5,7 @@ import type { FileService } from '../service/file-service'
 import { COVER_ROLE } from '../service/file-rows'
 import {
   type AutoDownloadContext,
+  type AutoDownloadDecision,
   autoDownloadDecision,
   autoDownloadFileOf,
   type AutoDownloadRefusal,
@@ -16,7 +17,7 @@ export const MAX_PRELOAD_REFUSALS = 50
 /** This many downloads may run without regard to the bandwidth. */
 export const MIN_AUTO_BEFORE_CHECK = 2
 
-export interface MediaPreloaderDeps extends Pick<FileService, 'ensureFile'> {
+export interface MediaPreloaderDeps extends Pick<FileService, 'ensureFile' | 'giveUpAutoDownload'> {
   getFileMetadata(fileId: string): Promise<FileMetadataRow | undefined>
   getContext(): AutoDownloadContext
   getActiveChatId(): string | undefined
@@ -68,13 +69,23 @@ export class MediaPreloader {
 
   /** Queues a file that has just been announced, or records why it is not downloaded. */
   evaluateFile(row: FileMetadataRow): void {
-    if (this.#isDisposed || (row.role && row.role !== COVER_ROLE)) return
-    const decision = autoDownloadDecision(autoDownloadFileOf(row), this.deps.getContext())
+    const decision = this.#isDisposed ? undefined : this.#decide(row)
+    if (!decision) return
     if (!decision.download) return this.#noteRefusal(row, decision.reason)
     if (this.tracker.isDownloading(row.id)) return
     if (!this.#running.size && !this.queueLength) this.#hasMissed = false
     this.#queue.add(row, this.deps.getActiveChatId())
     this.#advance()
+  }
+
+  /** Whether `evaluateFile` would queue the file now. */
+  accepts(row: FileMetadataRow): boolean {
+    return Boolean(this.#decide(row)?.download)
+  }
+
+  /** Queues the files again that were waiting when the page was closed, unless the settings refuse them now. */
+  resumeFiles(rows: readonly FileMetadataRow[]): void {
+    for (const row of rows) if (this.accepts(row)) this.evaluateFile(row)
   }
 
   onActiveChatChanged(chatId: string): void {
@@ -160,6 +171,12 @@ export class MediaPreloader {
     return activity
   }
 
+  /** Returns undefined for the parts of other files and the like, which are never downloaded automatically. */
+  #decide(row: FileMetadataRow): AutoDownloadDecision | undefined {
+    if (row.role && row.role !== COVER_ROLE) return undefined
+    return autoDownloadDecision(autoDownloadFileOf(row), this.deps.getContext())
+  }
+
   #noteRefusal({ id, chatId, mime, size }: FileMetadataRow, reason: AutoDownloadRefusal): void {
     const refusals = this.#refusals
     if (reason === 'already-here' || refusals.has(id)) return
@@ -223,10 +240,15 @@ export class MediaPreloader {
     const { usedBytes, limitBytes } = await this.deps.getStorageUsage()
     if (limitBytes > 0 && usedBytes + size > limitBytes) {
       this.#hasMissed = true
-      return console.log(`[MediaPreloader] Skipping ${fileId}: storage limit would be exceeded`)
+      console.log(`[MediaPreloader] Skipping ${fileId}: storage limit would be exceeded`)
+      // Otherwise each reconnection would measure the storage again for each of these files.
+      await this.deps.giveUpAutoDownload(fileId)
+      return
     }
     const row = await this.deps.getFileMetadata(fileId)
     if (!row || row.isDeleted || row.downloadStatus === 'complete') return
+    // The user may have fetched and cancelled it in another tab, where it was queued too.
+    if (row.downloadCancelledAt) return
     // The device may have left the Wi-Fi on which the file was queued.
     const decision = autoDownloadDecision(autoDownloadFileOf(row), this.deps.getContext())
     if (!decision.download) {

@@ -18,7 +18,7 @@ import {
 import type { PassableDeps } from './passable-chunks'
 
 export interface FileEventDeps
-  extends DeleteDeps, PassableDeps, Pick<FileServiceDeps, 'isChatCreator'> {
+  extends DeleteDeps, PassableDeps, Pick<FileServiceDeps, 'isChatCreator' | 'willAutoDownload'> {
   fileAdded: Listeners<[chatId: string, fileId: string, name: string]>
 }
 
@@ -45,12 +45,14 @@ export async function handleFileAdded(
   }
   if (!row || row.pendingDelete || isUnannounced(row)) {
     const announcedAtMs = Math.floor(ts / 1000)
-    row = await putWithCoverLinks(db, {
+    row = {
       ...rowFromDescriptor(file, chatId, senderDid),
       ...(row && downloadOf(row, file)),
       eventId,
       ...(announcedAtMs > 0 && { announcedAtMs }),
-    })
+    }
+    if (deps.willAutoDownload(row)) row.awaitsAutoDownload = true
+    row = await putWithCoverLinks(db, row)
     await db.describeFileInPreview(row)
     await completeFromCopy(deps, row)
   }

@@ -1,6 +1,6 @@
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
-import type { ChatRow } from '@/storage/schema'
+import type { ChatRow, FileMetadataRow } from '@/storage/schema'
 import type { SendingRows } from './send/sending-rows'
 
 export type FileDatabase = Pick<
@@ -52,6 +52,8 @@ export interface FileServiceDeps {
   hasLostAccess(chatId: string): Promise<boolean>
   getChatRetention(chatId: string): Promise<ChatRow['retention']>
   isChatCreator(did: string, chatId: string): Promise<boolean>
+  /** Whether a file that has just been announced will be downloaded without being asked for. */
+  willAutoDownload(file: FileMetadataRow): boolean
   /** Evicts other chunks if `bytes` more would not fit. */
   makeRoom(bytes: number): Promise<void>
 }

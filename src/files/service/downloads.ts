@@ -100,19 +100,23 @@ export class Downloads {
     })
   }
 
-  /** Restarts the chats' downloads that a lost connection or a closed page has interrupted. */
-  async resumeDownloads(chatIds: readonly string[]): Promise<void> {
+  /**
+   * Restarts the chats' downloads that a lost connection or a closed page has interrupted. Returns the files
+   * whose automatic download has not begun.
+   */
+  async resumeDownloads(chatIds: readonly string[]): Promise<FileMetadataRow[]> {
     const { db, transfers } = this.deps
     for (const chatId of chatIds) transfers.existing(chatId)?.resendActiveDownloads()
     // One query for all: an account has hundreds of chats, and they reconnect together.
     const rows = await db.fileMetadata
       .where('chatId')
       .anyOf(chatIds)
-      .filter(isInterrupted)
+      .filter((row) => isInterrupted(row) || Boolean(row.awaitsAutoDownload))
       .toArray()
-    const idle = rows.filter(({ id }) => !this.running(id))
+    const idle = rows.filter((row) => isInterrupted(row) && !this.running(row.id))
     if (idle.length) console.log(`[FileService] Продолжаем ${idle.length} загрузок`)
     for (const { id, chatId } of idle) this.restart(id, chatId)
+    return rows.filter((row) => !isInterrupted(row))
   }
 
   wakeStalled(chatId: string, fileId: string, knownHolder?: BlobPeer): void {

@@ -274,8 +274,8 @@ export class FileDownload {
     else console.error('[FileService] Качание кусков прервано:', error)
     const { db } = this.deps
     const end = {
+      ...NO_DOWNLOAD,
       downloadStatus: 'none',
-      downloadActive: undefined,
       downloadStalled: reason,
       downloadError: errorMessageOf(error) ?? 'Download failed',
     } as const

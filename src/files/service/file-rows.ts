@@ -9,8 +9,9 @@ export const PART_ROLE = 'part'
 /** How the name of a sticker begins that was sent in a chat. */
 export const STICKER_NAME = 'sticker.'
 
-/** The changes that clear every trace of a running, stalled or failed download from a row. */
+/** The changes that clear every trace of a planned, running, stalled or failed download from a row. */
 export const NO_DOWNLOAD = {
+  awaitsAutoDownload: undefined,
   downloadActive: undefined,
   downloadError: undefined,
   downloadStalled: undefined,

@@ -92,6 +92,10 @@ export class FileService {
   readonly cancelDownload = (fileId: string) => this.#context.downloads.cancelDownload(fileId)
   readonly resumeDownloads = (chatIds: readonly string[]) =>
     this.#context.downloads.resumeDownloads(chatIds)
+  /** Keeps the next start from queueing the file again for its automatic download. */
+  readonly giveUpAutoDownload = async (fileId: string): Promise<void> => {
+    await this.#context.db.fileMetadata.update(fileId, { awaitsAutoDownload: undefined })
+  }
   readonly deleteFileBlobs = this.#method(deletion.deleteFileBlobs)
 
   // ── Queries ──

@@ -18,6 +18,7 @@ it('shows automatic downloads as paused while no relay can be reached', async ()
       getActiveChatId: () => undefined,
       getStorageUsage: async () => ({ usedBytes: 0, limitBytes: 0 }),
       ensureFile: () => new Promise(() => {}),
+      giveUpAutoDownload: async () => {},
     },
     new BandwidthTracker(),
   )
