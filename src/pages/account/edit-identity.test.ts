@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { expect, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import '@test/support/key-ports'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
@@ -8,6 +8,8 @@ import { db } from '@/storage/database'
 import { editIdentity } from './edit-identity'
 
 vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn() }))
+
+afterEach(() => db.delete())
 
 it('stores a new name as soon as "Save" is pressed, while the dialog is still closing', async () => {
   setActivePinia(createPinia())

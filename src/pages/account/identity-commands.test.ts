@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { expect, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import '@test/support/key-ports'
 import { createAvatar } from '@/account/identity/create-avatar'
 import { initialize } from '@/account/identity/identities'
@@ -8,6 +8,8 @@ import { ValueLatch } from '@/base/latch'
 import { db } from '@/storage/database'
 import { useAvatarStore } from '@/stores/avatar'
 import { setIdentityImage, setIdentityLanguage, setIdentityName } from './identity-commands'
+
+afterEach(() => db.delete())
 
 it('stores what the user changes while the engine is still loading, and announces it then', async () => {
   const engine = new ValueLatch<SeatAnnouncer>()
