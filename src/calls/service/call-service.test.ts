@@ -745,7 +745,7 @@ it('logs how long a call lasted if only a former author of the channel stays in 
   room.readers.add('boris')
   await room.pass(30_000)
   await anna!.service.leaveCall()
-  await room.pass(100)
+  await room.pass(2000)
   const [end] = room.sent.filter(({ type, from }) => type === 'CE' && from === 'anna')
   expect(end?.event.dur).toBe(60)
 })

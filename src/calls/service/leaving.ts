@@ -126,7 +126,7 @@ async function announceExit(
   {
     talk,
     reason,
-    others: present,
+    others,
     hasEntered,
   }: { talk: Talk; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
 ): Promise<void> {
@@ -146,8 +146,6 @@ async function announceExit(
   const logExit = () => hasEntered && publish(buildCallExitEnvelope(did, cid, device))
   const exit = reason !== 'deserted' && logExit()
   if (reason === 'full') return
-  const isFormerAuthor = await findFormerAuthors(state, chatId)
-  const others = present.filter((spot) => !isFormerAuthor(didOfSpot(spot)))
   const seconds = secondsBetween(talk.from, talk.to)
   const summary = buildCallEndEnvelope(did, cid, talk.from, seconds, [...everyone])
   // Without a relay, we may only have lost the others. Nor does a call end in which we reached nobody, but others
@@ -167,6 +165,9 @@ async function announceExit(
     const overAt = others.length ? now : now + EMPTY_CALL_MS
     state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, overAt })
     if (reason === 'deserted') await logExit()
+    // Only after the call has been noted above, because the others may hang up meanwhile.
+    const isFormerAuthor = await findFormerAuthors(state, chatId)
+    for (const spot of others) if (isFormerAuthor(didOfSpot(spot))) lastSeen.delete(spot)
     return
   }
   // The last one out writes the summary.
