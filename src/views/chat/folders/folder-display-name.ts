@@ -1,6 +1,7 @@
 import type { PoolEntry } from '@/client/contract/types'
 import { translate } from '@/locales'
 import type { FolderRow } from '@/storage/schema'
+import { initialOf } from '@/text/initial-of'
 
 export const DEFAULT_FOLDER_ICON = '📁'
 
@@ -21,4 +22,4 @@ export const poolEmoji = ({ icon = '' }: Pick<PoolEntry, 'icon'>): string =>
 
 /** Returns a pool's emoji, or the first letter of its name. */
 export const poolIconOrInitial = (pool: Pick<PoolEntry, 'icon' | 'name'>): string =>
-  poolEmoji(pool) || (Array.from(pool.name)[0]?.toUpperCase() ?? '')
+  poolEmoji(pool) || initialOf(pool.name)
