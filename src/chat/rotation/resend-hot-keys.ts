@@ -8,7 +8,10 @@ import type { ChatContext } from '../chat-context'
 import { loggedChanges } from './logged-changes'
 import { shouldResend } from './should-resend'
 
-/** Whoever has got hold of a replaced key could otherwise make the members send on and on. */
+/**
+ * Limits how often this device sends a member's key changes again. Otherwise, anybody who has one of their replaced
+ * keys could cause that without end.
+ */
 const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 
 /**

@@ -21,6 +21,7 @@ export class PresenceWatchList {
   /** By chat: the person who invited us. */
   readonly #inviters = new Map<string, readonly string[]>()
   #timer: ReturnType<typeof setTimeout> | undefined
+  #settingsCheck: ReturnType<typeof setInterval> | undefined
   readonly #stopFollowing: () => void
 
   constructor(private readonly deps: WatchListDeps) {
@@ -38,11 +39,11 @@ export class PresenceWatchList {
   }
 
   /** Batches refreshes, because rosters change in bursts and each refresh pings every relay. */
-  refreshSoon(delayMs = WATCH_LIST_DELAY_MS): void {
+  refreshSoon(): void {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
       void this.refresh()
-    }, delayMs)
+    }, WATCH_LIST_DELAY_MS)
   }
 
   async refresh(): Promise<void> {
@@ -58,8 +59,7 @@ export class PresenceWatchList {
         await presence.updateWatchList(poolKey, poolId, [...dids], didOrAvatarId(current))
       }
       poolRouter.refreshPresence()
-      // Until then, the others do not see the user online.
-      if (this.deps.ports().account?.awaitsSettings()) this.refreshSoon(SETTINGS_CHECK_MS)
+      this.#refreshWithSettings()
     } catch (error) {
       console.error('[Lifecycle] Failed to update presence watch list:', error)
     }
@@ -68,6 +68,19 @@ export class PresenceWatchList {
   stop(): void {
     this.#stopFollowing()
     clearTimeout(this.#timer)
+    clearInterval(this.#settingsCheck)
+  }
+
+  /** Refreshes once more when the account's settings have arrived: only then do the others see the user online. */
+  #refreshWithSettings(): void {
+    const { account } = this.deps.ports()
+    if (!account?.awaitsSettings()) return
+    this.#settingsCheck ??= setInterval(() => {
+      if (account.awaitsSettings()) return
+      clearInterval(this.#settingsCheck)
+      this.#settingsCheck = undefined
+      void this.refresh()
+    }, SETTINGS_CHECK_MS)
   }
 
   /** Returns the members of the loaded chats. Pools without chats are left out. */
