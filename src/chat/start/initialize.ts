@@ -2,7 +2,7 @@ import { setKeySharingPolicy } from '@/keys/epochs/key-sharing'
 import { watchWindowVisibility } from '@/platform/window/window-visibility'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
-import { dropDeletedFromClosedChats } from '../lists/drop-deleted-from-closed-chats'
+import { updateClosedChats } from '../lists/update-closed-chats'
 import { keepEvaluatingParticipation } from '../participation/evaluate-participation'
 import { watchOtherTabs } from './other-tabs'
 import { setupEventStore } from './setup-event-store'
@@ -24,7 +24,7 @@ export async function initialize(context: ChatContext): Promise<void> {
   state.membershipCache.setDatabase(db)
   setupEventStore(context)
   watchOtherTabs(context)
-  dropDeletedFromClosedChats(context)
+  updateClosedChats(context)
   await Promise.all([keepEvaluatingParticipation(context), outbox.start()])
   // This must come last: the steps above may erase a chat or restore messages from the outbox.
   await Promise.all([state.localOps.rehydratePending(db), quarantine.prime()])

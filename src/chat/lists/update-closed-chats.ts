@@ -10,26 +10,27 @@ interface ClosedChatsDeps {
 }
 
 /**
- * Drops messages from the lists of closed chats when they are deleted. A chat that is opened again first shows its
- * old list, until its window has been read, and the user would see the deleted text for a moment. Returns an
+ * Takes edits and deletions into the lists of closed chats. A chat that is opened again first shows its old list,
+ * until its window has been read, and the user would see the old or deleted text for a moment. Returns an
  * unsubscribe function.
  */
-export function dropDeletedFromClosedChats({ db, state }: ClosedChatsDeps): () => void {
+export function updateClosedChats({ db, state }: ClosedChatsDeps): () => void {
   const { messageListRegistry: lists, renderedChats } = state
   const isKept = (id: string): boolean => {
     const row = lists.findMessage(id)
     return row !== undefined && !renderedChats.isRendered(row.chatId)
   }
-  async function drop(changed: readonly string[]): Promise<void> {
+  async function update(changed: readonly string[]): Promise<void> {
     const kept = changed.filter(isKept)
     if (!kept.length || !db.isOpen()) return
-    for (const stored of await db.messagesView.bulkGet(kept))
+    for (const stored of await db.messagesView.bulkGet(kept)) {
       // The chat may have been opened meanwhile, and its window decides what is shown there.
-      if (stored?.isDeleted && isKept(stored.id)) lists.get(stored.chatId)?.remove([stored.id])
+      if (!stored || !isKept(stored.id)) continue
+      if (stored.isDeleted) lists.get(stored.chatId)?.remove([stored.id])
+      else if (stored.isEdited) lists.get(stored.chatId)?.merge([stored])
+    }
   }
   return watchTable('messagesView', (changed = []) => {
-    drop(changed).catch(
-      logError('[ChatService] Deleted messages stay in the list of a closed chat:'),
-    )
+    update(changed).catch(logError('[ChatService] The list of a closed chat was not updated:'))
   })
 }

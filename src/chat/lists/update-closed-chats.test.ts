@@ -3,7 +3,7 @@ import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 
-test('drops a message that is deleted while its chat is closed, and leaves a chat on screen to its window', async () => {
+test('takes edits and deletions into the list of a closed chat, and leaves a chat on screen to its window', async () => {
   const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
   const [anna, boris] = all
   const { messageListRegistry: lists, renderedChats } = boris.service.state
@@ -22,5 +22,7 @@ test('drops a message that is deleted while its chat is closed, and leaves a cha
   renderedChats.leave(chat)
   await anna.service.deleteMessage(oops)
   await until(() => expect(list.items.map(({ id }) => id)).toEqual([draft, kept]))
+  await anna.service.editMessage(kept, 'edited')
+  await until(() => expect(list.items.map(({ content }) => content)).toEqual(['draft', 'edited']))
   renderedChats.clear()
 })
