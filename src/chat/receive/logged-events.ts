@@ -45,17 +45,23 @@ interface OpenedEvent extends VerifiedEvent {
 /** The number of envelopes decrypted and verified at a time. */
 const DECODE_BATCH_SIZE = 100
 
-/** Decrypts events from a chat's log and verifies their signatures. */
+/**
+ * Decrypts events from a chat's log and verifies their signatures.
+ *
+ * @param areApplied whether they have been applied already. In a channel, their authors may have lost the right to
+ *   post since.
+ */
 export async function decodeLoggedEvents(
   context: ChatContext,
   chatId: string,
   rows: readonly RawEventRow[],
+  { areApplied = false } = {},
 ): Promise<{ events: LoggedEvent[]; waiting: WaitingEvent[] }> {
   const events: LoggedEvent[] = []
   const waiting: WaitingEvent[] = []
   for (const piece of splitIntoBatches(rows, DECODE_BATCH_SIZE)) {
     const opened = await openRows(context, chatId, piece)
-    const fitsForm = chatFormRule(context, chatId)
+    const fitsForm = areApplied ? async () => true : chatFormRule(context, chatId)
     const checked = await Promise.all(opened.map((each) => check(context, each, fitsForm)))
     for (const each of checked)
       if ('metadata' in each) events.push(each)

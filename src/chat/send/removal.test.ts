@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import type { Relay } from '@dev/relay/relay'
 import { sleep } from '@/base/sleep'
 import type { RawEventRow } from '@/storage/schema'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
@@ -294,6 +295,22 @@ it('counts what a co-author wrote offline as unsent if he was removed before it 
   expect(await anna.messages(chat)).toMatchObject([{ text: 'News' }])
 })
 
+it('shows nobody what a co-author has posted after he left on another device, and counts it as unsent', async () => {
+  const { relay, anna, boris, chat, line, post } = await offlineCoAuthor()
+  const laptop = await addLaptop(relay, boris, chat)
+  // Anna gets the post before she hears that he has left.
+  relay.rule({ client: 'anna', chat, times: 1 }, { delay: 3000 })
+  await laptop.service.leaveChat(chat)
+  await boris.service.editMessage(post, 'Old news')
+  const refused = await boris.say(chat, 'Late news')
+  line.cut()
+  await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
+  await until(async () => expect(await anna.messages(chat)).toMatchObject([{ id: post }]))
+  await until(async () =>
+    expect(await boris.db.messagesView.get(refused)).toMatchObject({ status: 'pending' }),
+  )
+})
+
 it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {
   const { relay, boris, chat, line, giveRole, mayPost, post } = await offlineCoAuthor()
   const refused = await boris.say(chat, 'Late news')
@@ -555,6 +572,17 @@ it('no longer waits to be let in once the history tells that the user was remove
   await until(() => expect(keylessChats.has(chat)).toBe(false))
 })
 
+/** Gives somebody another device, which knows a chat and its members, but none of its messages. */
+async function addLaptop(relay: Relay, owner: ChatClient, chat: string): Promise<ChatClient> {
+  const laptop = await owner.device('laptop', relay)
+  for (const name of ['chats', 'chatKeys', 'chatIntroductions'] as const)
+    await laptop.db.table(name).bulkPut(await owner.db.table(name).toArray())
+  const membership = { streamType: 'membership' }
+  await laptop.db.rawEvents.bulkPut(await owner.db.rawEvents.where(membership).toArray())
+  connectRestoredChat(laptop.service, chat)
+  return laptop
+}
+
 it.each(['open', 'closed'] as const)(
   'gives another device of a removed person what they could read in the chat, if it is %s',
   async (inviteMode) => {
@@ -566,12 +594,7 @@ it.each(['open', 'closed'] as const)(
     await anna.service.removeParticipant(chat, boris.did)
     await until(async () => expect(await boris.members(chat)).toHaveLength(1))
     relay.set({ replayMs: 0 })
-    const laptop = await boris.device('laptop', relay)
-    for (const name of ['chats', 'chatKeys', 'chatIntroductions'] as const)
-      await laptop.db.table(name).bulkPut(await boris.db.table(name).toArray())
-    const membership = { streamType: 'membership' }
-    await laptop.db.rawEvents.bulkPut(await boris.db.rawEvents.where(membership).toArray())
-    connectRestoredChat(laptop.service, chat)
+    const laptop = await addLaptop(relay, boris, chat)
     await laptop.service.sync?.requestSync(chat)
     await until(async () => expect(await laptop.messages(chat)).toMatchObject([{ text: 'Hello' }]))
   },

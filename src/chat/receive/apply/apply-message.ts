@@ -204,8 +204,7 @@ export async function processMembershipMessage(
   if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (['key_rotation', 'invite'].includes(message.type)) resyncDropped(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
-  if (['invite', 'participant_removed'].includes(message.type))
-    await holdRefusedPosts(context, message)
+  if (message.type === 'invite' || isExitMessage(message)) await holdRefusedPosts(context, message)
   await judgeJoinsAgain(context, message, arrival)
   return verdict
 }

@@ -38,7 +38,7 @@ export async function holdOwnMessages(
 /**
  * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
  * as from a device that was offline then. The members refuse it even if it was written before. Must be
- * called for each event that gives somebody a role or removes them. See also `holdPostIfRefused`.
+ * called for each event that gives somebody a role or ends their membership. See also `holdPostIfRefused`.
  */
 export async function holdRefusedPosts(context: ChatContext, message: MessageView): Promise<void> {
   const { chatId, technicalData } = message

@@ -1,12 +1,15 @@
 import { Dexie } from 'dexie'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { MessageView } from '@/protocol/types'
+import { createDidResolver, type DidResolver } from '@/storage/messages/changes'
 import { orderKeyOf } from '@/storage/messages/order'
 import { buildReactionId } from '@/storage/messages/reactions'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { retractEvents } from '@/storage/messages/retract-events'
+import { localAvatars } from '@/storage/user/local-avatars'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
+import { chatFormRule } from '../../membership/channels'
 import { mayDeleteAny } from '../../membership/may-delete-any'
 import { holdOwnMessages } from './hold-own-messages'
 import { toReaction, toTimelineMessage } from './verified-event'
@@ -90,7 +93,10 @@ export async function retractSince(
     const changes = written.filter(({ event }) => event.metadata.S === did)
     await holdAfterExit(context, chatId, did, changes)
   }
-  const late = written.filter(({ event }) => !own.includes(event.metadata.S))
+  const canUndo = undoRule(context, chatId, createDidResolver(await localAvatars(db)))
+  const late: Effect[] = []
+  for (const effect of written)
+    if (!own.includes(effect.event.metadata.S) && (await canUndo(effect))) late.push(effect)
   if (!late.length) return
 
   // What she changed is built again from the remaining events.
@@ -106,6 +112,19 @@ export async function retractSince(
     reactionIds: late.flatMap(({ reactionId }) => reactionId ?? []),
   })
   seatWaits.noteLogWaiting(chatId)
+}
+
+/**
+ * Returns a function that tells whether a message can be built again without an event. We would refuse to show the
+ * posts of a channel's former author once more, so these keep a late edit.
+ */
+function undoRule(context: ChatContext, chatId: string, didOf: DidResolver) {
+  const fitsForm = chatFormRule(context, chatId)
+  return async ({ event, messageId, reactionId }: Effect): Promise<boolean> => {
+    if (reactionId || event.row.id === messageId) return true
+    const message = await context.db.messagesView.get(messageId)
+    return !message || fitsForm({ T: 'M', S: didOf(message.senderAvatarId) })
+  }
 }
 
 /** Retracts nothing on the author's own device, so that they keep what they wrote. */
@@ -180,7 +199,8 @@ async function appliedSince(
   )
   const rows = await rawEvents.bulkGet([...ids].filter((id) => !pending.has(id)))
   const applied = rows.flatMap((row) => (row && row.streamType !== 'membership' ? row : []))
-  return (await decodeLoggedEvents(context, chatId, applied)).events.flatMap(effectOf)
+  const { events } = await decodeLoggedEvents(context, chatId, applied, { areApplied: true })
+  return events.flatMap(effectOf)
 }
 
 function effectOf(event: LoggedEvent): Effect | [] {
