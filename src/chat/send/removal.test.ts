@@ -4,6 +4,7 @@ import { sleep } from '@/base/sleep'
 import type { RawEventRow } from '@/storage/schema'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { untilQuiet } from '@test/support/chat/group'
 import { invite, join, openInvitation, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
@@ -309,6 +310,30 @@ it('shows nobody what a co-author has posted after he left on another device, an
   await until(async () =>
     expect(await boris.db.messagesView.get(refused)).toMatchObject({ status: 'pending' }),
   )
+})
+
+it('counts a message as unsent whose acceptance is noted while the removal of its author is applied', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris'])
+  const [anna, boris] = all as [ChatClient, ChatClient]
+  relay.client('boris').cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await anna.service.removeParticipant(chat, boris.did)
+  const refused = await boris.say(chat, 'Hello?')
+
+  const { messagesView } = boris.db
+  const statusOf = async () => (await messagesView.get(refused))?.status
+  const update = messagesView.update.bind(messagesView)
+  const updateLate = async (...[id, changes]: Parameters<typeof update>) => {
+    if ('acceptedAt' in changes)
+      await until(async () => expect(await boris.members(chat)).toHaveLength(1))
+    return update(id, changes)
+  }
+  const updating = vi.spyOn(messagesView, 'update')
+  updating.mockImplementation(updateLate as typeof update)
+  relay.client('boris').cut()
+  await until(() => expect(updating).toHaveBeenCalledWith(refused, expect.anything()))
+  await untilQuiet(relay)
+  expect(await statusOf()).toBe('pending')
 })
 
 it('counts a post as unsent whose acceptance is confirmed after the right to post was withdrawn', async () => {

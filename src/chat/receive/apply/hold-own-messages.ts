@@ -3,6 +3,7 @@ import { perOwner } from '@/base/per-owner'
 import type { AvatarRow } from '@/keys/rows'
 import { ProtocolV3Adapter } from '@/protocol/events/protocol-adapter'
 import type { MessageView } from '@/protocol/types'
+import { orderKeyOf } from '@/storage/messages/order'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
@@ -104,6 +105,23 @@ export async function holdPostIfRefused(
   const author = await refusedAuthor(context, chatId)
   const message = author && (await context.db.messagesView.get(messageId))
   if (message && isAcceptedPost(message, author))
+    await holdOwnMessages(context, chatId, [messageId])
+}
+
+/**
+ * Holds a message that a relay has just accepted, if the user was no member any more when they wrote it. The exit may
+ * have been applied at the same moment, also by another tab, so that it has not found the message among the sent ones.
+ */
+export async function holdPostAfterExit(
+  context: ChatContext,
+  chatId: string,
+  messageId: string,
+): Promise<void> {
+  const message = await context.db.messagesView.get(messageId)
+  const author = message && (await context.identities.findSender(message.senderAvatarId))
+  if (!author || !isAcceptedPost(message, author)) return
+  const { isActive, leftAt } = (await anySeatOf(context, chatId, author.did)) ?? {}
+  if (leftAt && !isActive && orderKeyOf(message) >= leftAt.getTime() * 1000)
     await holdOwnMessages(context, chatId, [messageId])
 }
 

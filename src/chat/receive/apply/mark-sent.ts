@@ -2,7 +2,12 @@ import { logError } from '@/base/errors'
 import type { TransportEnvelope } from '@/protocol/types'
 import { orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext } from '../../chat-context'
-import { holdChangeIfRefused, holdPostIfRefused, holdPostOfGuest } from './hold-own-messages'
+import {
+  holdChangeIfRefused,
+  holdPostAfterExit,
+  holdPostIfRefused,
+  holdPostOfGuest,
+} from './hold-own-messages'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
 export function markMessageSent(context: ChatContext, chatId: string, messageId: string): void {
@@ -25,8 +30,9 @@ async function noteAcceptance(
   const { db, state } = context
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   const sent = { status: 'sent', acceptedAt: orderKeyNow(chatId) } as const
-  if (await db.messagesView.update(messageId, sent))
-    await holdPostIfRefused(context, chatId, messageId)
+  if (!(await db.messagesView.update(messageId, sent))) return
+  await holdPostIfRefused(context, chatId, messageId)
+  await holdPostAfterExit(context, chatId, messageId)
 }
 
 /** Does the same for an edit, deletion or file event of ours. */
