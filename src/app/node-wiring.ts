@@ -14,7 +14,8 @@ import { resetElsewhere } from '@/shell/account/reset-elsewhere'
 import { db } from '@/storage/database'
 import { settingOrDefault } from '@/storage/settings/registry'
 import { callStorePorts } from '@/stores/calls'
-import { createNodeCalls, type NodeCalls } from '@/stores/calls/node-calls'
+import { endCallsUnderLock } from '@/stores/calls/end-calls-under-lock'
+import { createNodeCalls } from '@/stores/calls/node-calls'
 import { createNodeEngine } from '@/stores/chat/create-node-engine'
 import { chatStorePorts } from '@/stores/chat/ports'
 import { spaceStorePorts } from '@/stores/space'
@@ -29,28 +30,11 @@ const unsupported = async (): Promise<never> => {
   throw new RefusedError({ code: 'unsupported' })
 }
 
-/**
- * Hangs up and stops the ringing when the node has locked itself, or another page has locked it. Nothing on the
- * lock screen shows the user that the others still hear them, and a locked node does not tell when a caller
- * gives up.
- */
-function endCallsUnderLock(calls: NodeCalls): void {
-  nodeGate.onChange(({ kind }) => {
-    if (kind === 'locked' || kind === 'sealed')
-      for (const chat of calls.hideAll()) void leaveUnderLock(chat)
-  })
-}
-
-/** Goes through the vault, because the client contract refuses all commands while the node is locked. */
-async function leaveUnderLock(chat: string): Promise<void> {
-  const answer = await nodeVault()?.command('call.leave', { chat })
-  if (!answer?.ok) console.warn('[Calls] The locked node has not hung up:', answer?.code)
-}
-
 /** Fills the ports that work differently behind a node. Call it before anything reads identities. */
 export function wireNode(): void {
   const client = nodeFacade()
-  if (!client) return
+  const vault = nodeVault()
+  if (!client || !vault) return
   accountPorts.fill({
     nodeIdentity: createNodeIdentity({ client, gate: nodeGate, db, onErased }),
     addGalleries: async (file) =>
@@ -59,7 +43,7 @@ export function wireNode(): void {
   setKeySharingPolicy(() => settingOrDefault(localUser()?.settings, 'askBeforeKeySharing'))
   const calls = createNodeCalls(client)
   callStorePorts.fill({ calls })
-  endCallsUnderLock(calls)
+  endCallsUnderLock({ calls, gate: nodeGate, vault })
   const engine = {
     pageEngine: createNodeEngine({ contract: client, state: chatState(), calls }),
     keeperEngine: { requestBuddyFromLobby: unsupported, inviteBuddyToChat: unsupported },
