@@ -93,3 +93,24 @@ it.each([
     expect(await anna.db.eventsOfTypes(chat, ['J'])).toHaveLength(members + 1)
   },
 )
+
+it('joins by a new link although the one before it counts on this device alone', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'clara'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris, clara] = all
+  const old = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, clara.did)
+  await untilQuiet(relay)
+  await anna.service.leaveChat(chat)
+  await untilQuiet(relay)
+  // Nobody lets her in by the link of somebody who has left. She cannot read of that yet.
+  await rejoin(clara.service, clara.avatar, old)
+  await untilQuiet(relay)
+
+  await rejoin(clara.service, clara.avatar, await invite(boris.service, boris.avatar, chat))
+  await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+})

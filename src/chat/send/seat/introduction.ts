@@ -179,29 +179,30 @@ async function join(
   const isLeft = chatIsLeft(await db.chats.get(chatId))
   const hasWaitingJoin = async () =>
     !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
-  const hasSeat = async () => !isLeft && Boolean(await seatOf(context, avatar, chatId))
+  const currentSeat = async () => (isLeft ? undefined : seatOf(context, avatar, chatId))
   // A newer link may have brought the key that our earlier join waits for, and the log may hold a removal that
   // followed it. If we have not joined before, ours goes first: members give a guest the key only after they have
   // seen the join.
-  if (!options.force && ((await hasSeat()) || (await hasWaitingJoin()))) {
+  if (!options.force && ((await currentSeat()) || (await hasWaitingJoin()))) {
     await seatWaits.applyLog(chatId)
     await context.finishBacklog(chatId)
   }
-  const isSeated = await hasSeat()
+  const seat = await currentSeat()
+  const isSeated = Boolean(seat)
   const isWaiting = !isSeated && (await hasWaitingJoin())
   const { leftAt, leftReason } = (await anySeatOf(context, chatId, avatar.did)) ?? {}
   const isReturn = leftReason === 'removed'
   if (!options.force) {
-    if (isSeated) {
+    // The members may have refused the earlier invite, so a newer one needs a join of its own.
+    const isSameInvite =
+      !options.inviteToken ||
+      options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
+    if (seat && (isSameInvite || !(await isVoid(context, seat)))) {
       // It may be an earlier join that was applied only now, from before a removal that is yet to arrive.
       if (openedAt)
         await keepLinkForReturn(context, chatId, (await db.chats.get(chatId)) ?? {}, openedAt)
       return 'already introduced'
     }
-    // The members may have refused the earlier invite, so a newer one needs a join of its own.
-    const isSameInvite =
-      !options.inviteToken ||
-      options.inviteToken === (await membership.ownJoinToken(chatId, avatar.did))
     if (isWaiting && isSameInvite && !openedAt) {
       // Opening the link again has made the chat forget what it waits for.
       if (isReturn || (await membership.lacksNewestKey(chatId))) awaitNewKey(context, chatId)
@@ -228,6 +229,18 @@ async function join(
   else if (!isWaiting && state.keylessChats.has(chatId)) state.keylessChats.set(chatId, Date.now())
   if (!retryable) throw new JoinRightDeniedError(chatId, reason)
   return `sent, the seat opens later (${reason})`
+}
+
+/**
+ * Whether our seat counts on this device alone, because we learned only after taking it that its inviter had left
+ * before. The members have refused that join.
+ */
+async function isVoid(
+  context: ChatContext,
+  { chatId, inviterDid = '', introducedAt }: SeatRow,
+): Promise<boolean> {
+  const inviter = await anySeatOf(context, chatId, inviterDid)
+  return Boolean(inviter?.leftAt && !inviter.isActive && inviter.leftAt < introducedAt)
 }
 
 /** Stores a link that was opened while the user had a seat, for `returnByNewerLink`. */
