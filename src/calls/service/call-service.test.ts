@@ -1293,15 +1293,22 @@ describe('a call that is cut off', () => {
     expect(room.types(anna)).toContain('CX')
   })
 
-  it('is not declared over by whoever comes back to it', async () => {
-    const clara = room.device('clara')
+  it.each([
+    ['somebody who was in it', 'anna'],
+    ['somebody who has joined it since', 'dan'],
+  ])('is rejoined, and not declared over, by whoever first hears %s', async (_, first) => {
+    const [clara, dan] = [room.device('clara'), room.device('dan')]
     const cid = await call()
     await clara.service.acceptCall('chat')
     await room.pass(1000)
     room.cut(clara)
     await room.pass(45_000)
     expect(clara.phase).toBe('reconnecting')
+    await dan.service.acceptCall('chat')
+    await room.pass(100)
     room.offline.clear()
+    // The microphone's state is told at once, before the next heartbeats.
+    room.devices.find(({ did }) => did === first)!.service.setMuted(true)
     await room.pass(10_000)
     expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'active', cid })
     expect(room.types()).not.toContain('CE')

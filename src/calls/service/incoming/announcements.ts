@@ -74,7 +74,11 @@ export function onHeartbeat(
     // page, and come back.
     const isCallerGone = known.hasCallerLeft || now - known.callerSeen > PARTICIPANT_EXPIRY_MS
     const isNamedNow = isCallerGone || (known.offeredBy === from && known.from !== from)
-    if (known.live && !isNamedNow) return
+    if (known.live && !isNamedNow) {
+      // The first one heard may have joined the call only after it was cut off here.
+      if (known.ongoing) answerIfRestored(state, known, from)
+      return
+    }
     const fromName = state.deps.getParticipantName(chatId, from)
     const caller = {
       from,
@@ -236,14 +240,19 @@ const isRedialOf = ({ current }: CallState, { others }: CallSession, did: string
 
 /** Rings, or answers by itself if the call continues the one that was cut off. */
 function confirm(state: CallState, call: ObservedCall): void {
+  if (!answerIfRestored(state, call, call.from) && !call.ongoing) state.on.incoming.emit(call)
+}
+
+/** Answers a call if this member, who is in it, was also in the one that was cut off. Returns whether it does. */
+function answerIfRestored(state: CallState, call: ObservedCall, did: string): boolean {
   const { interrupted, current } = state
   const mayAnswer =
     interrupted && !interrupted.needsUser && current.stage === 'idle' && !state.inOtherTab
-  if (mayAnswer && isReturningPeer(state, call.chatId, call.from))
-    answerCall(state, call, interrupted.kept).catch(
-      logError('[CallService] Возвращённый звонок не принят:'),
-    )
-  else if (!call.ongoing) state.on.incoming.emit(call)
+  if (!mayAnswer || !isReturningPeer(state, call.chatId, did)) return false
+  answerCall(state, call, interrupted.kept).catch(
+    logError('[CallService] Возвращённый звонок не принят:'),
+  )
+  return true
 }
 
 /** Shows that the user takes part in the call from another of their devices. */
