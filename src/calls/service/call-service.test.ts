@@ -739,6 +739,18 @@ it.each([
   },
 )
 
+it('is no longer offered to somebody who has lost the right to publish in the channel', async () => {
+  const clara = room.device('clara')
+  await call()
+  await room.pass(50_000)
+  expect(clara.service.viewFor('chat')).toMatchObject({ phase: 'ringing_in', joinable: true })
+  room.readers.add('clara')
+  await room.pass(2000)
+  expect(clara.phase).toBe('idle')
+  await room.pass(10_000)
+  expect([clara.phase, boris!.phase]).toEqual(['idle', 'active'])
+})
+
 it('logs how long a call lasted if only a former author of the channel stays in it', async () => {
   await call()
   await room.pass(30_000)

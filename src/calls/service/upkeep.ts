@@ -39,16 +39,16 @@ const leaveLostChats = (state: CallState): void =>
   )
 
 /**
- * Ends what rings in a channel where the user has lost the right to publish, because nobody would hear them answer. Those
- * who are connected already can talk on.
+ * Ends what rings or could be joined in a channel where the user has lost the right to publish, because nobody would hear
+ * them answer. Those who are connected already can talk on.
  */
 async function leaveUnheard(state: CallState): Promise<void> {
-  const isRinging = (chatId: string) =>
+  const isUnanswered = (chatId: string) =>
     state.session?.chatId === chatId
       ? state.current.stage !== 'talking'
-      : state.observed.get(chatId)?.ongoing === false
-  for (const chatId of [...state.phases.keys()].filter(isRinging))
-    if (!(await state.deps.mayPost(chatId)) && isRinging(chatId))
+      : state.callIn(chatId).phase === 'ringing_in'
+  for (const chatId of [...state.phases.keys()].filter(isUnanswered))
+    if (!(await state.deps.mayPost(chatId)) && isUnanswered(chatId))
       dropCalls(state, (lost) => lost === chatId)
 }
 
