@@ -6,6 +6,7 @@ import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
+import { sleep } from '@/base/sleep'
 import { judgeOwnReturnAgain } from '../receive/apply/judge-joins-again'
 
 it('lets a guest wait who joins a closed chat with a replaced key, and lets him in once it is open', async () => {
@@ -46,6 +47,28 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
   expect(kai.service.state.closedChats.has(chat)).toBe(false)
   await kai.say(chat, 'Thanks')
   await untilAllRead(chat, [anna, felix, kai], ['Thanks'])
+})
+
+it('lets a guest with an older key in at once when the chat is opened, however long he has waited', async () => {
+  useVirtualTime()
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris, felix] = all
+  const link = await invite(anna.service, anna.avatar, chat)
+  await anna.service.removeParticipant(chat, felix.did)
+  await anna.service.setChatInviteMode(chat, 'closed')
+  const kai = await ChatClient.named('kai', relay)
+  await join(kai.service, kai.avatar, link)
+  await sleep(600_000)
+  expect(kai.service.state.closedChats.has(chat)).toBe(true)
+
+  const openedAt = Date.now()
+  await anna.service.setChatInviteMode(chat, 'open')
+  await untilJoined(chat, [anna, boris, kai])
+  expect(Date.now() - openedAt).toBeLessThan(10_000)
 })
 
 it('tells a guest that his join does not count whom a member let in before hearing of the closing', async () => {

@@ -1,4 +1,5 @@
 import { perOwner } from '@/base/per-owner'
+import { RecentMap } from '@/base/recent-map'
 import { sleep } from '@/base/sleep'
 import { isNonEmptyString } from '@/base/values'
 import { type ChatKeyRecord, keyUsedInEpoch } from '@/keys/epochs/chat-key-records'
@@ -8,7 +9,7 @@ import { nowMicroseconds } from '@/protocol/time'
 import type { ProtocolEvent } from '@/protocol/types'
 import { chatIsLeft } from '@/storage/log/events'
 import { ServeGuard } from '@/sync/exchange/guards'
-import { type CLOSED, REOPENED } from '@/sync/wire/frames'
+import { CLOSED, REOPENED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { sealEvent } from '../send/sealing'
@@ -21,6 +22,36 @@ import { lastJoinOf } from '../send/seat/repeat-refused-join'
 
 /** Limits what we tell each guest, and how often others can make us join again. */
 const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
+
+const MAX_GUESTS = 20
+
+/** By chat and session, the requests of guests whom we have told that the chat is closed. */
+const refusedOf = perOwner<
+  ChatContext,
+  RecentMap<string, { used: ChatKeyRecord; request: ProtocolEvent }>
+>(() => new RecentMap(MAX_GUESTS))
+
+/** Tells a guest that the chat is closed, and remembers him for `callRefusedGuests`. */
+export async function tellClosed(
+  context: ChatContext,
+  used: ChatKeyRecord,
+  request: ProtocolEvent,
+): Promise<void> {
+  refusedOf(context).set(`${used.chatId} ${String(request.mt)}`, { used, request })
+  // With the request's id, older clients would take this for an answer, and stop asking.
+  await tellGuest(context, used, { mt: request.mt }, CLOSED)
+}
+
+/** Tells the guests who know from us that the chat was closed to join again, if it is open now. */
+export async function callRefusedGuests(context: ChatContext, chatId: string): Promise<void> {
+  const refused = refusedOf(context)
+  const told = [...refused].filter(([, { used }]) => used.chatId === chatId)
+  if (!told.length || (await context.db.chats.get(chatId))?.inviteMode !== 'open') return
+  for (const [key, { used, request }] of told) {
+    refused.delete(key)
+    await callRefusedGuest(context, used, request, 0)
+  }
+}
 
 /**
  * Tells a guest who requests history to join again, if that would let him in. The members wait for random
@@ -43,7 +74,7 @@ export async function callRefusedGuest(
 }
 
 /** Sends a guest who has requested history a response with a reason alone, under the key that he has. */
-export async function tellGuest(
+async function tellGuest(
   context: ChatContext,
   used: ChatKeyRecord,
   { rid, mt }: { rid?: unknown; mt: unknown },

@@ -5,10 +5,9 @@ import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
-import { CLOSED } from '@/sync/wire/frames'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
-import { awaitsSeat, tellGuest } from './reopened-chat'
+import { awaitsSeat, tellClosed } from './reopened-chat'
 import { shouldResend } from './should-resend'
 
 /** A guest may request history before his join has arrived, and only once. */
@@ -40,10 +39,9 @@ export async function resendClosing(
   if (!creator || !(await shouldResend(context, chatId, creator))) return
   if (!(await isSignedWithAny(request, await membership.provenKeys(chatId, did)))) return
   const guard = guardOf(context)
-  // Each of the guest's devices has to be told, and again after its page was reloaded. With the request's id, older
-  // clients would take this for an answer, and stop asking.
+  // Each of the guest's devices has to be told, and again after its page was reloaded.
   if (guard.holdFor(`${chatId} ${did} told`, String(mt)) === 0)
-    await tellGuest(context, usedKey, { mt }, CLOSED)
+    await tellClosed(context, usedKey, request)
   if (guard.holdFor(`${chatId} ${did}`, usedKey.id) > 0) return
   const changes = await membership.eventsOf(chatId, creator, ['AC'])
   for (const { row } of changes.reverse()) {

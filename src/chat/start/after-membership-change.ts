@@ -56,6 +56,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
   catchUpOwnSeat(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
+  tellOfOpening(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
   await context.seatWaits.wake(chatId)
@@ -105,6 +106,13 @@ function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
     // While the user was out of the chat, it was not assembled.
     .then(() => ensureChatAssembled(context, chatId))
     .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
+  tellOfOpening(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
+}
+
+function tellOfOpening(context: ChatContext, chatId: string): void {
+  import('../rotation/reopened-chat')
+    .then(({ callRefusedGuests }) => callRefusedGuests(context, chatId))
+    .catch(logError('[ChatService] Guests were not told that the chat is open:'))
 }

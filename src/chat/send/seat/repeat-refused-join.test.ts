@@ -82,10 +82,13 @@ async function waitingGuest(members: ['anna', 'boris', ...string[]]) {
 
 it('lets a guest in who opens the same link again after the chat was closed for a while', async () => {
   const { relay, chat, anna, vera, link } = await waitingGuest(['anna', 'boris'])
+  // Otherwise, Anna would tell her to join again.
+  relay.client('vera').cut({ outMs: Infinity })
   await anna.service.setChatInviteMode(chat, 'open')
   await untilQuiet(relay)
   expect(await anna.members(chat)).toHaveLength(1)
 
+  relay.client('vera').cut()
   await rejoin(vera.service, vera.avatar, link)
   await until(async () => expect(await vera.members(chat)).toHaveLength(2))
 })
