@@ -318,6 +318,19 @@ it('lets the user scroll through a text that is longer than the toast', async ()
   await toast.dismiss()
 })
 
+it('shows a toast below the one that is still on the screen', async () => {
+  const toasts = [
+    await createToast({ message: 'Not sent' }),
+    await createToast({ message: 'Left' }),
+  ]
+  for (const toast of toasts) await toast.present()
+  const [first, second] = toasts.map((toast) =>
+    toast.shadowRoot!.querySelector('.toast-wrapper')!.getBoundingClientRect(),
+  )
+  expect(second!.top).toBeGreaterThanOrEqual(first!.bottom)
+  for (const toast of toasts) await toast.dismiss()
+})
+
 it("anchors a toast to the visible page's header and shows its message as plain text", async () => {
   const toast = await createToast({ message: 'Hi <b>Anna</b>', duration: 200 })
   const bottom = await createToast({ message: 'Below', position: 'bottom', duration: 200 })

@@ -29,7 +29,12 @@ export async function createToast({
   const icon = ICONS.get(color)
   const toast = await toastController.create({
     position: 'top',
-    enterAnimation: fadeIn,
+    enterAnimation: (element, offsets) => {
+      // Only now are the toasts on the screen that were presented just before.
+      const end = options.position === 'bottom' ? -innerHeight : endOfShownToasts(element)
+      element.style.setProperty('--kiv-toast-min-top', `${end}px`)
+      return fadeIn(element, offsets)
+    },
     leaveAnimation: (element, offsets) => fadeIn(element, offsets).direction('reverse'),
     ...(icon && { icon }),
     ...options,
@@ -72,13 +77,28 @@ function place(toast: HTMLIonToastElement): void {
 }
 
 /**
+ * Returns how far down the toasts reach that are on the screen. The next one is shown below them, unless little room is
+ * left there.
+ */
+function endOfShownToasts(next: Element): number {
+  const shown = document.querySelectorAll('ion-toast:not(.overlay-hidden)')
+  const ends = Array.from(shown, (toast) => {
+    const strip = toast !== next && toast.shadowRoot?.querySelector('.toast-wrapper.toast-top')
+    return strip ? strip.getBoundingClientRect().bottom + GAP_PX : 0
+  })
+  const end = Math.max(0, ...ends)
+  return end < innerHeight / 2 ? end : 0
+}
+
+/**
  * Fades a toast in below the header, or else at the offset that Ionic computed. Its own animation
  * slides for 400 ms.
  */
 function fadeIn(toast: HTMLElement, { top, bottom }: { top?: string; bottom?: string } = {}) {
+  const offset = `var(--kiv-toast-top, ${top ?? bottom})`
   return createAnimation()
     .addElement(toast.shadowRoot?.querySelector('.toast-wrapper') ?? toast)
-    .beforeStyles({ transform: `translateY(var(--kiv-toast-top, ${top ?? bottom}))` })
+    .beforeStyles({ transform: `translateY(max(${offset}, var(--kiv-toast-min-top)))` })
     .fromTo('opacity', 0.01, 1)
     .duration(150)
 }
