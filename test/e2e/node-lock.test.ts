@@ -94,7 +94,7 @@ test('a node hangs up and stops a recording when it is locked, and calls nobody 
   const { anna, boris } = await setUpTwoUserChat(visitor)
   await anna.see('chat-call').click()
   await boris.see('call-accept').click()
-  await anna.see('call-duration').waitFor()
+  await anna.see('call-active').getByText('Participants: 2').waitFor()
 
   anna.node!.node.lock()
   await boris
