@@ -3,11 +3,13 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { chatOf, filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import { whileFreeing } from '@/files/service/other-holders'
 
 /** Anna has sent a file of two chunks to a group, and Boris and Clara have fetched it. */
 async function threeHolders() {
+  useVirtualTime()
   const relay = await testRelay()
   const named = (name: string) => ChatClient.named(name, relay)
   const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
@@ -33,10 +35,12 @@ test('a file is freed by all but the last member who holds it', async () => {
   expect(await heldChunks(members)).toEqual([0, 0, 2])
 })
 
-test('a file survives if all who hold it free space at the same time', async () => {
+test('one device keeps a file if all who hold it free space at the same time', async () => {
   const members = await threeHolders()
   await Promise.all(members.map(freeUp))
-  expect(await heldChunks(members)).toContain(2)
+  const held = await heldChunks(members)
+  expect(held).toContain(2)
+  expect(held.filter((chunks) => chunks > 0)).toEqual([2])
 })
 
 test('a file is kept if the others hold only a part of it', async () => {

@@ -5,7 +5,7 @@ import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import type { BlobFrame } from '@/protocol/events/blob-frames'
 import type { FileMetadataRow } from '@/storage/schema'
-import { postFrame, type SendDeps } from '../transfer/peers'
+import { peerKey, postFrame, type SendDeps } from '../transfer/peers'
 import type { FileServiceDeps } from './deps'
 
 type Deps = Pick<FileServiceDeps, 'db' | 'instanceId' | 'getMyDid' | 'sendEnvelope'>
@@ -35,10 +35,13 @@ export async function whileFreeing<Result>(
  * deny them all, so that more is kept than needed.
  *
  * A device that is freeing space answers only afterwards. If several count on each other's copies, the last
- * one to begin therefore finds nobody to count on, and keeps its own.
+ * one to begin therefore finds nobody to count on, and keeps its own. If they begin at the same moment, the
+ * one with the smallest id gives up first, and then answers the others.
  */
 export class OtherHolders {
   readonly #onAnswer = new Map<string, (answer: BlobFrame<'claim'>) => Promise<void>>()
+  /** When a device with a smaller id last asked. */
+  #rivalAskedAt = -Infinity
 
   constructor(private readonly deps: Deps) {}
 
@@ -80,7 +83,12 @@ export class OtherHolders {
     // A new id for each question, because a late answer to an earlier one may no longer be true.
     const id = QUESTION + opaqueId()
     await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, ANSWER_MS)
+      let timer = setTimeout(() => {
+        // The device with the smaller id may be freeing space too, and answers once it has given up.
+        const isRivalWaiting = Date.now() - this.#rivalAskedAt < 2 * ANSWER_MS
+        if (isRivalWaiting) timer = setTimeout(resolve, ANSWER_MS)
+        else resolve()
+      }, ANSWER_MS)
       this.#onAnswer.set(id, async ({ hashes: bodies, sender: { did } }) => {
         if (trusts && !(await trusts(did))) return
         for (const body of bodies) {
@@ -110,10 +118,16 @@ export class OtherHolders {
       this.#answer(frame, chatId).catch(logError('[FileService] Held files were not told:'))
   }
 
-  async #answer({ fileId, need }: BlobFrame<'request'>, chatId: string): Promise<void> {
+  async #answer(
+    { fileId, need, sender: rival }: BlobFrame<'request'>,
+    chatId: string,
+  ): Promise<void> {
     const sender = await this.#senderIn(chatId)
+    const self = { did: sender.myDid, device: sender.instanceId }
+    if (peerKey(rival) < peerKey(self)) this.#rivalAskedAt = Date.now()
     // Another tab may be answering a question, which takes a moment.
-    const release = await acquireTabLock(freeingLock(this.deps.db), AbortSignal.timeout(ANSWER_MS))
+    const signal = AbortSignal.timeout(2 * ANSWER_MS)
+    const release = await acquireTabLock(freeingLock(this.deps.db), signal)
     const hashes = await this.#heldHere(chatId, need, sender.myDid).finally(release)
     if (hashes.length) postFrame(sender, fileId, { kind: 'claim', hashes })
   }
