@@ -153,8 +153,7 @@ async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
   }
   onValue(watch, (value) => {
     void adopt(value)
-    if (!isPresent(value))
-      leaveDroppedChat(watch, value.key).catch(logError('[ChatService] A chat was not left again:'))
+    if (!isPresent(value)) void leaveDroppedChat(watch, value.key)
   })
   const known = await account.values(place)
   for (const value of await withoutAdopted(context, known)) {
@@ -164,14 +163,17 @@ async function watchChatMemberships(watch: CollectionWatch): Promise<void> {
   if (!account.isCaughtUp()) return
   // With locked keys, no record can be signed.
   await whenKeysOpen(context, place.chat)
-  if (!signal.aborted) await publishMissingChatMemberships(watch)
+  if (!signal.aborted) await reconcileUnlistedChats(watch)
 }
 
 /** The departure itself, or the user's return, may arrive this long after the change of the list. */
 const DEPARTURE_WAIT_MS = 10_000
 
 /** Called when a chat is taken off the list, as a device does when the user leaves the chat there. */
-async function leaveDroppedChat(
+const leaveDroppedChat = (watch: CollectionWatch, key: string): Promise<void> =>
+  followDeparture(watch, key).catch(logError('[ChatService] A chat was not left again:'))
+
+async function followDeparture(
   { context, account, identity, place, signal }: CollectionWatch,
   key: string,
 ): Promise<void> {
@@ -205,14 +207,13 @@ async function withoutAdopted(
   })
 }
 
-/** Publishes a record for each of the identity's chats that the account does not list yet. */
-async function publishMissingChatMemberships({
-  context,
-  account,
-  identity,
-  place,
-  signal,
-}: CollectionWatch): Promise<void> {
+/**
+ * Publishes a record for each of the identity's chats that the account does not list, except those that another device
+ * took off the list. Of these, leaves the public channels: nothing else tells that the user has left them, and this
+ * device may have been closed before it could follow.
+ */
+async function reconcileUnlistedChats(watch: CollectionWatch): Promise<void> {
+  const { context, account, identity, place, signal } = watch
   const records = await account.values(place)
   const known = new Set(
     records.flatMap(({ key, state }) => (isDeclinedChatRecord(state) ? [] : key)),
@@ -221,13 +222,19 @@ async function publishMissingChatMemberships({
   let removed: Map<string, number> | undefined
   for (const chat of await context.db.chats.toArray()) {
     const { id: chatId, participantAvatarId } = chat
+    const key = chatRecordKey(chatId)
     const isOwn = (participantAvatarId || identity.id) === identity.id
-    if (!isOwn || chatId === place.chat || known.has(chatRecordKey(chatId)) || chatIsLeft(chat))
-      continue
-    // A chat that another device took off the list is not missing from it.
+    if (!isOwn || chatId === place.chat || known.has(key) || chatIsLeft(chat)) continue
     removed ??= await account.removals(place)
-    if (removed.has(chatRecordKey(chatId))) continue
     if (signal.aborted) return
+    const removedAt = removed.get(key)
+    if (removedAt !== undefined) {
+      if (!isPublicChannel(chat)) continue
+      if (!isJoinedSince(chat, removedAt)) {
+        void leaveDroppedChat(watch, key)
+        continue
+      }
+    }
     try {
       await announceChatMembership(context, chatId)
       announced++
@@ -236,6 +243,19 @@ async function publishMissingChatMemberships({
     }
   }
   if (announced) console.log(`[ChatService] Прежние чаты объявлены своим устройствам: ${announced}`)
+}
+
+/**
+ * Whether the user has joined a public channel on this device since another one took it off the account's list (µs).
+ * With locked keys, it could not be listed then.
+ */
+function isJoinedSince(
+  { createdAt, participation, restoredAt = 0 }: ChatRow,
+  removedAt: number,
+): boolean {
+  // A row that was restored after that may have been created then, too.
+  const joinedAt = restoredAt * 1000 > removedAt ? 0 : Number(createdAt) || 0
+  return Math.max(joinedAt, participation?.since ?? 0) * 1000 > removedAt
 }
 
 // ── Blocked chats and users ──

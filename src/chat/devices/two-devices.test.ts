@@ -952,6 +952,35 @@ it.each(['open', 'locked'])(
   },
 )
 
+it('leaves a public channel also on a device that is restarted as soon as it has learned of that', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
+  vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
+  await boris.admit(phone.client, channel)
+  await announceChatMembership(phone.client.service, channel)
+  const { db } = laptop.client
+  await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
+  await phone.command('chat.leave', { chat: channel })
+  await both(async () => expect(await laptop.values('chats')).toHaveLength(0))
+  const restarted = await laptop.restart()
+  const isLeftOn = async ({ client }: AccountDevice) =>
+    chatIsLeft(await client.db.chats.get(channel))
+  expect(await isLeftOn(restarted)).toBe(false)
+  await settled([phone, restarted], async () => expect(await isLeftOn(restarted)).toBe(true))
+
+  // Joined again with locked keys, the channel gets onto the account's list once they are unlocked.
+  const { client } = restarted
+  await client.lockKeys()
+  const link = { chatId: channel, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
+  await joinChatWithInvite(client.service, link, client.avatar)
+  const again = await restarted.restart()
+  await again.client.service.keys.coldKeys.unlock!(client.avatar.id, 'tulip')
+  await settled([phone, again], async () => expect(await isLeftOn(phone)).toBe(false))
+  await sleep(20_000)
+  expect(await isLeftOn(again)).toBe(false)
+})
+
 it.each(['this', 'an older'])(
   'comes back on both devices to a chat that was left over a week ago with %s version',
   async (version) => {
