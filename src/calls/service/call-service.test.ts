@@ -2337,6 +2337,27 @@ describe('a hostile member', () => {
   })
 })
 
+it.each(['answer', 'wait for an answer'])(
+  'tells the third device of one person that nobody will connect to it, when they %s',
+  async (role) => {
+    const [tablet, laptop] = ['tablet', 'laptop'].map((id) => room.device('anna', `anna-${id}`))
+    const own = [anna!, tablet!, laptop!]
+    const refused: CallDevice[] = []
+    for (const device of own) device.service.onFull(() => refused.push(device))
+    const [caller, ...others] = role === 'answer' ? [boris!, ...own] : [...own, boris!]
+    await caller!.service.startCall('chat')
+    for (const { service } of others) {
+      await room.pass(10_000)
+      await service.acceptCall('chat')
+    }
+    await room.pass(30_000)
+    expect(refused).toHaveLength(1)
+    expect(refused[0]!.phase).toBe('elsewhere')
+    const connected = own.filter((device) => device !== refused[0])
+    expect(connected.map(({ hears }) => hears.includes('boris'))).toEqual([true, true])
+  },
+)
+
 it('tells the eleventh device that the call is full', async () => {
   await call()
   const others = Array.from({ length: 9 }, (_, index) => room.device(`guest-${index}`))

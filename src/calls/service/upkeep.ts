@@ -3,6 +3,7 @@ import { RING_EXPIRY_MS } from '@/protocol/events/calls'
 import {
   EMPTY_CALL_MS,
   FULL_GRACE_MS,
+  MAX_DEVICES_PER_MEMBER,
   PARTICIPANT_EXPIRY_MS,
   RECONNECT_ATTEMPT_MS,
   RECONNECT_TAKEOVER_MS,
@@ -16,6 +17,7 @@ import { summarizeLeftCalls } from './left-call'
 import { participantExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
+import type { CallParticipant } from './types'
 import { endUnfinishedCall } from './unfinished-call'
 
 /** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
@@ -85,8 +87,8 @@ function checkSession(state: CallState, session: CallSession, now: number): void
   dropFormerAuthors(state, session).catch(logError('[CallService] Peers not read:'))
 
   const { stage } = state.current
-  if (session.fullSince && stage !== 'talking' && now - session.fullSince > FULL_GRACE_MS)
-    return leaveAs('full')
+  const isFull = session.fullSince && stage !== 'talking' && now - session.fullSince > FULL_GRACE_MS
+  if (isFull || isDeviceTooMany(session, now)) return leaveAs('full')
   // Everybody in a call greets a newcomer at once.
   const isOver =
     stage === 'waiting' && session.others.every(({ lastSeen }) => now - lastSeen > EMPTY_CALL_MS)
@@ -113,6 +115,18 @@ function checkSession(state: CallState, session: CallSession, now: number): void
     return leaveAs(session.isInitiator ? 'unanswered' : 'deserted')
   // Repeats offers that got no answer.
   reconcile(session)
+}
+
+/**
+ * Whether the others connect to other devices of the user, and not to this one. They do not say so when they turn it
+ * away, so it would go on trying.
+ */
+function isDeviceTooMany({ others, reached }: CallSession, now: number): boolean {
+  const people = others.filter(({ isSelf }) => !isSelf)
+  const isUnreached = ({ spot, joinedAt }: CallParticipant) =>
+    !reached.has(spot) && now - joinedAt > PARTICIPANT_EXPIRY_MS
+  const ownDevices = others.length - people.length
+  return ownDevices >= MAX_DEVICES_PER_MEMBER && people.length > 0 && people.every(isUnreached)
 }
 
 /** Stops calling if everybody who could answer has left the chat, or may no longer publish in the channel. */
