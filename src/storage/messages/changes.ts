@@ -150,14 +150,16 @@ export function withChange(row: MessageView, change: ParkedChange): MessageView 
   }
 
   const distance = row.lastEditedAt ? at.getTime() - row.lastEditedAt.getTime() : 1
-  if (distance < 0 || (distance === 0 && undecrypted)) return row
+  // Two devices can edit at the same moment. All have to keep the same text, whichever comes first.
+  const isBeaten = undecrypted || (!row.undecrypted && content < row.content)
+  if (distance < 0 || (distance === 0 && isBeaten)) return row
   const { format: _, undecrypted: __, editClockOffset: ___, ...kept } = row
   return {
     ...kept,
     content,
     ...omitNullish({ format, undecrypted }),
     isEdited: true,
-    // An identical timestamp means the same edit was applied again, so it is not counted twice.
+    // An identical timestamp usually means that the same edit was applied again, so it is not counted twice.
     editCount: (row.editCount ?? 0) + (distance === 0 ? 0 : 1),
     lastEditedAt: at,
     ...omitNullish({ editClockOffset: clockOffset }),

@@ -96,6 +96,11 @@ describe('applying edits and deletions in any order', () => {
     ],
     ['counts a repeated edit once', [m, newer, newer], { content: 'newer', editCount: 1 }],
     [
+      'keeps the same of two edits from one moment, whichever arrives first',
+      [m, logged(edit('e3', 3, 'twin')), newer],
+      { content: 'twin', editCount: 1 },
+    ],
+    [
       'keeps an edit when the message is stored again',
       [m, newer, m],
       { content: 'newer', editCount: 1 },
