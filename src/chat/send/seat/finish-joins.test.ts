@@ -1,7 +1,9 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
+import { invite, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
+import { chatIsLeft } from '@/storage/log/events'
 import { finishJoin } from './finish-joins'
 
 async function twoPeople() {
@@ -28,6 +30,33 @@ it.each([
   if (unlock) await unlock()
   await until(async () => expect(await anna.members(tea)).toHaveLength(2))
 })
+
+it.each([
+  ['had left', 'in the same page'],
+  ['had left', 'after a restart'],
+  ['had been removed from', 'after a restart'],
+])(
+  'brings back somebody who %s a chat and opened a link with locked keys, which are unlocked %s',
+  async (how, where) => {
+    const { anna, boris } = await twoPeople()
+    const tea = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    await anna.admit(boris, tea)
+    await until(async () => expect(await anna.members(tea)).toHaveLength(2))
+    if (how === 'had left') await boris.service.leaveChat(tea)
+    else await anna.service.removeParticipant(tea, boris.did)
+    for (const client of [anna, boris])
+      await until(async () => expect(await client.members(tea)).toHaveLength(1))
+
+    const link = await invite(anna.service, anna.avatar, tea)
+    await boris.lockKeys()
+    await expect(rejoin(boris.service, boris.avatar, link)).rejects.toThrow()
+    const { service } = where === 'after a restart' ? await boris.restart() : boris
+    await service.keys.coldKeys.unlock!(boris.avatar.id, 'tulip')
+    await until(async () => expect(await anna.members(tea)).toHaveLength(2))
+    await until(async () => expect(chatIsLeft(await service.db.chats.get(tea))).toBe(false))
+    expect(await anna.db.eventsOfTypes(tea, ['J'])).toHaveLength(3)
+  },
+)
 
 it('does not take a departure for an interrupted join while another tab is still recording it', async () => {
   const { anna, boris, tea } = await twoPeople()

@@ -1,8 +1,10 @@
+import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
 import { isPublicChannel } from '../../membership/is-public-channel'
 import { ensureIntroduced, hasNewLink } from './introduction'
+import { returnByNewerLink } from './return-by-newer-link'
 
 /**
  * Finishes the joins that the closing of a page has cut short. Until then, nobody lets the user into these
@@ -20,9 +22,12 @@ export async function finishJoins(context: ChatContext): Promise<void> {
   const unseated = await db.chats
     .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
     .toArray()
-  for (const { id } of unseated) {
+  for (const chat of unseated) {
+    const { id } = chat
     // The user has just opened this link. The code that handles it sends the join and reports whether that worked.
     if (hasNewLink(context, id)) continue
+    // Not awaited, because it waits until the keys are unlocked.
+    returnByNewerLink(context, chat).catch(logError('[ChatService] The link was not used:'))
     const avatar = await identities.seatIdentityOf(id)
     if (avatar) await finishJoin(context, id, avatar.id)
   }

@@ -23,6 +23,7 @@ import { askForChatKey, chatKeyAsk } from '../../rotation/key-requests'
 import { noteOwnReturn } from '../../rotation/resend-own-join'
 import { avatarImageFileFor, readableSince } from './avatar-image-file'
 import { datedAfter, newSystemMessage, publishMembershipEvent } from '../membership'
+import { isLocked } from '../when-keys-open'
 
 /** Thrown when an identity lacks the keys to prove that its hot key belongs to its DID. */
 export class MissingDidProofError extends Error {
@@ -176,7 +177,8 @@ async function join(
   const { db, membership, seatWaits, state } = context
   const openedAt = openedLinksOf(db).get(chatId)
   openedLinksOf(db).delete(chatId)
-  const isLeft = chatIsLeft(await db.chats.get(chatId))
+  const chat = await db.chats.get(chatId)
+  const isLeft = chatIsLeft(chat)
   const hasWaitingJoin = async () =>
     !isLeft && (await membership.hasPendingJoinFrom(chatId, avatar.did))
   const currentSeat = async () => (isLeft ? undefined : seatOf(context, avatar, chatId))
@@ -210,6 +212,9 @@ async function join(
       return 'own join waits already'
     }
   }
+  // Nothing else would tell after the unlocking that the user wants to come back.
+  if (leftAt && openedAt && (await isLocked(context.keys.hotKeys, avatar.id)))
+    await keepLinkForReturn(context, chatId, chat ?? {}, openedAt)
   const message = await buildJoinMessage(context, avatar, chatId, inviterDid, options)
   const { accepted, retryable, reason } = await publishMembershipEvent(context, message, {
     // The members show only the join that has let us in.
@@ -243,7 +248,7 @@ async function isVoid(
   return Boolean(inviter?.leftAt && !inviter.isActive && inviter.leftAt < introducedAt)
 }
 
-/** Stores a link that was opened while the user had a seat, for `returnByNewerLink`. */
+/** Stores a link that was opened while the user had a seat, or with locked keys, for `returnByNewerLink`. */
 export async function keepLinkForReturn(
   { db }: Pick<ChatContext, 'db'>,
   chatId: string,
