@@ -9,6 +9,8 @@ import { askForPassword } from '@/shell/unlock-prompt'
 import { type Calls, callStorePorts } from '@/stores/calls'
 import { acceptOrSwitchCall } from './accept-or-switch-call'
 
+const chatStore = vi.hoisted(() => ({ isOutOfReach: (): boolean => false }))
+vi.mock('@/stores/chat', () => ({ useChatStore: () => chatStore }))
 vi.mock('@/shell/dialogs/toast', () => ({ showOutcome: vi.fn(), showToast: vi.fn() }))
 
 test.each([
@@ -43,6 +45,23 @@ test.each([
   confirmDialog.handleDismiss({ role: 'destructive', data: {} })
   expect(await answering).toBe(expected.length > 0)
   expect(done).toEqual(expected)
+})
+
+test('stays in the running call if there is no connection to answer the other one', async () => {
+  const leave = vi.fn<Calls['leave']>()
+  const calls: Partial<Calls> = {
+    viewFor: () => ({}) as ReturnType<Calls['viewFor']>,
+    overview: () => ({ active: { chatId: 'oskar' } }) as ReturnType<Calls['overview']>,
+    phaseOf: () => 'ringing_in',
+    leave,
+  }
+  callStorePorts.fill({ calls: calls as Calls })
+  vi.spyOn(chatStore, 'isOutOfReach').mockReturnValueOnce(true)
+  const answering = acceptOrSwitchCall('tea', (chatId) => chatId)
+  await vi.waitFor(() => expect(confirmDialog.currentDialog.value).toBeTruthy())
+  confirmDialog.handleDismiss({ role: 'destructive', data: {} })
+  await expect(answering).rejects.toHaveProperty('code', 'offline')
+  expect(leave).not.toHaveBeenCalled()
 })
 
 test('closes the question when the running call ends, and lets the new one ring on', async () => {

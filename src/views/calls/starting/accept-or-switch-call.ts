@@ -1,9 +1,11 @@
 import { shallowRef, watch } from 'vue'
 import type { CallView, JoinOptions } from '@/calls/service/types'
 import { translate } from '@/locales'
+import { RefusedError } from '@/locales/refusal-words'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { ensureUnlocked } from '@/shell/unlock-prompt'
 import { calls } from '@/stores/calls'
+import { useChatStore } from '@/stores/chat'
 import { escapeHtml } from '@/text/escape-html'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { runningCall } from './running-call'
@@ -18,7 +20,7 @@ export const pendingReaction = shallowRef<Pick<CallView, 'cid'>>()
 /**
  * Answers or joins the call of a chat. If a call runs in another chat, asks whether to leave that
  * one. Returns false if the user would rather stay there or leaves the keys locked, if the caller hangs up
- * meanwhile, or while the local node is away.
+ * meanwhile, or while the local node is away. Rejects if the call cannot be entered.
  */
 export async function acceptOrSwitchCall(
   chatId: string,
@@ -65,6 +67,9 @@ async function answer(
   if (!isSure || isOver()) return false
   // The running call may have ended while the question was open.
   const { active } = calls().overview()
+  // The running call can go on without a relay, and the other one cannot begin.
+  if (runningCall() && useChatStore().isOutOfReach(chatId))
+    throw new RefusedError({ code: 'offline' })
   if (active && active.chatId !== chatId) await calls().leave(active.chatId)
   await calls().accept(chatId, options)
   return true
