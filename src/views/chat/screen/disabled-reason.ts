@@ -8,17 +8,20 @@ export interface DisabledReasonInput {
   row: ChatRow | undefined
   routeState: string
   mayPost: boolean
+  /** Whether only another of the user's devices has the key with which the members know them. */
+  awaitsOtherDevice?: boolean
 }
 
 const isPoolMissing = (routeState: string): boolean => routeState === 'pool-missing'
 
 /** Returns a translated reason why the composer is disabled, or undefined if the user can write. */
 export function composerDisabledReason(
-  { chat, row, routeState, mayPost }: DisabledReasonInput,
+  { chat, row, routeState, mayPost, awaitsOtherDevice }: DisabledReasonInput,
   t: Translate,
 ): string | undefined {
   const isChannel = [chat.type, row?.classHint?.form].includes('channel')
-  if (!mayPost && !isChannel) return t('chat.input.disabled_outside')
+  if (!mayPost && !isChannel)
+    return t(awaitsOtherDevice ? 'refusal.hot_key_pending' : 'chat.input.disabled_outside')
   if (row?.assemblyMissing === 'genesis' || !chat.formKnown) {
     const hint = row?.classHint
     if (!hint || hint.encryption === 'enhanced') return t('chat.input.disabled_assembling')

@@ -11,6 +11,7 @@ import { whileSendingFiles } from '@/shell/files-in-flight'
 import { isPersonBlocked } from '@/stores/blocked-list'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { ComposerDrafts as drafts, type EditTarget } from '@/stores/drafts'
+import { awaitsOtherDevice } from '@/stores/screen-state'
 import { cutText } from '@/text/cut-text'
 import { hasVisibleText } from '@/base/has-visible-text'
 import { loadedMessage, loadedMessages } from '@/stores/chat/loaded-messages'
@@ -88,6 +89,7 @@ export function useComposer(
       row,
       routeState: screen.routeState.value,
       mayPost: standing.value.mayPost,
+      awaitsOtherDevice: awaitsOtherDevice(chat.id),
     }
     return composerDisabledReason(facts, t)
   })
