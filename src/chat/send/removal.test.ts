@@ -4,7 +4,7 @@ import { sleep } from '@/base/sleep'
 import type { RawEventRow } from '@/storage/schema'
 import { createChatEngine } from '@/stores/chat/create-chat-engine'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { untilQuiet } from '@test/support/chat/group'
+import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, openInvitation, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { Writer } from '@test/support/chat/writer'
@@ -306,10 +306,65 @@ it('shows nobody what a co-author has posted after he left on another device, an
   const refused = await boris.say(chat, 'Late news')
   line.cut()
   await until(async () => expect(await anna.messages(chat)).toHaveLength(2))
-  await until(async () => expect(await anna.messages(chat)).toMatchObject([{ id: post }]))
+  await until(async () =>
+    expect(await anna.messages(chat)).toMatchObject([{ id: post, text: 'Old news' }]),
+  )
   await until(async () =>
     expect(await boris.db.messagesView.get(refused)).toMatchObject({ status: 'pending' }),
   )
+})
+
+it('takes back whom somebody has removed without a connection, if he was removed himself before that arrived', async () => {
+  const relay = await testRelay()
+  relay.set({ replayMs: 60_000 })
+  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
+    encryptionMode: 'basic',
+    inviteMode: 'open',
+  })
+  const [anna, boris] = all
+  const clara = await ChatClient.named('clara', relay)
+  await boris.admit(clara, chat)
+  await untilJoined(chat, [anna, boris, clara])
+  relay.client('boris').cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await boris.service.removeParticipant(chat, clara.did)
+  await sleep(3000)
+  await anna.service.removeParticipant(chat, boris.did)
+  // He hears of his own removal first.
+  relay.rule({ client: 'boris', type: 'ack', times: 3 }, { delay: 1000 })
+  relay.client('boris').cut()
+  const names = async () => (await boris.members(chat)).map(({ name }) => name)
+  await until(async () => expect((await names()).sort()).toEqual(['anna', 'clara']))
+
+  await rejoin(boris.service, boris.avatar, await invite(anna.service, anna.avatar, chat))
+  await until(async () => expect(await boris.members(chat)).toHaveLength(3))
+  for (const client of [clara, anna, boris]) {
+    await client.say(chat, client.avatar.name)
+    await untilQuiet(relay)
+  }
+  await untilAllRead(chat, [anna, boris, clara], ['clara', 'anna', 'boris'])
+})
+
+it('takes back whom a co-author has removed without a connection, if he has lost the right to publish', async () => {
+  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'open' } as const
+  const { relay, chat, people: all } = await people(['anna', 'boris', 'clara'], creation)
+  const [anna, boris, clara] = all as [ChatClient, ChatClient, ChatClient]
+  const giveRole = (role: string) =>
+    anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
+  const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
+  await giveRole('admin')
+  await until(async () => expect(await mayPost()).toBe(true))
+  relay.client('boris').cut({ outMs: Infinity })
+  await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
+  await boris.service.removeParticipant(chat, clara.did)
+  await sleep(3000)
+  await giveRole('member')
+  expect(await boris.members(chat)).toHaveLength(2)
+  relay.client('boris').cut()
+  await until(async () => expect(await mayPost()).toBe(false))
+  await until(async () => expect(await boris.members(chat)).toHaveLength(3))
+  await untilQuiet(relay)
+  for (const each of [anna, boris, clara]) expect(await each.members(chat)).toHaveLength(3)
 })
 
 it('counts a message as unsent whose acceptance is noted while the removal of its author is applied', async () => {
@@ -318,6 +373,8 @@ it('counts a message as unsent whose acceptance is noted while the removal of it
   relay.client('boris').cut({ outMs: Infinity })
   await until(() => expect(boris.service.wsAdapter.isConnected()).toBe(false))
   await anna.service.removeParticipant(chat, boris.did)
+  // Their clocks are measured, and can differ a little.
+  await sleep(1000)
   const refused = await boris.say(chat, 'Hello?')
 
   const { messagesView } = boris.db

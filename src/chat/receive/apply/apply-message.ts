@@ -19,6 +19,7 @@ import { holdRefusedPosts } from './hold-own-messages'
 import { judgeJoinsAgain } from './judge-joins-again'
 import { markMessageSent } from './mark-sent'
 import { retractAfterExit } from './retract-after-exit'
+import { takeBackRemovals } from './take-back-removals'
 import { deferFutureSeatChange } from '../defer-future-seat-change'
 
 /**
@@ -204,7 +205,11 @@ export async function processMembershipMessage(
   if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (['key_rotation', 'invite'].includes(message.type)) resyncDropped(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
-  if (message.type === 'invite' || isExitMessage(message)) await holdRefusedPosts(context, message)
+  if (message.type === 'invite' || isExitMessage(message)) {
+    await holdRefusedPosts(context, message)
+    const { participantDid, avatarDid = '' } = message.technicalData ?? {}
+    await takeBackRemovals(context, message.chatId, participantDid ?? avatarDid)
+  }
   await judgeJoinsAgain(context, message, arrival)
   return verdict
 }

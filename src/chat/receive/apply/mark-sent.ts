@@ -8,6 +8,7 @@ import {
   holdPostIfRefused,
   holdPostOfGuest,
 } from './hold-own-messages'
+import { takeBackRemovals } from './take-back-removals'
 
 /** Marks one of our messages as sent, once a relay has accepted it. */
 export function markMessageSent(context: ChatContext, chatId: string, messageId: string): void {
@@ -27,12 +28,17 @@ async function noteAcceptance(
   chatId: string,
   messageId: string,
 ): Promise<void> {
-  const { db, state } = context
+  const { db, locks, state } = context
   state.eventStore.emit('MESSAGE_SENT', chatId, { messageId })
   const sent = { status: 'sent', acceptedAt: orderKeyNow(chatId) } as const
   if (!(await db.messagesView.update(messageId, sent))) return
   await holdPostIfRefused(context, chatId, messageId)
   await holdPostAfterExit(context, chatId, messageId)
+  const { type, technicalData } = (await db.messagesView.get(messageId)) ?? {}
+  if (type === 'participant_removed' && technicalData?.removedBy)
+    await locks.withLiveChatLock(chatId, () =>
+      takeBackRemovals(context, chatId, technicalData.removedBy!),
+    )
 }
 
 /** Does the same for an edit, deletion or file event of ours. */
