@@ -43,8 +43,8 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   const [anna, boris] = await Promise.all([visitor('Anna', PHONE), visitor('Boris', DESKTOP)])
   const write = () =>
     anna.withEngine(({ chat, count }) => engine.write(chat, count), { count: MANY })
-  const isAt = (number: number) =>
-    until(async () => expect(await numbersInView(boris)).toContain(number))
+  const isAt = (number: number, person = boris) =>
+    until(async () => expect(await numbersInView(person)).toContain(number))
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
@@ -75,6 +75,18 @@ test('shows a long history without gaps while scrolling, jumping and catching up
   await isAt(200)
   await boris.see('back-to-latest').click()
   await isAt(MANY - 1)
+
+  // The up arrow edits Anna's last message, and no older one while the last is far below.
+  await anna.see('pinned-bar').getByText('message 200').click()
+  await isAt(200, anna)
+  await anna.see('message-input').press('ArrowUp')
+  await anna.see('back-to-latest').click()
+  await isAt(MANY - 1, anna)
+  await anna.see('message-input').press('ArrowUp')
+  await anna
+    .see('edit-preview')
+    .getByText(`message ${MANY - 1}`)
+    .waitFor()
 
   // Far more than one window of messages arrives while Boris is in another chat. He then reads them
   // all.

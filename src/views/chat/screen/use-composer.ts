@@ -160,7 +160,10 @@ export function useComposer(
 
   function editLast(): void {
     const chat = targetChat()
-    const last = loadedMessages(chat).items.findLast(
+    const { items, bounds } = loadedMessages(chat)
+    // Far up in a long chat, the last loaded message is an old one, which must not be edited by mistake.
+    if (bounds?.newerBeyond) return
+    const last = items.findLast(
       (row) => isOwn(row) && row.type === 'text' && !row.isDeleted && row.status !== 'pending',
     )
     if (last) edit(chat, last.id, last.content)
