@@ -836,7 +836,11 @@ describe('scroll position', () => {
     await readTo(chat, 400, -500)
     const [first = 0] = chat.inView()
     const before = chat.topOf(first)
+    // The composer of the next chat is lower, because nothing is being replied to there.
+    chat.room.height += 54
+    await nextTick()
     await chat.leave()
+    chat.room.height -= 54
     await chat.open()
     await until(() => expect(chat.inView()).toContain(first))
     await sleep(300)

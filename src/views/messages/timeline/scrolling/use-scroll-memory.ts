@@ -22,6 +22,12 @@ export function useScrollMemory(
    * covered by now.
    */
   let wasOnScreen = false
+  /** The position after the last scroll event or change of rows. */
+  let lastPosition: ReturnType<typeof positionToRemember>
+
+  function notePosition(): void {
+    if (scroller.value?.clientHeight) lastPosition = positionToRemember()
+  }
 
   function schedule(): void {
     clearTimeout(timer)
@@ -33,7 +39,7 @@ export function useScrollMemory(
     if (timer !== undefined) write(reason, wasOnScreen)
   }
 
-  function write(reason: string, onScreen: boolean): void {
+  function write(reason: string, onScreen: boolean, position = positionToRemember()): void {
     clearTimeout(timer)
     timer = undefined
     const label = `[MessageList] память позиции ${chatId}`
@@ -41,7 +47,6 @@ export function useScrollMemory(
       return console.info(
         `${label}: не записано: лента не на экране или не расставлена — ${reason}`,
       )
-    const position = positionToRemember()
     saveScrollMemory(chatId, position)
     const place = position
       ? `запомнена ${position.messageId} смещение ${position.offset}`
@@ -49,10 +54,14 @@ export function useScrollMemory(
     console.info(`${label}: ${place} — ${reason}`)
   }
 
-  onScroll(schedule)
+  onScroll(() => {
+    notePosition()
+    schedule()
+  })
   watch(
     rows,
     () => {
+      notePosition()
       if (placementDone.value && isAtNewest.value) schedule()
     },
     { flush: 'post' },
@@ -62,6 +71,10 @@ export function useScrollMemory(
     if (document.visibilityState === 'hidden') flush('страница скрыта')
   })
   // Save while the rows still exist. The chat list may already cover the view, so don't use
-  // `isOnScreen`.
-  onBeforeUnmount(() => write('уход из чата', Boolean(scroller.value?.clientHeight)))
+  // `isOnScreen`. The header and the composer may already be those of the next screen. If they differ in
+  // height, the view has moved, so don't measure it again.
+  onBeforeUnmount(() => {
+    const position = isAtNewest.value ? undefined : lastPosition
+    write('уход из чата', Boolean(scroller.value?.clientHeight), position)
+  })
 }
