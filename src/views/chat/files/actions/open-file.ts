@@ -5,6 +5,7 @@ import { translate } from '@/locales'
 import { canInstallPackages } from '@/platform/native/file-capabilities'
 import { showFileReadyNotification } from '@/platform/notifications'
 import { personIsLooking } from '@/platform/window/window-visibility'
+import { isPageCovered } from '@/shell/navigation/overlays'
 import type { FileRecord } from '@/stores/files/file-record'
 import { isChatInFront } from '@/stores/panes'
 import { showInViewer } from '../../screen/viewer/show-in-viewer'
@@ -19,11 +20,15 @@ const isComplete = ({ downloadStatus }: FileRecord): boolean => downloadStatus =
 const decide = (file: FileRecord, visible: boolean) =>
   fileOpenDecision(file, { visible, canInstall: canInstallPackages.value })
 
-/** Downloads a file. A picture is then previewed, and a document is opened or announced. */
+/**
+ * Downloads a file. A picture is then previewed, and a document is opened or announced. Neither covers what
+ * the user has opened meanwhile: the viewer would replace a film, or take the focus from a caption.
+ */
 export async function download(asked: FileRecord): Promise<void> {
   const file = await tryFetch(asked)
   if (!file || isPlayable(file)) return
-  await (isMediaFile(file.mime, file.name) ? preview(file) : onFileReady(file))
+  if (!isMediaFile(file.mime, file.name)) return onFileReady(file)
+  await (isPageCovered() ? showReadyNotice(file) : preview(file))
 }
 
 export async function open(asked: FileRecord): Promise<void> {
@@ -71,8 +76,9 @@ async function onFileReady(file: FileRecord): Promise<void> {
   const decision = decide(file, personIsLooking())
   if (decision.kind === 'system-notice') return notify(file, decision.thenOfferInstall)
   if (decision.kind === 'notice') return showReadyNotice(file, decision.reason === 'executable')
-  if (!isChatInFront(file.chatId)) return showReadyNotice(file)
-  await (decision.kind === 'open' ? preview(file) : offerInstall(file))
+  const isOffer = decision.kind === 'install-offer'
+  if (!isChatInFront(file.chatId) || (!isOffer && isPageCovered())) return showReadyNotice(file)
+  await (isOffer ? offerInstall(file) : preview(file))
 }
 
 async function notify(file: FileRecord, install: boolean): Promise<void> {

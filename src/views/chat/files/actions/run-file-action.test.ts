@@ -1,9 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { watch } from 'vue'
+import { effectScope, shallowRef, watch } from 'vue'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { DownloadStalledError } from '@/files/transfer/errors'
 import { DOWNLOAD_ALL_PREFIX, isFileAsked } from '@/stores/files/asked-files'
 import { showToast } from '@/shell/dialogs/toast'
+import { closeOnNavigation } from '@/shell/navigation/overlays'
+import { ChatPanes, visibleChats } from '@/stores/panes'
+import { showInViewer } from '../../screen/viewer/show-in-viewer'
 import { failureText, toast } from './file-toasts'
 import { openListedFile } from './open-listed-file'
 import { resumeDownloadAll } from './request-file-action'
@@ -12,6 +15,7 @@ import { runFileAction } from './run-file-action'
 vi.mock('./file-toasts', async (original) => ({ ...(await original<object>()), toast: vi.fn() }))
 
 vi.mock('@/shell/dialogs/toast', () => ({ showToast: vi.fn() }))
+vi.mock('../../screen/viewer/show-in-viewer', () => ({ showInViewer: vi.fn() }))
 
 const connection = vi.hoisted(() => ({ isDisconnected: false, cutOff: '' }))
 vi.mock('@/stores/chat', () => ({
@@ -23,7 +27,7 @@ vi.mock('@/stores/chat', () => ({
         id,
         chatId: 'tea',
         name: 'plans.zip',
-        mime: 'application/zip',
+        mime: id === 'photo' ? 'image/png' : 'application/zip',
         downloadStatus: id.startsWith('far') ? 'none' : 'complete',
         downloadStalled: id === 'far and gone' ? 'no-answer' : undefined,
       },
@@ -85,6 +89,30 @@ test('goes on with "Download all" after its page was closed', async () => {
   await vi.waitFor(() => expect([...downloads.keys()]).toEqual(['far b', 'far c']))
   for (const end of downloads.values()) end()
 })
+
+test.each(['photo', 'plans'])(
+  'opens a downloaded file, but not over a dialog or another file (%s)',
+  async (fileId) => {
+    const isCovered = shallowRef(true)
+    const scope = effectScope()
+    scope.run(() => closeOnNavigation(() => isCovered.value, vi.fn()))
+    ChatPanes.assign('tea')
+    visibleChats.set(['tea'])
+    onTestFinished(() => {
+      scope.stop()
+      ChatPanes.clear()
+      visibleChats.set([])
+      vi.clearAllMocks()
+    })
+    const download = () => runFileAction({ action: 'file-download', chatId: 'tea', fileId })
+    await download()
+    expect(showInViewer).not.toHaveBeenCalled()
+    expect(toast).toHaveBeenCalledExactlyOnceWith('plans.zip — the file is here', 2000)
+    isCovered.value = false
+    await download()
+    expect(showInViewer).toHaveBeenCalledOnce()
+  },
+)
 
 test('a second press on "Save all" saves no file again', async () => {
   const request = { action: 'save-all', chatId: 'tea', fileIds: ['lost'] } as const
