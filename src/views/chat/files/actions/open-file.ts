@@ -20,23 +20,36 @@ const isComplete = ({ downloadStatus }: FileRecord): boolean => downloadStatus =
 const decide = (file: FileRecord, visible: boolean) =>
   fileOpenDecision(file, { visible, canInstall: canInstallPackages.value })
 
-/**
- * Downloads a file. A picture is then previewed, and a document is opened or announced. Neither covers what
- * the user has opened meanwhile: the viewer would replace a film, or take the focus from a caption.
- */
+/** Downloads a file. A picture is then previewed, and a document is opened or announced. */
 export async function download(asked: FileRecord): Promise<void> {
+  const isUserBusy = watchUser()
   const file = await tryFetch(asked)
   if (!file || isPlayable(file)) return
-  if (!isMediaFile(file.mime, file.name)) return onFileReady(file)
-  await (isPageCovered() ? showReadyNotice(file) : preview(file))
+  if (!isMediaFile(file.mime, file.name)) return onFileReady(file, isUserBusy())
+  await (isUserBusy() ? showReadyNotice(file) : preview(file))
 }
 
 export async function open(asked: FileRecord): Promise<void> {
   const isPackage = decide(asked, true).kind === 'install-offer'
   if (!isPackage && isMediaFile(asked.mime, asked.name)) return preview(asked)
   if (isComplete(asked)) return isPackage ? offerInstall(asked) : preview(asked)
+  const isUserBusy = watchUser()
   const file = await tryFetch(asked)
-  if (file) await onFileReady(file)
+  if (file) await onFileReady(file, isUserBusy())
+}
+
+/**
+ * Returns a function that tells whether the user has turned to something else since. The media viewer must not
+ * open then: it would replace the film that it shows, or take the focus from a message that is being written.
+ */
+function watchUser(): () => boolean {
+  const before = textInFocus()
+  return () => isPageCovered() || !['', before].includes(textInFocus())
+}
+
+function textInFocus(): string {
+  const field = globalThis.document?.activeElement
+  return field && 'value' in field ? String(field.value) : ''
 }
 
 /** Shows a file in the media viewer, unless the user has gone to another chat meanwhile. */
@@ -72,12 +85,12 @@ async function tryFetch(asked: FileRecord): Promise<FileRecord | undefined> {
   }
 }
 
-async function onFileReady(file: FileRecord): Promise<void> {
+async function onFileReady(file: FileRecord, isUserBusy: boolean): Promise<void> {
   const decision = decide(file, personIsLooking())
   if (decision.kind === 'system-notice') return notify(file, decision.thenOfferInstall)
   if (decision.kind === 'notice') return showReadyNotice(file, decision.reason === 'executable')
   const isOffer = decision.kind === 'install-offer'
-  if (!isChatInFront(file.chatId) || (!isOffer && isPageCovered())) return showReadyNotice(file)
+  if (!isChatInFront(file.chatId) || (!isOffer && isUserBusy)) return showReadyNotice(file)
   await (isOffer ? offerInstall(file) : preview(file))
 }
 

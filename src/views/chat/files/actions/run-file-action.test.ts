@@ -91,7 +91,7 @@ test('goes on with "Download all" after its page was closed', async () => {
 })
 
 test.each(['photo', 'plans'])(
-  'opens a downloaded file, but not over a dialog or another file (%s)',
+  'opens a downloaded file, but not over a dialog or while the user is writing (%s)',
   async (fileId) => {
     const isCovered = shallowRef(true)
     const scope = effectScope()
@@ -102,6 +102,7 @@ test.each(['photo', 'plans'])(
       scope.stop()
       ChatPanes.clear()
       visibleChats.set([])
+      vi.unstubAllGlobals()
       vi.clearAllMocks()
     })
     const download = () => runFileAction({ action: 'file-download', chatId: 'tea', fileId })
@@ -111,6 +112,19 @@ test.each(['photo', 'plans'])(
     isCovered.value = false
     await download()
     expect(showInViewer).toHaveBeenCalledOnce()
+
+    const draft = { value: '' }
+    vi.stubGlobal('document', {
+      visibilityState: 'visible',
+      hasFocus: () => true,
+      get activeElement() {
+        draft.value += 'a'
+        return draft
+      },
+    })
+    await download()
+    expect(showInViewer).toHaveBeenCalledOnce()
+    expect(toast).toHaveBeenCalledTimes(2)
   },
 )
 
