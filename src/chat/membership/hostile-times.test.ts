@@ -187,6 +187,8 @@ describe('membership events dated in the future', () => {
     const leave = await mallory.seal(build.buildLeaveEnvelope(mallory.did), { ts })
     for (const each of [anna, mallory.client]) await inject(each, leave)
     expect(await dids(anna, chat)).not.toContain(mallory.did)
+    // She sends no join as long as her device counts her as a member.
+    await until(async () => expect(await dids(mallory.client, chat)).not.toContain(mallory.did))
     await anna.admit(mallory.client, chat)
     await until(async () => expect(await dids(anna, chat)).toContain(mallory.did))
   })
