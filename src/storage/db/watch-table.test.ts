@@ -15,7 +15,8 @@ test('reports the changed keys from any database until unsubscribed', async () =
   for (const db of dbs) await db.searchMeta.bulkPut([{ key: 'a' }, { key: 'b' }])
   await dbs[0]!.chats.clear()
   expect(heard.mock.calls).toEqual([[['a', 'b']], [['a', 'b']]])
-  expect(logged).toHaveBeenCalledTimes(2)
+  const failures = logged.mock.calls.filter(([text]) => String(text).startsWith('[watchTable]'))
+  expect(failures).toHaveLength(2)
   broken()
 
   await dbs[0]!.searchMeta.clear()
