@@ -16,7 +16,7 @@ import {
 } from './chat-record'
 import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
-import { isPublicChannel } from '../membership/is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
 import { leaveAgain, leaveChat } from '../send/leaving'

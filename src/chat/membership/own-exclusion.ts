@@ -5,7 +5,7 @@ import { removedAt } from '@/storage/user/own-removal'
 import type { ChatContext } from '../chat-context'
 import { accessChangesOf } from './access-changes'
 import { cachedChatRows } from './cached-chat-rows'
-import { isPublicChannel } from './is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 
 /** Returns when a group was closed that refuses the open link by which the user has joined. */
 function refusedAt(chat: ChatRow | undefined): Date | undefined {

@@ -2,7 +2,7 @@ import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from './any-seat-of'
-import { isPublicChannel } from './is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 import { type OwnStanding, ownStanding, type StandingFacts } from './own-standing'
 
 /** Reads the standing of a local identity in a chat from the database. */

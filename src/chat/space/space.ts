@@ -31,7 +31,7 @@ import {
   type ChatPolicyLookup,
 } from '@/files/space/eviction'
 import { chatIsLeft } from '@/storage/log/events'
-import { isPublicChannel } from '../membership/is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 
 export interface ChatSpaceDeps {
   db: Pick<ChatDatabase, 'name' | 'fileMetadata' | 'chats' | 'fileChunks' | 'dropUnverifiedEvents'>

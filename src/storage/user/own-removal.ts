@@ -1,4 +1,5 @@
 import type { ChatTables } from '../db/tables'
+import { isPublicChannel } from '../is-public-channel'
 import type { SeatRow } from '../schema'
 import { getIntroductionByDid } from './identities'
 
@@ -28,5 +29,5 @@ export async function ownRemovalFrom(
 ): Promise<Date | undefined> {
   const seats = Array.from(ownDids, (did) => getIntroductionByDid(db, chatId, did))
   const end = removedAt(await Promise.all(seats))
-  return end && (await db.chats.get(chatId))?.encryptionMode !== 'none' ? end : undefined
+  return end && !isPublicChannel(await db.chats.get(chatId)) ? end : undefined
 }

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { isDeepEqual } from '@/base/is-deep-equal'
 import { chatState } from '@/chat/chat-state'
-import { isPublicChannel } from '@/chat/membership/is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import type { ChatRow } from '@/client/contract/types'
 import { useChatStore } from '.'

@@ -1,5 +1,5 @@
 import { currentIdentity } from '@/account/current-user'
-import { isPublicChannel } from '@/chat/membership/is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 import { type OwnStanding, ownStanding } from '@/chat/membership/own-standing'
 import { once } from '@/client/contract/once'
 import type { ContractClient } from '@/client/contract/types'

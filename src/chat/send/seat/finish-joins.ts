@@ -2,7 +2,7 @@ import { logError } from '@/base/errors'
 import { chatIsLeft } from '@/storage/log/events'
 import type { ChatContext } from '../../chat-context'
 import { anySeatOf } from '../../membership/any-seat-of'
-import { isPublicChannel } from '../../membership/is-public-channel'
+import { isPublicChannel } from '@/storage/is-public-channel'
 import { ensureIntroduced, hasNewLink } from './introduction'
 import { returnByNewerLink } from './return-by-newer-link'
 

@@ -1,5 +1,5 @@
 import type { EncryptionMode } from '@/protocol/types'
-import type { ClassHint } from '@/storage/schema'
+import type { ClassHint } from './schema'
 
 interface KnownEncryption {
   encryptionMode?: EncryptionMode | undefined
