@@ -205,13 +205,24 @@ export async function processMembershipMessage(
   if (isJoinMessage(message)) verifier.invalidateDid(message.chatId, introducedBy(message))
   else if (['key_rotation', 'invite'].includes(message.type)) resyncDropped(context, message.chatId)
   else if (isExitMessage(message)) await retractAfterExit(context, message)
-  if (message.type === 'invite' || isExitMessage(message)) {
-    await holdRefusedPosts(context, message)
-    const { participantDid, avatarDid = '' } = message.technicalData ?? {}
-    await takeBackRemovals(context, message.chatId, participantDid ?? avatarDid)
-  }
+  if (message.type === 'invite' || isExitMessage(message)) await settleRefused(context, message)
   await judgeJoinsAgain(context, message, arrival)
   return verdict
+}
+
+/**
+ * After an event that changes the user's own seat, marks as unsent what the members refuse from the user since, and takes
+ * back refused removals.
+ */
+async function settleRefused(
+  context: ChatContext,
+  { chatId, technicalData }: MessageView,
+): Promise<void> {
+  const did = technicalData?.participantDid ?? technicalData?.avatarDid ?? ''
+  const own = await context.db.avatars.where({ did }).first()
+  if (!own) return
+  await holdRefusedPosts(context, chatId, own)
+  await takeBackRemovals(context, chatId, did)
 }
 
 /** Whether the chat's timeline already has its genesis, under another id. */

@@ -39,14 +39,16 @@ export async function holdOwnMessages(
 /**
  * Holds what a relay has accepted from the user after the right to post in a channel was withdrawn, such
  * as from a device that was offline then. The members refuse it even if it was written before. Must be
- * called for each event that gives somebody a role or ends their membership. See also `holdPostIfRefused`.
+ * called for each event that gives one of the user's identities a role or ends its membership. See also
+ * `holdPostIfRefused`.
  */
-export async function holdRefusedPosts(context: ChatContext, message: MessageView): Promise<void> {
-  const { chatId, technicalData } = message
+export async function holdRefusedPosts(
+  context: ChatContext,
+  chatId: string,
+  own: AvatarRow,
+): Promise<void> {
   const { db, state } = context
-  const did = technicalData?.participantDid ?? technicalData?.avatarDid ?? ''
-  const own = await db.avatars.where({ did }).first()
-  if (!own) return
+  const { did } = own
   const refusedAuthors = refusedAuthorsOf(db)
   if (await acceptByChatForm(context, chatId, { T: 'M', S: did }))
     return void refusedAuthors.delete(chatId)
@@ -112,17 +114,13 @@ export async function holdPostIfRefused(
  * Holds a message that a relay has just accepted, if the user was no member any more when they wrote it. The exit may
  * have been applied at the same moment, also by another tab, so that it has not found the message among the sent ones.
  */
-export async function holdPostAfterExit(
-  context: ChatContext,
-  chatId: string,
-  messageId: string,
-): Promise<void> {
-  const message = await context.db.messagesView.get(messageId)
-  const author = message && (await context.identities.findSender(message.senderAvatarId))
+export async function holdPostAfterExit(context: ChatContext, message: MessageView): Promise<void> {
+  const { id, chatId, senderAvatarId } = message
+  const author = await context.identities.findSender(senderAvatarId)
   if (!author || !isAcceptedPost(message, author)) return
   const { isActive, leftAt } = (await anySeatOf(context, chatId, author.did)) ?? {}
   if (leftAt && !isActive && orderKeyOf(message) >= leftAt.getTime() * 1000)
-    await holdOwnMessages(context, chatId, [messageId])
+    await holdOwnMessages(context, chatId, [id])
 }
 
 /**

@@ -20,6 +20,7 @@ import type { RosterMember } from '../../rosters/roster'
 import { askForChatKey } from '../../rotation/key-requests'
 import { replaceKeyOfRefused } from '../../rotation/keys-of-guests'
 import type { Arrival } from '../outcomes'
+import { refreshSeats } from './refresh-seats'
 import { mayRetract, retractSince } from './retract-after-exit'
 
 /**
@@ -127,12 +128,11 @@ async function takeSeatsBack(
   chatId: string,
   guests: readonly RosterMember[],
 ): Promise<void> {
-  const { db, permissions, state } = context
-  const { membershipCache, membershipPeriods } = state
+  const { db, state } = context
   const stays = await staysByLink(context, chatId, guests)
   if (!stays.length) return
   const seats = (await Promise.all(stays.map(({ guest }) => db.seatsOf(chatId, guest.did)))).flat()
-  const periods = await membershipPeriods.getPeriods(chatId, db)
+  const periods = await state.membershipPeriods.getPeriods(chatId, db)
   const closed = seats.flatMap((seat) => {
     const { exit } = stays.find(({ guest }) => guest.did === seat.avatarDid)!
     return exit ? closedBy(exit, seat, periods) : []
@@ -150,13 +150,8 @@ async function takeSeatsBack(
     await db.chatIntroductions.bulkDelete(seats.map(({ id }) => id))
     await db.chatIntroductions.bulkPut(closed)
   })
-  for (const { guest } of stays) {
-    membershipCache.get(chatId)?.remove(guest.did)
-    permissions.invalidateParticipant(chatId, guest.did)
-  }
-  membershipCache.mergeSeats(chatId, closed)
-  membershipCache.touch(chatId)
-  membershipPeriods.invalidate(chatId)
+  const dids = stays.map(({ guest }) => guest.did)
+  refreshSeats(context, chatId, dids, closed)
   const exits = new Map<string, number>()
   for (const stay of stays) exits.set(stay.guest.did, await absentSince(context, chatId, stay))
   await retractSince(context, chatId, exits)

@@ -33,12 +33,12 @@ async function noteAcceptance(
   const sent = { status: 'sent', acceptedAt: orderKeyNow(chatId) } as const
   if (!(await db.messagesView.update(messageId, sent))) return
   await holdPostIfRefused(context, chatId, messageId)
-  await holdPostAfterExit(context, chatId, messageId)
-  const { type, technicalData } = (await db.messagesView.get(messageId)) ?? {}
-  if (type === 'participant_removed' && technicalData?.removedBy)
-    await locks.withLiveChatLock(chatId, () =>
-      takeBackRemovals(context, chatId, technicalData.removedBy!),
-    )
+  const message = await db.messagesView.get(messageId)
+  if (!message) return
+  await holdPostAfterExit(context, message)
+  const remover = message.type === 'participant_removed' && message.technicalData?.removedBy
+  if (remover)
+    await locks.withLiveChatLock(chatId, () => takeBackRemovals(context, chatId, remover))
 }
 
 /** Does the same for an edit, deletion or file event of ours. */

@@ -7,6 +7,7 @@ import { anySeatOf } from '../../membership/any-seat-of'
 import { acceptByChatForm } from '../../membership/channels'
 import { seatTimeOf } from '../../membership/seats'
 import { clearKeyRotationDebt } from '../../rotation/debt'
+import { refreshSeats } from './refresh-seats'
 import { mayRetract } from './retract-after-exit'
 
 /** A removal that took longer to reach a relay (µs) has waited for a connection. */
@@ -23,8 +24,7 @@ export async function takeBackRemovals(
   chatId: string,
   did: string,
 ): Promise<void> {
-  const { db, permissions, seatWaits, state } = context
-  if (!(await db.avatars.where({ did }).count())) return
+  const { db, seatWaits } = context
   const own = await anySeatOf(context, chatId, did)
   const mayPublish = await acceptByChatForm(context, chatId, { T: 'R', S: did })
   // What a user does before leaving reaches the members before the departure.
@@ -50,13 +50,8 @@ export async function takeBackRemovals(
   })
   // The removal of the user brings a new key anyway.
   if (!own.isActive) await clearKeyRotationDebt(db, chatId)
-  for (const { avatarDid } of seats) {
-    state.membershipCache.get(chatId)?.remove(avatarDid)
-    permissions.invalidateParticipant(chatId, avatarDid)
-  }
-  state.membershipCache.mergeSeats(chatId, seats)
-  state.membershipCache.touch(chatId)
-  state.membershipPeriods.invalidate(chatId)
+  const dids = seats.map(({ avatarDid }) => avatarDid)
+  refreshSeats(context, chatId, dids, seats)
   seatWaits.noteLogWaiting(chatId)
 }
 
