@@ -243,7 +243,12 @@ function confirm(state: CallState, call: ObservedCall): void {
   if (!answerIfRestored(state, call, call.from) && !call.ongoing) state.on.incoming.emit(call)
 }
 
-/** Answers a call if this member, who is in it, was also in the one that was cut off. Returns whether it does. */
+/**
+ * Answers a call without asking the user if it continues the one that was cut off here, which shows in a member who
+ * takes part in both. Returns false if the call was not answered.
+ *
+ * @param did the member who was just heard in the call
+ */
 function answerIfRestored(state: CallState, call: ObservedCall, did: string): boolean {
   const { interrupted, current } = state
   const mayAnswer =

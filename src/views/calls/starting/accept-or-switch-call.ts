@@ -65,11 +65,11 @@ async function answer(
   stopWatching()
   // The running call must not end for one that is over.
   if (!isSure || isOver()) return false
-  // The running call may have ended while the question was open.
-  const { active } = calls().overview()
-  // The running call can go on without a relay, and the other one cannot begin.
+  // Without a connection, the running call can go on, but the other one cannot begin.
   if (runningCall() && useChatStore().isOutOfReach(chatId))
     throw new RefusedError({ code: 'offline' })
+  // The running call may have ended while the question was open.
+  const { active } = calls().overview()
   if (active && active.chatId !== chatId) await calls().leave(active.chatId)
   await calls().accept(chatId, options)
   return true
