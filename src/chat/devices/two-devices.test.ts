@@ -929,17 +929,24 @@ it.each(['was removed', 'was removed twice', 'left on the phone'])(
   },
 )
 
+/** Boris's public channel, which the phone has joined and the laptop has got from the account. */
+async function publicChannelOnBoth() {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const boris = await ChatClient.named('boris', relay)
+  const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
+  vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
+  await boris.admit(phone.client, channel)
+  await announceChatMembership(phone.client.service, channel)
+  const { db } = laptop.client
+  await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
+  return { phone, laptop, both, boris, channel }
+}
+
 it.each(['open', 'locked'])(
   'leaves a public channel on both devices with %s keys, and comes back on both',
   async (keys) => {
-    const { relay, phone, laptop, both } = await twoDevices()
-    const boris = await ChatClient.named('boris', relay)
-    const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
-    vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
-    await boris.admit(phone.client, channel)
-    await announceChatMembership(phone.client.service, channel)
+    const { phone, laptop, both, boris, channel } = await publicChannelOnBoth()
     const { db } = laptop.client
-    await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
     const unlock = keys === 'locked' ? await phone.client.lockKeys() : undefined
     await phone.command('chat.leave', { chat: channel })
     await sleep(1000)
@@ -953,14 +960,7 @@ it.each(['open', 'locked'])(
 )
 
 it('leaves a public channel also on a device that is restarted as soon as it has learned of that', async () => {
-  const { relay, phone, laptop, both } = await twoDevices()
-  const boris = await ChatClient.named('boris', relay)
-  const channel = await boris.create({ chatType: 'channel', encryptionMode: 'none' })
-  vi.spyOn(phone.client.service, 'ensureIntroduced').mockResolvedValue()
-  await boris.admit(phone.client, channel)
-  await announceChatMembership(phone.client.service, channel)
-  const { db } = laptop.client
-  await both(async () => expect(await db.chats.get(channel)).toMatchObject({ name: 'Tea' }))
+  const { phone, laptop, both, boris, channel } = await publicChannelOnBoth()
   await phone.command('chat.leave', { chat: channel })
   await both(async () => expect(await laptop.values('chats')).toHaveLength(0))
   const restarted = await laptop.restart()

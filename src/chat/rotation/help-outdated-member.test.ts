@@ -1,6 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import {
+  openGroupOf,
+  groupOf,
+  untilAllRead,
+  untilJoined,
+  untilQuiet,
+} from '@test/support/chat/group'
 import { chatWithHostile, HostileMember, inject, loggedEnvelope } from '@test/support/chat/hostile'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -138,12 +144,7 @@ it('brings a member what he missed soon after he was given the key that he lacke
 })
 
 it('helps a guest who has deleted the chat for good, and returns by a link older than the key', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'gleb', 'vera'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'gleb', 'vera'])
   const [anna, boris, gleb, vera] = all
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.removeParticipant(chat, gleb.did)
@@ -178,12 +179,7 @@ it('sends the key rotations ever less often to a member who goes on using the ol
 })
 
 it('does not tell a refused guest who the members are when somebody is invited back after a removal', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'felix'])
   const [anna, boris, felix] = all
   const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
   await anna.service.setChatInviteMode(chat, 'closed')

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { openGroupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -50,12 +50,7 @@ it('lets a guest wait who joins a closed chat with a replaced key, and lets him 
 })
 
 it('lets a guest with an older key in at once when the chat is opened, however long he has waited', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'felix'])
   const [anna, boris, felix] = all
   const link = await invite(anna.service, anna.avatar, chat)
   await anna.service.removeParticipant(chat, felix.did)
@@ -72,12 +67,7 @@ it('lets a guest with an older key in at once when the chat is opened, however l
 })
 
 it('tells a guest that his join does not count whom a member let in before hearing of the closing', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris'])
   const [anna, boris] = all
   const link = await invite(anna.service, anna.avatar, chat)
   relay.client('boris').cut({ outMs: Infinity })
@@ -114,12 +104,7 @@ it.each([
 ])(
   'tells somebody who returns without an invite %s that the chat was closed',
   async (_, isLate) => {
-    useVirtualTime()
-    const relay = await testRelay()
-    const { chat, all } = await groupOf(relay, ['anna', 'boris', 'felix', 'quentin'], {
-      encryptionMode: 'basic',
-      inviteMode: 'open',
-    })
+    const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'felix', 'quentin'])
     const [anna, boris, felix, quentin] = all
     await quentin.service.leaveChat(chat)
     await untilQuiet(relay)

@@ -2,7 +2,9 @@ import { expect } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { RECEIVE_QUIET_MS } from '@/relay/receiving'
 import { SharedAccount } from '../fakes/account'
+import { testRelay } from '../relay/relay-client'
 import { until, untilStable } from '../until'
+import { useVirtualTime } from '../virtual-time'
 import { ChatClient } from './chat-client'
 
 /** Creates a chat of the named clients, founded by the first, and waits until all have joined. */
@@ -22,6 +24,14 @@ export async function groupOf<const Names extends readonly string[]>(
   await untilJoined(chat, all)
   // There is one client for each name.
   return { chat, all: all as { [At in keyof Names]: ChatClient } }
+}
+
+/** Creates a group that anybody with a link can join, over a relay of its own and with a virtual clock. */
+export async function openGroupOf<const Names extends readonly string[]>(names: Names) {
+  useVirtualTime()
+  const relay = await testRelay()
+  const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
+  return { relay, ...(await groupOf(relay, names, creation)) }
 }
 
 /** Creates a closed chat between Boris and a user who has a phone and a tablet. */

@@ -1,9 +1,8 @@
 import { expect, it, vi } from 'vitest'
-import { groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
+import { openGroupOf, groupOf, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
-import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import { parseInviteToken } from '@/protocol/contact/invites'
 import { noteOpenedLink } from './introduction'
@@ -38,12 +37,7 @@ it.each([
 )
 
 async function openGroup() {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris'])
   const [anna, boris] = all
   const link = await invite(anna.service, anna.avatar, chat)
   await untilQuiet(relay)
@@ -95,12 +89,7 @@ it.each([
 )
 
 it('joins by a new link although the one before it counts on this device alone', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna', 'boris', 'clara'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'clara'])
   const [anna, boris, clara] = all
   const old = await invite(anna.service, anna.avatar, chat)
   await anna.service.removeParticipant(chat, clara.did)

@@ -1,7 +1,13 @@
 import { expect, it } from 'vitest'
 import { watch } from 'vue'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
+import {
+  openGroupOf,
+  groupOf,
+  untilAllRead,
+  untilJoined,
+  untilQuiet,
+} from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
 import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
@@ -39,12 +45,7 @@ it.each(['closed', 'open'] as const)(
 )
 
 it('counts what a guest wrote to a chat that was closed since as unsent, until it is open again', async () => {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, ['anna'], {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(['anna'])
   const [anna] = all
   const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
   await anna.service.setChatInviteMode(chat, 'closed')
@@ -62,12 +63,7 @@ it('counts what a guest wrote to a chat that was closed since as unsent, until i
 
 /** Vera waits to be let into a closed chat, with a link from before its key was changed. */
 async function waitingGuest(members: ['anna', 'boris', ...string[]]) {
-  useVirtualTime()
-  const relay = await testRelay()
-  const { chat, all } = await groupOf(relay, members, {
-    encryptionMode: 'basic',
-    inviteMode: 'open',
-  })
+  const { relay, chat, all } = await openGroupOf(members)
   const [anna, boris] = all
   const link = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
   // With the link's key, the guest cannot read that the chat is opened again.

@@ -31,7 +31,7 @@ it('says that somebody waits to be let in, instead of that the chat is loading',
   const row = { id: 'tea', ...hinted('group', 'basic') } as ChatRow
   const facts = { chat, row, routeState: 'ok', mayPost: false }
   expect(composerDisabledReason(facts, (key) => key)).toBe('chat.input.disabled_outside')
-  // The members can do nothing for a device with a replaced key.
+  // Another device has changed the user's key. Only that device can help this one, and no member.
   const outdated = { ...facts, awaitsOtherDevice: true }
   expect(composerDisabledReason(outdated, (key) => key)).toBe('refusal.hot_key_pending')
 })
