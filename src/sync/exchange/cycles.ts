@@ -158,6 +158,7 @@ export function noteHeard(context: SyncContext, chatId: string, frame?: SyncFram
   }
   question.isAnswered = true
   question.attempts = 0
+  context.announceWaits.clear(chatId)
   context.announceWaits.arm(chatId, ANNOUNCE_WAIT_MS, async () => {
     if (!question.isCompared) announceSoon(context, chatId, { first: '' })
   })
@@ -176,6 +177,13 @@ const askAgain = (context: SyncContext, chatId: string, delayMs: number): void =
     else await initiateSync(context, chatId)
   })
 
-/** A "cool" refusal answers nothing, and neither does a response that only introduces its sender. */
+/**
+ * Whether a frame answers our request for new events. A "cool" refusal does not, and neither does a response that
+ * only introduces its sender or brings collections.
+ */
 const isAnswer = (frame: SyncFrame): boolean =>
-  frame.T === 'CRS' && frame.why !== 'cool' && (Boolean(frame.rid) || !frame.rt)
+  frame.T === 'CRS' &&
+  frame.why !== 'cool' &&
+  (Boolean(frame.rid) || !frame.rt) &&
+  !frame.spl &&
+  !frame.srec

@@ -7,9 +7,10 @@ import {
   messageEvents,
 } from '@test/support/sync/sync-group'
 import type { SyncCoordinatorDeps } from '../sync-context'
+import { ANNOUNCE_WAIT_MS } from './cycles'
 import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
 import { ASK_ALL_AFTER_MS } from './older-history'
-import type { SyncFrame } from '../wire/frames'
+import type { ChunkRequest, SyncFrame } from '../wire/frames'
 import { countResponseEvents } from './responses'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
@@ -156,8 +157,35 @@ it('requests all messages if it has only membership events, as from an account f
   expect(egor.applied).toEqual(anna.ids)
 })
 
+/** The number of frames of one type that Anna has sent. */
+const sentByAnna = (type: SyncFrame['T']) =>
+  room.sentSince(0).filter((frame) => frame === `anna ${type}`).length
+
+it('repeats a request if only collections have come since', async () => {
+  await anna.coordinator.initiateSync(CHAT)
+  const head = { T: 'CRS', S: others[0]!.did, D: 'phone' } as const
+  await anna.receive({ ...head, rid: '', chunks: [], spl: {} })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(sentByAnna('CRQ')).toBe(2)
+})
+
+it('announces its history if whoever has answered the latest request does not', async () => {
+  const boris = others[0]!
+  const ask = async () => {
+    await anna.coordinator.initiateSync(CHAT, undefined, { byHand: true })
+    const { rid } = room.frames.at(-1)!.frame as ChunkRequest
+    await anna.receive({ T: 'CRS', S: boris.did, D: 'phone', rid, chunks: [] })
+  }
+  await ask()
+  await boris.coordinator.broadcastAnnounce(CHAT)
+  await anna.receive(room.frames.at(-1)!.frame)
+  await ask()
+  await vi.advanceTimersByTimeAsync(ANNOUNCE_WAIT_MS * 2)
+  expect(sentByAnna('CSA')).toBe(1)
+})
+
 it('repeats an unanswered request only three seconds after the latest one', async () => {
-  const requests = () => room.sentSince(0).filter((frame) => frame === 'anna CRQ').length
+  const requests = () => sentByAnna('CRQ')
   const { did } = others[0]!
   await anna.coordinator.initiateSync(CHAT)
   await anna.receive({ T: 'CSA', S: did, D: 'phone', cst: {}, lt: 0, pv: 1 })
