@@ -41,7 +41,7 @@ export class AccountStorage implements AccountPort {
   readonly #changed = new Listeners('[AccountStorage] A listener failed:')
   #syncChatId: string | undefined
   #isCaughtUp = false
-  /** When the account was added to this device (ms), if that was since the page started. */
+  /** When the account was added to this device (ms), if that was just before or after the page started. */
   #addedAt = -Infinity
   /** The previous storage chat, while its records are being moved. */
   #formerChatId: string | undefined
@@ -65,8 +65,9 @@ export class AccountStorage implements AccountPort {
   async start(): Promise<() => void> {
     const { db, collections, keys } = this.chats
     await this.#readUser()
-    // A device that never finds another one online must not wait after each start.
-    this.#addedAt = -Infinity
+    // A device that never finds another one online must not wait after each start. After an import, the storage
+    // chat has yet to be found.
+    this.#addedAt = this.#syncChatId ? -Infinity : Date.now()
     const refresh = () => void this.#readUser().catch(logError('[AccountStorage] User not read:'))
     return combineStops(
       liveQuery(() => firstLocalUser(db)).subscribe({
