@@ -6,7 +6,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { requestMessageJump, requestTimeJump } from '@/stores/jump-requests'
 import { sleep } from '@/base/sleep'
 import { floatingPlayerBox } from '@/media/mini/floating-player-box'
-import { saveScrollMemory } from '@/views/messages/rules/scroll-memory'
+import { loadScrollMemory, saveScrollMemory } from '@/views/messages/rules/scroll-memory'
 import { CHAT, openTimelinePage } from './support/timeline-page'
 import { until } from '../support/until'
 import { WAIT_LIMIT_MS } from '../support/wait-limit.mjs'
@@ -850,6 +850,14 @@ describe('scroll position', () => {
     await chat.leave()
     await chat.open()
     await until(() => expect(chat.inView()).toContain(600))
+  })
+
+  it('forgets where a chat was left once it has opened at its end with the last unread message', async () => {
+    const chat = await openTimelinePage({ messages: 18, read: 17 })
+    saveScrollMemory(CHAT, { messageId: 'm16', offset: 30 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(18))
+    await until(() => expect(loadScrollMemory(CHAT)).toBe(undefined))
   })
 
   it('shows and marks as read messages that reach an empty chat after the opening timeout', async () => {

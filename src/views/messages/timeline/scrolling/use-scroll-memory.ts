@@ -58,8 +58,9 @@ export function useScrollMemory(
     notePosition()
     schedule()
   })
+  // A chat that opens at its end need not scroll, but forgets where it was left before.
   watch(
-    rows,
+    [rows, placementDone],
     () => {
       notePosition()
       if (placementDone.value && isAtNewest.value) schedule()
