@@ -752,6 +752,19 @@ describe('scroll position', () => {
     }
   })
 
+  it('still leads to a burst that is read on another device', async () => {
+    const chat = await openTimelinePage({ messages: 100 })
+    await chat.open()
+    await until(() => expect(chat.inView()).toContain(100))
+    await chat.arrive(6, { content: 'tea' })
+    await until(() => expect(chat.unread()).toBeGreaterThan(3))
+    await chat.state.readCursors.advanceCursor(CHAT, chat.keyOf(106), 'm106')
+    await until(() => expect(chat.unread()).toBe(0))
+    await latest.click()
+    await until(() => expect(chat.inView()).toContain(106))
+    await expect.element(latest).not.toBeInTheDocument()
+  })
+
   it('follows the next message once a burst was deleted', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()

@@ -49,7 +49,7 @@ export function useFollowNewest(
         const added = next.slice(next.findIndex(isSameAs(before.at(-1))) + 1)
         arrivedIds.value = added.map(({ id }) => id)
         // A short row would otherwise leave the view near the bottom, and nothing would tell of it.
-        if (isBurst(added, isOwn) || stays) anchor.leaveBottom()
+        if (isBurst(added, isOwn) || stays) anchor.fallBehind()
       }
 
       const isFollowing = anchor.isNearBottom.value && !isCut

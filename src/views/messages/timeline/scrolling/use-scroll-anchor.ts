@@ -25,6 +25,8 @@ export interface ScrollAnchor {
   isAtBottom: () => boolean
   /** Whether the view is at least one viewport height above the end of the loaded rows. */
   isFar: Readonly<Ref<boolean>>
+  /** Whether new rows have come in below the view, which has not been at the bottom since. */
+  isBehind: Readonly<Ref<boolean>>
   /** The scroll offset: 0 at the end of the loaded rows, and negative above it. */
   offset: () => number
   scrollBy: (distance: number) => void
@@ -32,6 +34,8 @@ export interface ScrollAnchor {
   settle: () => void
   /** Lets new rows come in below the view, until it is scrolled to the bottom again. */
   leaveBottom: () => void
+  /** The same for rows that are coming in now. */
+  fallBehind: () => void
   /** Call before the rows change. Captures an anchor even when near the bottom. */
   hold: () => void
   /**
@@ -56,6 +60,7 @@ export interface ScrollAnchor {
 export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): ScrollAnchor {
   const isNearBottom = shallowRef(true)
   const isFar = shallowRef(false)
+  const isBehind = shallowRef(false)
   const isAtNewest = computed(() => isNearBottom.value && !hasNewer.value)
   const scrolls = new Listeners<[isForeign: boolean]>('[MessageList] Scroll listener:')
   let anchor: Anchor | undefined
@@ -100,6 +105,7 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): Scro
 
   function settle(): void {
     isNearBottom.value = offset() >= -NEAR_BOTTOM
+    if (isNearBottom.value) isBehind.value = false
     capture()
   }
 
@@ -131,10 +137,15 @@ export function useScrollAnchor({ scroller, content, hasNewer }: Timeline): Scro
     isAtNewest,
     isAtBottom: () => offset() >= -AT_BOTTOM,
     isFar,
+    isBehind,
     offset,
     scrollBy,
     settle,
     leaveBottom: () => void (isNearBottom.value = false),
+    fallBehind(): void {
+      isNearBottom.value = false
+      isBehind.value = true
+    },
     hold(): void {
       restore()
       if (!anchor) capture({ evenNearBottom: true })
