@@ -67,3 +67,12 @@ it('forwards a selection to a second chat although the first is not done, but to
   )
   expect(targets).toMatchObject([{ to: 'work' }, { to: 'home' }])
 })
+
+it('says that a message was deleted while the user was choosing the chat to forward it to', async () => {
+  const { contract } = fakeStores()
+  contract.refuse('message.forward', 'not-found')
+  const forwarding = effectScope().run(useForwarding)!
+  forwarding.picker.open({ message: { id: 'deleted', chatId: 'tea' } as MessageRow })
+  await forwarding.choose('work')
+  expect(showOutcome).toHaveBeenLastCalledWith('danger', 'This message was deleted')
+})

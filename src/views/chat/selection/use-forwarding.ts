@@ -33,7 +33,10 @@ export function useForwarding() {
 
   async function forwardOne(message: MessageRow, target: string): Promise<void> {
     const answer = await store.forwardMessage(message, target)
-    if (!answer.ok) showRefusal(answer)
+    if (answer.ok) return
+    // Others can delete the message while the user chooses the chat for it.
+    if (answer.code === 'not-found') showOutcome('danger', t('message_item.deleted'))
+    else showRefusal(answer)
   }
 
   /** Forwards one message after another, oldest first. Refused messages stay selected. */
