@@ -85,7 +85,12 @@ it.each<[string, Partial<Seat>, Omit<SeatEntry, 'at'> & { minute: number }, obje
       mutedUntil: 0,
     },
   ],
-  ['an invite after the leave', closed, { minute: 21 }, { isActive: true, awaitedSince: at(20) }],
+  [
+    'an invite after the leave',
+    { ...closed, mutedUntil: 7 },
+    { minute: 21 },
+    { isActive: true, awaitedSince: at(20), mutedUntil: 7 },
+  ],
   [
     'a join after that invite',
     { awaitedSince: at(20) },

@@ -121,7 +121,8 @@ export function foldEntry(seat: Seat, entry: SeatEntry, options: SeatEntryOption
     leftAt: undefined,
     leftReason: undefined,
     removedBy: undefined,
-    mutedUntil: mutedUntil ?? 0,
+    // An invite says nothing of it. The join that follows takes the mute from the seat.
+    mutedUntil: mutedUntil ?? ((!hotPublicKey && seat.mutedUntil) || 0),
     muteAt: entry.at,
     awaitedSince: hotPublicKey ? undefined : seat.leftAt,
   }
