@@ -370,6 +370,8 @@ export interface ChatRow extends KeyChatRow {
   keyEpochAt?: number
   /** Set until the chat's members have been told of a change to our profile. */
   isProfileUnannounced?: true
+  /** Since when (µs) this device has written what the other person of a direct chat, who was out of it, cannot read. */
+  missedByPeerSince?: number
   /** The hot key for which an audit found our seat and the chat's class to need no repair. */
   soundForHotKey?: string
   /** The times of our profile and our seat for which a check found that the members see that profile. */

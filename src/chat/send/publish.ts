@@ -10,6 +10,7 @@ import type { ChatContext, LoggedOwnEvent, ApplyOwnEvent } from '../chat-context
 import { ACCEPTED, type MembershipVerdict } from '../membership/membership-context'
 import { markApplied } from '../receive/event-log'
 import { followOwnReceipts } from '../signals/unread-after-history'
+import { noteAbsentPeer } from './absent-peer'
 import { buildTransportAndRawEvent } from './build-event'
 import { queueEnvelope } from './queue-envelope'
 import { buildOwnEnvelope, sealEvent, type SentOwnEvent } from './sealing'
@@ -91,6 +92,7 @@ export async function sendReactionEnvelope(
     senderDid: event.S,
   }
   try {
+    await noteAbsentPeer(context, chatId)
     // The later change wins, and the last one may come from a device whose clock is ahead of ours.
     const afterLast = ((await db.lastReactionAt({ ...target, chatId })) + 1) * 1000
     const ts = Math.max(nowMicroseconds(), afterLast)
@@ -116,6 +118,7 @@ export async function sendReadReceiptEnvelope(
   const { S: senderDid, rids, rat } = event
   const messageIds = Array.isArray(rids) ? rids.map((id) => asString(id) ?? '') : []
   try {
+    await noteAbsentPeer(context, chatId)
     await publishOwnEnvelope(context, event, chatId, undefined, async ({ transport, sent }) => {
       const { id: eventId, ts } = transport
       // Shown by the relay's clock, as the receipts of the others and the messages are.

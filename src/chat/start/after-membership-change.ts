@@ -8,6 +8,7 @@ import { evaluateParticipation } from '../participation/evaluate-participation'
 import { reachMissedMembers } from '../send/add-missed-readers'
 import { resendChanges } from '../send/blocked-chats'
 import { moveMuteToSeat } from '../send/mute'
+import { repeatForReturnedPeer } from '../send/repeat-for-returned-peer'
 import { announceMissedProfile } from '../send/seat/announce-missed-profile'
 import {
   announcePendingProfile,
@@ -59,6 +60,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   tellOfOpening(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
+  repeatForReturnedPeer(context, chatId).catch(logError('[ChatService] Returned peer not told:'))
   await context.seatWaits.wake(chatId)
 }
 

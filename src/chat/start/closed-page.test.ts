@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Relay } from '@dev/relay/relay'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { groupOf, untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
@@ -9,6 +9,20 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
+
+const heldLocks = vi.hoisted(() => new Set<() => void>())
+
+vi.mock(import('@/platform/tabs/tab-locks'), async (importOriginal) => {
+  const locks = await importOriginal()
+  return {
+    ...locks,
+    async acquireTabLock(...request) {
+      const release = await locks.acquireTabLock(...request)
+      heldLocks.add(release)
+      return release
+    },
+  }
+})
 
 beforeEach(useVirtualTime)
 
@@ -32,6 +46,9 @@ async function closeAtEveryWrite(tell: (relay: Relay) => Promise<Story>): Promis
     client.fuse.blowAtWrite(write)
     await Promise.race([act(), client.fuse.blown])
     const isPastLastWrite = !client.fuse.isBlown
+    // The browser does so when a page closes. The other clients are idle now.
+    for (const release of heldLocks) release()
+    heldLocks.clear()
     await expectSound(await client.restart()).catch((cause: unknown) => {
       throw new Error(`Unsound after closing at write ${write}`, { cause })
     })
@@ -93,6 +110,29 @@ describe('a client closed at any write', () => {
         client,
         act: () => client.say(chat, 'Tea?'),
         expectSound: (anna) => untilAllRead(chat, [anna, boris], ['Tea?']),
+      }
+    })
+    expect(writes).toBeGreaterThan(1)
+  })
+
+  it('brings a returned peer the reaction that it had missed', async () => {
+    const writes = await closeAtEveryWrite(async (relay) => {
+      const { chat, all } = await groupOf(relay, ['anna', 'boris'], { chatType: 'direct' })
+      const [anna, client] = all
+      const id = await anna.say(chat, 'Tea?')
+      await untilAllRead(chat, all, ['Tea?'])
+      await anna.service.leaveChat(chat)
+      await until(async () => expect(await client.members(chat)).toHaveLength(1))
+      await client.service.reactionService.addReaction(chat, id, '❤️')
+      const expectSound = () =>
+        until(async () => expect(await anna.db.getReactionsForChat(chat)).toHaveLength(1))
+      return {
+        client,
+        async act() {
+          await anna.service.returnToChat(chat)
+          await expectSound()
+        },
+        expectSound,
       }
     })
     expect(writes).toBeGreaterThan(1)

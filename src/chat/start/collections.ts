@@ -10,6 +10,7 @@ import type { ChatContext } from '../chat-context'
 import { acceptByChatForm } from '../membership/channels'
 import { ACCEPTED } from '../membership/membership-context'
 import { chatRoleAt } from '../rosters/chat-role-at'
+import { noteAbsentPeer } from '../send/absent-peer'
 import { applyOwnLogged } from '../send/publish'
 import { buildOwnEnvelope, sealOwnTransport } from '../send/sealing'
 
@@ -24,7 +25,10 @@ export function createCollections(context: ChatContext): CollectionService {
     ownDid: (chatId, owner) => writerIn(context, chatId, owner),
     mayPublish: (chatId, event) => acceptByChatForm(context, chatId, event),
     newId: opaqueId,
-    seal: (event, chatId, id, ts) => sealOwnTransport(context, event, chatId, id, ts),
+    async seal(event, chatId, id, ts) {
+      await noteAbsentPeer(context, chatId, ts)
+      return sealOwnTransport(context, event, chatId, id, ts)
+    },
     send(transport) {
       if (wsAdapter.isConnected()) wsAdapter.sendTransportEnvelopeNoAck(transport)
     },

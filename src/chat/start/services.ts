@@ -12,6 +12,7 @@ import { resumeAssembly } from '../membership/assembly'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
+import { repeatForReturnedPeers } from '../send/repeat-for-returned-peer'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { finishJoins } from '../send/seat/finish-joins'
@@ -169,4 +170,5 @@ async function catchUp(context: ChatContext): Promise<void> {
     logError('[ChatService] Долги эпох при старте не доведены:'),
   )
   await announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
+  await repeatForReturnedPeers(context).catch(logError('[ChatService] Returned peer not told:'))
 }
