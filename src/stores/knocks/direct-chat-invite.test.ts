@@ -15,6 +15,7 @@ import {
   createOrFindDirectChat,
   directChatFull,
   sendLeftRequests,
+  sendNoteAfterReturn,
   writeByCard,
 } from './direct-chat-invite'
 import { heldKnockNote } from './knock-notes'
@@ -203,6 +204,23 @@ it.each<Partial<ChatRow>>([{ leftAt: new Date() }, { isRemoved: true }])(
     expect(contract.asked).toMatchObject([{ name: 'knock.send', params: { text: 'Tea?' } }])
   },
 )
+
+it('writes the note into the chat if the user comes back before the request is answered', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  contract.answer('send', () => ({ messageId: 'note' }))
+  const leftAt = Date.now() - 1
+  showChat('joined', { leftAt: new Date(leftAt) })
+  await createAndDeliverDirectChat({ ...order, note: 'Tea?' })
+  await sendNoteAfterReturn(CHAT, leftAt)
+  expect(contract.asked.at(-1)).toEqual({ name: 'send', params: { chat: CHAT, text: 'Tea?' } })
+  const before = asked().length
+  await sendNoteAfterReturn(CHAT, Date.now())
+  // If the other person has left, too, they still have the request.
+  showChat('none')
+  await sendNoteAfterReturn(CHAT, leftAt)
+  expect(asked()).toHaveLength(before)
+})
 
 it.each([
   ['creates another chat for a person who has never joined', 'invited', false],

@@ -245,6 +245,18 @@ export async function deliverDirectInvite({
   return outcome
 }
 
+/**
+ * Sends the note of an unanswered request to come back as a message, once the user has come back without an answer. The
+ * request disappears then, perhaps unread. `leftAt` is when the user had left the chat (ms).
+ */
+export async function sendNoteAfterReturn(chat: string, leftAt: number): Promise<void> {
+  const request = readLocalStorageJson(REQUEST_NOTE_PREFIX + chat)
+  // An earlier request was answered before the user left.
+  if (!isNotedKnock(request) || request.askedAt <= leftAt) return
+  // Somebody who has left the chat, too, keeps the request with its note.
+  if (await peerIsActiveMember(chat, request.to)) await sendNote(chat, request.note)
+}
+
 async function sendNote(chat: string, note: string | undefined): Promise<void> {
   if (note) valueOrThrow(await chatContract().command('send', { chat, text: note }))
 }

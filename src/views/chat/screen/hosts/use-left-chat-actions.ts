@@ -1,10 +1,15 @@
+import { logError } from '@/base/errors'
 import { keySharingConfirmed } from '@/keys/epochs/sharing-consent'
 import { useInterfaceLanguage } from '@/locales/language-choices'
 import { refusalWords } from '@/locales/refusal-words'
 import { useConfirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
 import { useChatStore } from '@/stores/chat'
-import { isClosedToBoth, sendDirectRequest } from '@/stores/knocks/direct-chat-invite'
+import {
+  isClosedToBoth,
+  sendDirectRequest,
+  sendNoteAfterReturn,
+} from '@/stores/knocks/direct-chat-invite'
 import { screenState } from '@/stores/screen-state'
 import type { LeftChatAction } from '../../../messages/composer/left-chat'
 import { useChatActions } from '../use-chat-actions'
@@ -48,7 +53,12 @@ export function useLeftChatActions(
   async function actOnLeftChat(chatId: string, action: LeftChatAction): Promise<void> {
     if (action === 'purge' || action === 'block') return erase(chatId, action)
     if (action === 'return') {
+      const leftAt = Number(store.rowOf(chatId)?.leftAt)
       const answer = await store.returnToChat(chatId)
+      if (answer.ok)
+        sendNoteAfterReturn(chatId, leftAt).catch(
+          logError('[ChatView] The note of the request was not sent:'),
+        )
       return report(answer, t('chat.left_banner.returned'), 'chat.left_banner.return_failed')
     }
     if (action === 'return-knock') return askPeerBack(chatId)
