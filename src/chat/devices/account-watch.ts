@@ -7,19 +7,24 @@ import type { ChatRow } from '@/storage/schema'
 import { seatsInAllChats } from '@/storage/user/identities'
 import type { ChatContext } from '../chat-context'
 import type { AccountPlace, AccountPort, AccountValue } from '../ports'
-import { BLOCKED, chatOfBlockKey, personOfBlockKey } from './blocks'
+import { BLOCKED, blockedByChat, chatOfBlockKey, personOfBlockKey } from './blocks'
 import {
   chatRecordKey,
   CHATS_COLLECTION,
   isDeclinedChatRecord,
   parseChatMembershipRecord,
 } from './chat-record'
-import { adoptChatMembership, announceChatMembership, type Identity } from './chat-list-sync'
+import {
+  adoptChatMembership,
+  announceChatMembership,
+  type Identity,
+  unblockJoinedChat,
+} from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
 import { isPublicChannel } from '@/storage/is-public-channel'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
-import { leaveAgain, leaveChat } from '../send/leaving'
+import { hasReturnedSince, leaveAgain, leaveChat } from '../send/leaving'
 import { whenKeysOpen } from '../send/when-keys-open'
 
 const accounts = new WeakMap<ChatContext, AccountWatch>()
@@ -348,21 +353,29 @@ async function refreshAfterUnblocking({
   if (!signal.aborted) writeLocalStorage(noteKey, note)
 }
 
-/** Erases a chat that another device left and blocked. */
+/** Erases a chat that another device left and blocked, unless the user has come back to it on this one since. */
 async function applyChatBlock(
   { context, account, identity, place, signal }: CollectionWatch,
-  { key }: AccountValue,
+  value: AccountValue,
 ): Promise<void> {
-  const chatId = chatOfBlockKey(key)
+  const chatId = chatOfBlockKey(value.key)
   if (!chatId) return
   const name = chatId.slice(-12)
   try {
-    if (!(await context.db.chats.get(chatId))) return
-    // Only we can leave again if we have sent a join since, and not once the chat is erased.
-    if ((await anySeatOf(context, chatId, identity.did))?.isActive) {
+    const chat = await context.db.chats.get(chatId)
+    if (!chat) return
+    // Only we can leave again if we have sent a join since, and not once the chat is erased. An invite that was opened
+    // before we learned of the departure may still bring the user back.
+    if (chat.linkOpenedAsMember || (await anySeatOf(context, chatId, identity.did))?.isActive) {
       await sleep(DEPARTURE_WAIT_MS)
-      if (signal.aborted || !(await account.value(place, key))) return
+      if (signal.aborted || !(await account.value(place, value.key))) return
       await leaveAgain(context, chatId)
+      const blockedAt = blockedByChat([value]).get(chatId) ?? Infinity
+      if (await hasReturnedSince(context, chatId, blockedAt)) {
+        await unblockJoinedChat(context, chatId)
+        // While the chat was blocked, the other devices ignored its record.
+        return await announceChatMembership(context, chatId)
+      }
     }
     await purgeChatData(context, chatId)
     console.log(`[ChatService] Заблокированный чат стёрт по записи учётки: ${name}`)

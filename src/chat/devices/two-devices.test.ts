@@ -891,7 +891,13 @@ it('leaves a chat on both devices that the user was removed from', async () => {
   expect(await boris.db.eventsOfTypes(chat, ['L'])).toEqual([])
 })
 
-it.each(['was removed', 'was removed twice', 'left on the phone'])(
+it.each([
+  'was removed',
+  'was removed twice',
+  'left on the phone',
+  'blocked the chat',
+  'was removed, then blocked the chat',
+])(
   'is back on both devices after opening an invite on the laptop, which did not know yet that the user %s',
   async (how) => {
     const { relay, phone, laptop, both } = await twoDevices()
@@ -901,7 +907,12 @@ it.each(['was removed', 'was removed twice', 'left on the phone'])(
     await both(async () => expect(await laptop.client.members(chat)).toHaveLength(2))
     const reconnect = await disconnect(relay, 'laptop', laptop)
     if (how === 'left on the phone') await phone.command('chat.leave', { chat })
+    else if (how === 'blocked the chat') await phone.command('block.add', { chat })
     else await boris.service.removeParticipant(chat, phone.client.did)
+    if (how === 'was removed, then blocked the chat') {
+      await both(async () => expect(await phone.client.members(chat)).toHaveLength(1))
+      await phone.command('block.add', { chat })
+    }
     if (how === 'was removed twice') {
       await boris.service.announceInvitee(chat, { inviteeDid: phone.client.did })
       // The laptop does not know this key, so it takes no chat key from the invite.

@@ -58,18 +58,40 @@ export async function leaveAgain(context: ChatContext, chatId: string): Promise<
 }
 
 async function hasRejoinedUnaware(context: ChatContext, chatId: string): Promise<boolean> {
+  return (await lastJoin(context, chatId))?.isUnaware === true
+}
+
+/**
+ * Whether the user, who has left the chat on another device or was removed, has come back on this one after a time (µs).
+ */
+export async function hasReturnedSince(
+  context: ChatContext,
+  chatId: string,
+  sinceMicros: number,
+): Promise<boolean> {
+  const last = await lastJoin(context, chatId)
+  return last !== undefined && !last.isUnaware && last.seatedAt * 1000 > sinceMicros
+}
+
+/** Describes this device's last join, unless the user is outside the chat or another device has joined since. */
+async function lastJoin(context: ChatContext, chatId: string) {
   const did = (await context.identities.seatIdentityOf(chatId))?.did
-  if (!did || !(await anySeatOf(context, chatId, did))?.isActive) return false
+  const seat = did && (await anySeatOf(context, chatId, did))
+  if (!seat || !seat.isActive) return undefined
   const events = await context.membership.eventsOf(chatId, did, ['J', 'L'])
   const timeOf = ({ row, event }: (typeof events)[number]) => relayTimeOf(event, row.timestamp)
   const newestFirst = events.toSorted((a, b) => timeOf(b) - timeOf(a))
   const leave = newestFirst.find(({ event }) => event.T === 'L')?.row
   const [last] = newestFirst
-  // If several devices have sent joins, the one that sent the last join leaves.
-  if (!leave || last?.event.T !== 'J' || isWrittenHere(leave) || !isWrittenHere(last.row))
-    return false
-  // If this device knew of the departure when it joined, the user has really returned.
-  return last.row.wallClockTime.getTime() < Number(leave.syncedAt)
+  // If several devices have sent joins, the one that sent the last join decides.
+  if (last?.event.T !== 'J' || !isWrittenHere(last.row)) return undefined
+  const sentAt = last.row.wallClockTime.getTime()
+  return {
+    /** Whether another device had left before, and this one did not know. Otherwise, the user has really returned. */
+    isUnaware: leave !== undefined && !isWrittenHere(leave) && sentAt < Number(leave.syncedAt),
+    /** When the present stay began (ms). The last join may only have changed the profile or the mute. */
+    seatedAt: seat.introducedAt.getTime(),
+  }
 }
 
 /**
