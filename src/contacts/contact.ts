@@ -2,6 +2,7 @@ import { omitNullish } from '@/base/values'
 import type { ContactRecord } from '@/collections/personal/shared-contacts'
 import type { ContactKeyRecord, ContactRow } from '@/keys/rows'
 import { secureId } from '@/protocol/encoding'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 
 export type { ContactRecord }
 export type Contact = ContactRow
@@ -19,6 +20,25 @@ export interface ContactDetails {
 export type ContactFields = { [Field in keyof Contact]?: Contact[Field] | undefined }
 
 type ContactStart = ContactFields & Pick<Contact, 'localUserId' | 'avatarDid' | 'lastKnownName'>
+
+const DETAILS = ['nickname', 'note', 'group'] as const
+
+/** Adds when the user changed each detail. Those that differ from the contact's are changed now. */
+export function withChangeTimes<Fields extends ContactFields>(
+  contact: Partial<Contact>,
+  fields: Fields,
+) {
+  const changedAt = { ...contact.changedAt }
+  for (const field of DETAILS)
+    if (field in fields && (fields[field] || '') !== (contact[field] || ''))
+      // The last change may come from a device whose clock is ahead of ours.
+      changedAt[field] = Math.max(accountTimeNow(), (changedAt[field] ?? 0) + 1)
+  return { ...fields, changedAt }
+}
+
+/** Returns the details that the user changed later in `one` than in `other`. */
+export const laterDetails = (one: Pick<Contact, 'changedAt'>, other: Pick<Contact, 'changedAt'>) =>
+  DETAILS.filter((field) => (one.changedAt?.[field] ?? 0) > (other.changedAt?.[field] ?? 0))
 
 /** Builds a row for the table. A given key becomes the only entry of the key history. */
 export function newContact(start: ContactStart, publicKey?: string): Contact {
@@ -67,10 +87,11 @@ export const currentKeyOf = ({
 
 /** Builds the record that the account's other devices receive. */
 export function contactRecordOf(contact: Contact): ContactRecord {
-  const { avatarDid: did, group, addedAt, coldPublicKey, note } = contact
+  const { avatarDid: did, group, addedAt, coldPublicKey, note, changedAt = {} } = contact
   return {
     did,
     group,
+    changedAt,
     addedAtMicros: addedAt.getTime() * 1000,
     ...omitNullish({
       name: contactName(contact) || undefined,

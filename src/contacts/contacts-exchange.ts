@@ -7,7 +7,7 @@ import type {
 import { nowMicroseconds } from '@/protocol/time'
 import type { ChatDatabase } from '@/storage/database'
 import { applyRemoteContacts } from './apply-remote-contacts'
-import { type Contact, contactRecordOf, publicNameOf } from './contact'
+import { type Contact, contactRecordOf } from './contact'
 import { contactsPublished, markContactsPublished } from './published-flag'
 import { noteContactChanges, unpublishedContactChanges } from './unpublished-changes'
 
@@ -76,12 +76,12 @@ export class ContactsExchange {
       !unpublished.has(did) &&
       (removedDids.get(did) ?? 0) > Number(addedAt) * 1000
     const news = records.filter(({ did }) => !unpublished.has(did))
-    await applyRemoteContacts(this.db, localUserId, news, isGone)
+    const incomplete = await applyRemoteContacts(this.db, localUserId, news, isGone)
     const isFirst = this.#seenInCollection.get(localUserId)?.storageChat !== storageChat
     this.#seenInCollection.set(localUserId, { storageChat, writtenAt })
     const write = source.write ?? this.#writer
     if (!write) return
-    await this.#addMissingNames(localUserId, news, write)
+    await this.#completeRecords(localUserId, incomplete, write)
     // Later changes are with the writer already.
     if (isFirst) await this.#publishAgain(localUserId, unpublished, write)
     if (!mayPublishMissing || contactsPublished(localUserId, storageChat)) return
@@ -94,19 +94,21 @@ export class ContactsExchange {
   }
 
   /**
-   * Publishes the names of contacts whose nickname was cleared on a device that knows them only by it.
-   * Any later change of the contact wins.
+   * Publishes these contacts again, because the devices that wrote their records did not know all that this
+   * one does. Any later change of the contact wins.
    */
-  async #addMissingNames(
+  async #completeRecords(
     localUserId: string,
     records: readonly ContactRecord[],
     write: ContactsWriter,
   ): Promise<void> {
-    for (const { did, name, hasNoNickname, writtenAt } of records) {
-      if (!hasNoNickname || name !== did) continue
+    for (const { did, writtenAt = 0 } of records) {
       const contact = await this.db.contacts.where({ localUserId, avatarDid: did }).first()
-      if (contact && publicNameOf(contact))
-        write(did, contactRecordOf(contact), writtenAt && writtenAt + 1)
+      // What the user has just changed is published as of now. With the older time, other devices could refuse it.
+      const recordedAt = new Map([[did, writtenAt]])
+      const unpublished = await unpublishedContactChanges(this.db, localUserId, recordedAt)
+      if (contact && !unpublished.has(did))
+        write(did, contactRecordOf(contact), writtenAt ? writtenAt + 1 : undefined)
     }
   }
 

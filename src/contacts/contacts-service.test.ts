@@ -297,6 +297,23 @@ describe("the account's records", () => {
     expect(writer.mock.calls).toEqual([[BORIS, named, 5_000_001]])
   })
 
+  it('keep a note that their device did not know', async () => {
+    await contacts.addToContacts(USER, boris, { note: 'climbs' })
+    await contacts.applyRemote(USER, [record({ changedAt: {}, group: 'work', writtenAt: 5 })])
+    expect(await contacts.getContact(USER, BORIS)).toMatchObject({ note: 'climbs', group: 'work' })
+    const completed = expect.objectContaining({ note: 'climbs', group: 'work' })
+    expect(writer).toHaveBeenLastCalledWith(BORIS, completed, 6)
+  })
+
+  it.each([
+    ['come from an older version, which cannot tell', {}],
+    ['are of a person who was added again since', { changedAt: {}, addedAtMicros: 9e15 }],
+  ])('replace a note if they %s', async (_, fields) => {
+    await contacts.addToContacts(USER, boris, { note: 'climbs' })
+    await contacts.applyRemote(USER, [record(fields)])
+    expect((await contacts.getContact(USER, BORIS))?.note).toBeFalsy()
+  })
+
   it('write nothing when they bring nothing new', async () => {
     await contacts.applyRemote(USER, [record()])
     const put = vi.fn()

@@ -13,6 +13,7 @@ import {
   ContactKeyError,
   currentKeyOf,
   newContact,
+  withChangeTimes,
 } from './contact'
 import { ContactsExchange } from './contacts-exchange'
 import { withCurrentKey } from './key-history'
@@ -140,7 +141,8 @@ export class ContactsService {
       throw new ContactKeyError('did_mismatch')
 
     const { name: lastKnownName, nickname, note, group } = person
-    const start = { localUserId, avatarDid, lastKnownName, nickname, note, group, coldPublicKey }
+    const details = withChangeTimes({}, { nickname, note, group })
+    const start = { localUserId, avatarDid, lastKnownName, coldPublicKey, ...details }
     const { contact, isChanged } = await this.#addOnce(newContact(start, coldPublicKey), (known) =>
       known.coldPublicKey ? {} : { coldPublicKey },
     )
@@ -158,7 +160,7 @@ export class ContactsService {
     const currentKeys = participant.currentKeys ?? (await keysOnSeats(this.db, avatarDid))
     const hotPublicKey = currentKeys?.hotPublicKey
     const start = {
-      ...options,
+      ...withChangeTimes({}, options),
       localUserId,
       avatarDid,
       avatarId,
@@ -199,11 +201,13 @@ export class ContactsService {
     const { nickname, note, group } = details
     const { contacts, localUsers } = this.db
     const contact = await this.db.transaction('rw', contacts, localUsers, async () => {
-      const changed = await this.#change(localUserId, did, () => ({
-        ...(nickname !== undefined && { nickname: nickname.trim() || undefined }),
-        ...(note !== undefined && { note: note.trim() || undefined }),
-        ...(group && { group }),
-      }))
+      const changed = await this.#change(localUserId, did, (known) =>
+        withChangeTimes(known, {
+          ...(nickname !== undefined && { nickname: nickname.trim() || undefined }),
+          ...(note !== undefined && { note: note.trim() || undefined }),
+          ...(group && { group }),
+        }),
+      )
       if (changed) await this.#exchange.noteChange(localUserId, did)
       return changed
     })

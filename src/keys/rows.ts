@@ -134,6 +134,13 @@ export interface ContactKeyRecord {
   rotationSignature?: string
 }
 
+/** When the user last changed these fields of a contact, on any device (µs). */
+export interface ContactChangeTimes {
+  nickname?: number
+  note?: number
+  group?: number
+}
+
 export interface ContactRow {
   id: string
   /** The user's avatar whose contact list this row belongs to. */
@@ -143,6 +150,7 @@ export interface ContactRow {
   nickname?: string
   note?: string
   group: 'work' | 'personal' | 'other'
+  changedAt?: ContactChangeTimes
   lastKnownName: string
   coldPublicKey?: string
   publicKeys: ContactKeyRecord[]

@@ -6,6 +6,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { byClock, clockAhead, useDeviceClocks } from '@test/support/device-clock'
 import { until } from '@test/support/until'
 import { AccountRecords } from '@/collections/personal/account-records'
+import type { ContactDetails } from '@/contacts/contacts-service'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import type { SyncCoordinator } from '@/sync/coordinator'
 import { AccountStorage } from './account-storage'
@@ -177,6 +178,40 @@ it('removes from a device that was away what the other one removed meanwhile', a
     expect(await back.settings()).not.toHaveProperty('composerFormat')
     expect(await back.settings()).toMatchObject({ language: 'ru' })
   })
+})
+
+it("keeps each detail of a contact that was changed while the account's devices were apart", async () => {
+  const { relay, phone, laptop, onBoth } = await twoDevices()
+  await phone.contacts.addToContacts(user(phone), BORIS, { note: 'climbs' })
+  const detailsOn = async (device: AccountDevice) => {
+    const contact = await device.contacts.getContact(user(device), BORIS.avatarDid)
+    return { nickname: '', note: '', ...contact }
+  }
+  const bothHave = (details: ContactDetails) =>
+    onBoth(async (device) => expect(await detailsOn(device)).toMatchObject(details))
+  /** Saves the whole form, with one field edited. */
+  const edit = async (device: AccountDevice, change: ContactDetails) => {
+    const { nickname, note, group } = await detailsOn(device)
+    const details = { nickname, note, group, ...change }
+    await device.contacts.updateContact(user(device), BORIS.avatarDid, details)
+  }
+  await bothHave({ note: 'climbs' })
+
+  for (const [onPhone, onLaptop] of [
+    [{ note: 'is allergic to wool' }, { group: 'work' }],
+    [{ nickname: 'Bob' }, { note: '' }],
+    [{ nickname: '' }, { nickname: 'Bobby' }],
+  ] as const) {
+    relay.client('laptop').cut({ outMs: Infinity })
+    await until(() => expect(laptop.client.service.wsAdapter.isConnected()).toBe(false))
+    await edit(phone, onPhone)
+    await edit(laptop, onLaptop)
+    relay.client('laptop').cut()
+    await bothHave({ ...onPhone, ...onLaptop })
+  }
+  // The devices do not go on correcting each other.
+  await untilQuiet(relay)
+  await bothHave({ nickname: 'Bobby', note: '', group: 'work' })
 })
 
 it('follows the last change although one clock is ten minutes fast', async () => {

@@ -1,5 +1,6 @@
 import { asFiniteNumber, asNonEmptyString as text, omitNullish } from '@/base/values'
-import { fieldsOf } from '@/protocol/encoding'
+import type { ContactChangeTimes } from '@/keys/rows'
+import { fieldsOf, isRecord } from '@/protocol/encoding'
 import type { AccountRecords, AccountSnapshot, SharedThing } from './account-records'
 import { type PersonalRecordBody, removedIds, stripKeyPrefix } from './record-store'
 
@@ -17,6 +18,8 @@ export interface ContactRecord {
   hotPublicKey?: string
   group?: (typeof CONTACT_GROUPS)[number]
   note?: string
+  /** Missing in the records of older versions. */
+  changedAt?: ContactChangeTimes
   /** When the account received the record (µs). */
   writtenAt?: number
 }
@@ -91,16 +94,25 @@ export const contactRecordBody = (contact: ContactRecord): PersonalRecordBody =>
     hk: text(contact.hotPublicKey),
     g: contact.group,
     nt: text(contact.note),
+    ch: contact.changedAt,
   }),
 })
 
 /** Returns undefined for a record that cannot be used. */
 export function parseContactRecord(key: string, state: unknown): ContactRecord | undefined {
-  const { at, n, nn, c, hk, g, nt } = fieldsOf(state)
+  const { at, n, nn, c, hk, g, nt, ch } = fieldsOf(state)
   const [did, addedAtMicros] = [parseContactKey(key), asFiniteNumber(at)]
   if (!did || !addedAtMicros) return undefined
   const group = CONTACT_GROUPS.find((known) => known === g)
   const details = { name: text(n), coldPublicKey: text(c), hotPublicKey: text(hk), note: text(nt) }
   const hasNoNickname = nn === true || undefined
-  return { did, addedAtMicros, ...omitNullish({ ...details, hasNoNickname, group }) }
+  const changedAt = isRecord(ch) ? parseChangeTimes(ch) : undefined
+  return { did, addedAtMicros, ...omitNullish({ ...details, hasNoNickname, group, changedAt }) }
 }
+
+const parseChangeTimes = ({ nickname, note, group }: Record<string, unknown>): ContactChangeTimes =>
+  omitNullish({
+    nickname: asFiniteNumber(nickname),
+    note: asFiniteNumber(note),
+    group: asFiniteNumber(group),
+  })

@@ -34,10 +34,11 @@ const changeSetting: AccountOperation = ({ dice, story }, device, act) => {
 
 const editContact: AccountOperation = ({ dice, story }, device, act) => {
   const person = dice.pick(PEOPLE)!
-  const nickname = `n${story.length}`
-  return act(`names ${person.currentName} ${nickname}`, async () => {
+  const field = dice.pick(['nickname', 'note'] as const)
+  const text = `n${story.length}`
+  return act(`gives ${person.currentName} the ${field} ${text}`, async () => {
     await device.contacts.addToContacts(owner(device), person)
-    await device.contacts.updateContact(owner(device), person.avatarDid, { nickname })
+    await device.contacts.updateContact(owner(device), person.avatarDid, { [field]: text })
   })
 }
 
@@ -117,7 +118,9 @@ export async function accountDataOf({ account }: Player, chat: string) {
     ])
   return {
     name: identity!.name,
-    people: people.map(({ avatarDid, nickname }) => `${avatarDid} ${nickname}`).sort(),
+    people: people
+      .map(({ avatarDid, nickname, note }) => `${avatarDid} ${nickname} ${note}`)
+      .sort(),
     folders: folders.flatMap(({ id, isSystem, name }) => (isSystem ? [] : `${id} ${name}`)).sort(),
     pinned: pinned.map(({ key }) => key).sort(),
     readAt: readMark?.lastReadTs,
