@@ -703,6 +703,20 @@ it('stops ringing once the caller is removed from the chat', async () => {
   expect([boris!.phase, allOff()]).toEqual(['idle', true])
 })
 
+it('rings on in the name of somebody who has answered, once the caller is removed from the chat', async () => {
+  const [clara, dora] = [room.device('clara'), room.device('dora')]
+  const cid = await call()
+  await dora.service.acceptCall('chat')
+  await room.pass(100)
+  room.removed.add('anna')
+  for (let seconds = 0; seconds < 20; seconds++) {
+    await room.pass(1000)
+    expect(clara.phase).toBe('ringing_in')
+  }
+  const { cid: ringing, caller } = clara.service.viewFor('chat')
+  expect([ringing, caller?.did]).toEqual([cid, 'boris'])
+})
+
 it.each([
   ['and ends the call if nobody else is in it', false],
   ['and goes on with the others', true],

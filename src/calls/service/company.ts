@@ -108,10 +108,18 @@ export const peopleHeardInCall = (state: CallState, chatId: string, cid: string)
   hasHeardAll: hasListened(state, chatId, cid),
 })
 
-function spotsHeard({ company }: CallState, chatId: string, cid: string, since = 0): string[] {
+function spotsHeard(
+  { company, deps }: CallState,
+  chatId: string,
+  cid: string,
+  since = 0,
+): string[] {
   const known = company.get(chatId)
   const heard = known?.cid === cid ? [...known.heardAt] : []
-  return heard.flatMap(([spot, at]) => (at > since && Date.now() - at <= EMPTY_CALL_MS ? spot : []))
+  return heard.flatMap(([spot, at]) => {
+    const isRecent = at > since && Date.now() - at <= EMPTY_CALL_MS
+    return isRecent && deps.isSeated(chatId, didOfSpot(spot)) !== false ? spot : []
+  })
 }
 
 /** Returns the id of the call that the user has declined or left in the chat, if others are still in it. */

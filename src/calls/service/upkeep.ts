@@ -10,7 +10,7 @@ import {
 } from './call-timing'
 import { followListening } from './company'
 import { replaceEndedCall, startCall } from './entering'
-import { dropFormerAuthors } from './incoming/farewells'
+import { dropFormerAuthors, replaceCaller } from './incoming/farewells'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import { summarizeLeftCalls } from './left-call'
@@ -152,7 +152,7 @@ function checkObservedCalls(state: CallState, now: number): boolean {
         endUnfinishedCall(state).catch(logError('[CallService] Unfinished call:'))
     } else if (!call.ongoing && state.deps.isSeated(chatId, call.from) === false) {
       // Nobody here learns when a removed caller hangs up.
-      isChanged = state.forget(chatId, 'caller removed')
+      isChanged = replaceCaller(state, call) || state.forget(chatId, 'caller removed')
     } else if (!call.ongoing && now - call.at > RING_EXPIRY_MS) {
       state.updateObserved(call, { ongoing: true })
       isChanged = true

@@ -47,13 +47,18 @@ export function onLeave(
   checkCompany(state, session, event.from)
 }
 
-/** Names somebody else who is in a call, because the caller whom the call banner names has left. */
-function replaceCaller(state: CallState, call: ObservedCall): void {
+/**
+ * Names somebody else who is in a call, because the caller whom the call banner names has left or was removed. Returns
+ * false if nobody else has been heard there.
+ */
+export function replaceCaller(state: CallState, call: ObservedCall): boolean {
   const { chatId, cid } = call
   const spot = heardInCall(state, chatId, cid)
   // Otherwise, the next member who announces the call replaces the caller.
-  if (!spot || state.deps.isBlocked(didOfSpot(spot)))
-    return void state.updateObserved(call, { hasCallerLeft: true })
+  if (!spot || state.deps.isBlocked(didOfSpot(spot))) {
+    state.updateObserved(call, { hasCallerLeft: true })
+    return false
+  }
   const [from, fromDevice] = [didOfSpot(spot), deviceOfSpot(spot)]
   const fromName = state.deps.getParticipantName(chatId, from)
   // A call that still rings must stop soon, unless the next heartbeat confirms that somebody is in it.
@@ -61,6 +66,7 @@ function replaceCaller(state: CallState, call: ObservedCall): void {
   const callerSeen = Date.now()
   state.updateObserved(call, { from, fromDevice, fromName, hasCallerLeft, callerSeen })
   state.notify()
+  return true
 }
 
 async function forgetIfDeserted(
