@@ -28,6 +28,8 @@ const STORIES = [
   { story: 'invite join close leave join open join', stays: [[2, 4], [7]] },
   { story: 'invite join remove remove', stays: [[2, 3]] },
   { story: 'invite join remove leave', stays: [[2, 3]] },
+  { story: 'join remove leave join', stays: [[1, 2], [4]] },
+  { story: 'join remove remove join', stays: [[1, 2], [4]] },
   {
     story: 'join remove join remove',
     stays: [

@@ -64,13 +64,21 @@ export function decideExit(seat: Seat | undefined, exit: SeatExit): ExitVerdict 
     if (isSame) return 'duplicate'
     // It ended an earlier stay.
     if (exit.at < seat.introducedAt) return 'stale'
-    // It ends the stay even if a later exit arrived first. But somebody who was removed must not turn that into
-    // a departure of their own by dating one back.
-    const isEarlier = Number(exit.at) < Number(seat.leftAt)
-    const mayPrecede = exit.reason === 'removed' || seat.leftReason === 'left'
-    return exit.bound && isEarlier && mayPrecede ? 'apply' : 'not_member'
+    return exit.bound && replacesExit(exit, seat) ? 'apply' : 'not_member'
   }
   return exit.at < seat.introducedAt || (seat.periodBound && !exit.bound) ? 'stale' : 'apply'
+}
+
+/**
+ * Whether an exit ends the stay instead of one that arrived before. The earlier one does, but somebody who was removed
+ * must not turn that into a departure of their own by dating one back.
+ */
+export function replacesExit(
+  { at, reason }: Pick<SeatExit, 'at' | 'reason'>,
+  { leftAt, leftReason }: Pick<SeatPatch, 'leftAt' | 'leftReason'>,
+): boolean {
+  const mayPrecede = reason === 'removed' || leftReason === 'left'
+  return mayPrecede && Number(at) < Number(leftAt)
 }
 
 export interface SeatEntryOptions {

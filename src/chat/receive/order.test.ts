@@ -207,6 +207,33 @@ it('tells of each stay of a member who has left three times, also if the latest 
   await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
 })
 
+it('tells once of a member who was removed and left before she knew it, also if her return arrives first', async () => {
+  const relay = await testRelay()
+  const { chat, all } = await groupOf(relay, ['anna', 'gleb'], OPEN)
+  const [anna, gleb] = all
+  const vera = await ChatClient.named('vera', relay)
+  relay.rule({ client: 'gleb', type: 'envelope' }, 'drop')
+  await anna.admit(vera, chat)
+  for (const client of [anna, vera]) await hasMembers(client, chat, 3)
+  const resume = relay.rule({ client: 'vera', type: 'envelope' }, 'drop')
+  await anna.service.removeParticipant(chat, vera.did)
+  await vera.service.leaveChat(chat)
+  const leaves = await vera.db.eventsOfTypes(chat, ['L'])
+  resume()
+  await anna.admit(vera, chat)
+  await hasMembers(anna, chat, 3)
+
+  const rows = await anna.db.rawEvents.where({ chatId: chat }).sortBy('timestamp')
+  const [rotation, removal] = ['CK', 'R'].map((type) =>
+    rows.findLast(({ envelopeType }) => envelopeType === type)!,
+  )
+  const [join, comeback] = rows.filter(({ envelopeType }) => envelopeType === 'J').slice(-2)
+  for (const some of [[rotation!], [comeback!], [join!, removal!, ...leaves]])
+    await sync(gleb, chat, some)
+  await until(async () => expect(await linesOf(gleb, chat)).toEqual(await linesOf(anna, chat)))
+  expect((await linesOf(gleb, chat)).join()).not.toContain('leave')
+})
+
 it('seats whom a member has invited after a return that arrives later', async () => {
   const relay = await testRelay()
   const { chat, all } = await groupOf(relay, ['anna', 'gleb', 'boris'], OPEN)

@@ -6,7 +6,7 @@ import type { RawEventRow } from '@/storage/schema'
 import { orderKeyOf } from '@/storage/messages/order'
 import type { PersistOptions } from '@/storage/messages/timeline'
 import type { ChatContext } from '../../chat-context'
-import type { MembershipVerdict } from '../../membership/membership-context'
+import { type MembershipVerdict, refuse } from '../../membership/membership-context'
 import type { MembershipPeriod } from '../../rosters/periods'
 import { placeRefusedJoins } from '../../rosters/place-joins'
 import { MembershipProcessor } from '../../membership/processor'
@@ -17,6 +17,7 @@ import type { Arrival } from '../outcomes'
 import { resyncDropped } from '../resync-dropped'
 import { holdRefusedPosts } from './hold-own-messages'
 import { judgeJoinsAgain } from './judge-joins-again'
+import { keepOneExit } from './keep-one-exit'
 import { markMessageSent } from './mark-sent'
 import { retractAfterExit } from './retract-after-exit'
 import { takeBackRemovals } from './take-back-removals'
@@ -178,8 +179,16 @@ async function applyMembership(
   if (!verdict.accepted && !isPastExit(message, verdict)) return settleEvent(context, id, verdict)
   const stays = isJoin ? [...erased, ...(await state.membershipPeriods.getPeriods(chatId, db))] : []
   if (!getsTimelineRow(context, message, stays)) return settleEvent(context, id, verdict)
-  await save(context, [{ message, logged: row }])
-  await placeRefusedJoins(context, chatId, [message])
+  return saveMembershipLine(context, message, row)
+}
+
+export async function saveMembershipLine(
+  context: ChatContext,
+  message: MessageView,
+  logged: RawEventRow,
+): Promise<ApplyOutcome> {
+  await save(context, [{ message, logged }])
+  await placeRefusedJoins(context, message.chatId, [message])
   return 'applied'
 }
 
@@ -192,8 +201,11 @@ export async function processMembershipMessage(
   arrival: Arrival,
 ): Promise<MembershipVerdict> {
   const { membership, verifier } = context
-  const verdict =
+  let verdict =
     (await deferFutureSeatChange(context, message)) ?? (await membership.processMessage(message))
+  // Another exit had ended that stay.
+  if (isPastExit(message, verdict) && !(await keepOneExit(context, message)))
+    verdict = refuse('not_member')
   if (isPastExit(message, verdict)) {
     announceAbsence(context, message)
     await judgeJoinsAgain(context, message, arrival)

@@ -12,6 +12,7 @@ import { anySeatOf } from '../../membership/any-seat-of'
 import { chatFormRule } from '../../membership/channels'
 import { mayDeleteAny } from '../../membership/may-delete-any'
 import { holdOwnMessages } from './hold-own-messages'
+import { keepOneExit } from './keep-one-exit'
 import { toReaction, toTimelineMessage } from './verified-event'
 import { decodeLoggedEvents, type LoggedEvent } from '../logged-events'
 
@@ -36,35 +37,9 @@ export async function retractAfterExit(context: ChatContext, exit: MessageView):
   const did = technicalData?.participantDid ?? senderAvatarId
   const remover = exit.type === 'leave' ? undefined : (technicalData?.removedBy ?? senderAvatarId)
   const at = orderKeyOf(exit)
-  await dropLaterExits(context, chatId, did, at)
+  await keepOneExit(context, exit)
   if (await mayRetract(context, chatId, at, remover))
     await retractSince(context, chatId, new Map([[did, at]]))
-}
-
-/**
- * Drops the lines of later exits from the same stay. Two members, or two devices of one, can remove somebody at
- * the same moment, and devices that got the earlier exit first never showed the later one.
- */
-async function dropLaterExits(
-  { db }: ChatContext,
-  chatId: string,
-  did: string,
-  at: number,
-): Promise<void> {
-  const exits = await db.messagesView
-    .where('[chatId+type]')
-    .anyOf([
-      [chatId, 'leave'],
-      [chatId, 'participant_removed'],
-    ])
-    .toArray()
-  const messageIds = exits.flatMap((row) =>
-    (row.technicalData?.participantDid ?? row.senderAvatarId) === did && orderKeyOf(row) > at
-      ? row.id
-      : [],
-  )
-  if (messageIds.length)
-    await retractEvents(db, chatId, { eventIds: [], messageIds, reactionIds: [] })
 }
 
 /**

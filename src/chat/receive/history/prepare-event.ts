@@ -19,6 +19,7 @@ import {
   isPastExit,
   processMembershipMessage,
   reportKeeperAccess,
+  saveMembershipLine,
 } from '../apply/apply-message'
 import {
   affectsMembership,
@@ -143,7 +144,9 @@ async function prepareSyncEvent(
     const verdict = await processMembershipMessage(context, message, 'history')
     const { accepted, retryable } = verdict
     if (!accepted && retryable) return 'waiting'
-    if (!accepted && !isPastExit(message, verdict)) {
+    // Saved at once, because the next exit may come from the same stay.
+    if (isPastExit(message, verdict)) return saveMembershipLine(context, message, row)
+    if (!accepted) {
       side.done.push(row.id)
       return 'refused'
     }
