@@ -195,6 +195,20 @@ export class SyncCoordinator implements SyncContext {
     this.getPendingRequestsForChat(chatId).length > 0 || this.flow.hasListedAsks(chatId)
 
   /**
+   * Stops waiting for the responses to our requests in a chat, so that the same may be requested again. Call this once a
+   * lost connection is back.
+   */
+  forgetRequests(chatId: string): void {
+    this.#dropRequests(chatId)
+    this.flow.forgetListedAsks(chatId)
+    this.listedAsks.delete(chatId)
+    this.ledger.forgetAsked(chatId)
+    // Until the rest has been requested again, the history is neither complete nor on its way.
+    this.allCompared.delete(chatId)
+    this.options.onMissingHistory?.(chatId, null)
+  }
+
+  /**
    * Records envelopes that a relay evicted. Anything newer than `floorMicros` may be missing too.
    */
   noteLost = (chatId: string, lost: readonly LostEnvelope[], floorMicros?: number): void =>

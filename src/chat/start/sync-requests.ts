@@ -20,6 +20,8 @@ export interface HistorySync {
     streams?: readonly StreamType[],
     options?: SyncOptions,
   ): Promise<void>
+  /** Stops waiting for the responses to a chat's sync requests, so that the same may be requested again. */
+  forgetRequests(chatId: string): void
   /** Waits for the responses to a chat's sync requests, for at most `timeoutMs`. */
   waitForSync(
     chatId: string,
@@ -159,7 +161,11 @@ export class SyncRequests {
   }
 
   #handlePoolReady(chatIds: readonly string[]): void {
-    for (const chatId of chatIds) this.#returned.add(chatId)
+    for (const chatId of chatIds) {
+      this.#returned.add(chatId)
+      // The answers may have been lost with the connection.
+      this.#coordinator?.forgetRequests(chatId)
+    }
     this.#raise(chatIds)
   }
 

@@ -58,6 +58,8 @@ export class DayLedger {
     return asked?.hash === hash && steadyNow() - asked.at < OPEN_REQUEST_TTL_MS
   }
 
+  forgetAsked = (chatId: string): void => void this.#asked.delete(chatId)
+
   noteCollections(chatId: string, hash: string, isOwn: boolean): void {
     this.#collections.set(chatId, withNaming(this.#collections.get(chatId), hash, isOwn))
   }

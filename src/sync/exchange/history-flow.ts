@@ -31,6 +31,10 @@ export class HistoryFlow {
 
   noteAnswer = (rid: string): void => void this.#listedAsks.delete(rid)
 
+  forgetListedAsks(chatId: string): void {
+    for (const [rid, ask] of this.#listedAsks) if (ask.chatId === chatId) this.noteAnswer(rid)
+  }
+
   hasListedAsks(chatId: string): boolean {
     for (const [rid, { until }] of this.#listedAsks) if (until <= steadyNow()) this.noteAnswer(rid)
     return [...this.#listedAsks.values()].some((ask) => ask.chatId === chatId)

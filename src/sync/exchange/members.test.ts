@@ -12,6 +12,7 @@ import { COMPARE_AFTER_MS, COMPARE_INTERVAL_MS } from './announcing'
 import { ASK_ALL_AFTER_MS } from './older-history'
 import type { ChunkRequest, SyncFrame } from '../wire/frames'
 import { countResponseEvents } from './responses'
+import { OPEN_REQUEST_TTL_MS } from './sessions'
 
 const START = Date.parse('2024-05-10T12:00:00Z')
 const NAMES = ['anna', 'boris', 'vera', 'gleb', 'dora']
@@ -142,6 +143,28 @@ it('asks again if the request was lost with a connection that came back at once'
   anna.isAway = false
   await anna.sync({ byHand: true })
   expect(anna.applied).toEqual(['missed'])
+})
+
+it('asks again at once for a day whose events were lost with the connection', async () => {
+  for (const member of [anna, ...others]) await member.sync({ byHand: true })
+  const rows = messageEvents(4, '2024-05-10T11:00:00Z', 'new')
+  await missedByAnna(...rows)
+  await anna.log(rows[0]!, rows[3]!)
+  const receive = anna.receive.bind(anna)
+  let isCut = false
+  const cut = vi.spyOn(anna, 'receive').mockImplementation(async (frame) => {
+    if (!isCut) await receive(frame)
+    // It names the day, which she then requests.
+    isCut ||= frame.T === 'CSA'
+  })
+  await anna.sync({ byHand: true })
+  expect(anna.applied).toEqual([])
+  cut.mockRestore()
+  const backAt = Date.now()
+  anna.coordinator.forgetRequests(CHAT)
+  await anna.sync({ byHand: true })
+  expect(anna.applied).toEqual(['new00001', 'new00002'])
+  expect(Date.now() - backAt).toBeLessThan(OPEN_REQUEST_TTL_MS / 2)
 })
 
 it('requests all messages if it has only membership events, as from an account file', async () => {

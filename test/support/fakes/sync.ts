@@ -23,6 +23,8 @@ export class FakeHistorySync implements HistorySync {
     this.report = listener
   }
 
+  forgetRequests(): void {}
+
   noteLost(...lost: Parameters<HistorySync['noteLost']>): void {
     this.lost.push(lost)
   }
