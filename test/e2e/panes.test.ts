@@ -41,3 +41,22 @@ test('shows two chats side by side, each with its own draft, until a pane is clo
   await see('pane-close-0').waitFor({ state: 'detached' })
   expect(await boris.texts()).toEqual(['Note to self'])
 })
+
+test('opens the menu of the message that is pressed, although the other chat has a longer draft', async ({
+  visitor,
+}) => {
+  const { boris } = await setUpTwoUserChat(visitor)
+  const { page, see } = boris
+  await boris.createChat('Walk')
+  for (const text of ['keep me', 'delete me']) await boris.say(text)
+  await page.locator('[data-testid^=chat-row-]', { hasText: 'Tea' }).click({ button: 'right' })
+  await see('chat-ctx-open-beside').click()
+  await boris.isIn('Tea')
+  await see('message-input').fill('one\ntwo\nthree\nfour')
+  await see('pane-0').getByText('delete me').click({ button: 'right' })
+  await see('context-menu-delete').click()
+  await page.locator('[data-testid^=confirm-dialog-button-destructive]').click()
+  await until(async () => expect(await see('pane-0').innerText()).not.toContain('delete me'))
+  expect(await see('pane-0').innerText()).toContain('keep me')
+  await boris.isIn('Walk')
+})
