@@ -10,6 +10,7 @@ import type { ContactDetails } from '@/contacts/contacts-service'
 import { ensureLocalUser } from '@/storage/user/local-user'
 import type { SyncCoordinator } from '@/sync/coordinator'
 import { AccountStorage } from './account-storage'
+import { blockedByPerson } from './blocks'
 import { chatRecordKey } from './chat-record'
 
 vi.mock(import('@/base/steady-now'), async () =>
@@ -291,6 +292,16 @@ it('deletes a pool on both devices, although one clock is ten minutes fast and c
     await phone.command('pool.remove', { pool })
     await onBoth(async (each) => expect(await poolsOf(each)).not.toContain(slug))
   }
+})
+
+it("notes by the relays' clocks when somebody was blocked, although the device's own is ten minutes fast", async () => {
+  useDeviceClocks()
+  const clock = clockAhead(600_000)
+  const { phone, laptop, onBoth } = await twoDevices({ clock })
+  await byClock(clock, () => laptop.command('block.add', { did: 'did:mallory' }))
+  await onBoth(async (device) => expect(await device.values('blocked')).toHaveLength(1))
+  const blockedAt = blockedByPerson(await phone.values('blocked')).get('did:mallory')
+  expect(blockedAt).toBeLessThan((Date.now() + 300_000) * 1000)
 })
 
 it('gives an identity its last name on both devices, although one clock is ten minutes fast', async () => {

@@ -9,6 +9,7 @@ import { HotKeyLockedError } from '@/keys/identity/key-access'
 import { isChatForm } from '@/protocol/trust/rules'
 import { nowMicroseconds, microsToDate } from '@/protocol/time'
 import { chatIsLeft } from '@/storage/log/events'
+import { accountTimeNow } from '@/storage/messages/relay-clock'
 import type { ChatRow } from '@/storage/schema'
 import { participationOf } from '@/sync/participation'
 import type { ChatContext } from '../chat-context'
@@ -343,7 +344,7 @@ export const createPersonalRecordStore = (
   },
   value: (chat, owner, key) => account.value({ chat, owner, name }, key),
   write: (chat, { owner, name, key, body }) => account.write({ chat, owner, name }, key, body),
-  nowMicros: nowMicroseconds,
+  nowMicros: accountTimeNow,
 })
 
 async function chatIsBlocked(
