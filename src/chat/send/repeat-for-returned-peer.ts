@@ -1,5 +1,4 @@
 import { Dexie } from 'dexie'
-import { logError } from '@/base/errors'
 import { CollectionRefusedError } from '@/collections/service/writing'
 import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import { parseTransport } from '@/protocol/events/envelope'
@@ -21,27 +20,15 @@ const SIGNALS: ReadonlySet<string> = new Set(['RC', 'RX', 'RR'])
  * keep their time, so that later changes win.
  */
 export async function repeatForReturnedPeer(context: ChatContext, chatId: string): Promise<void> {
-  const { db } = context
-  if (!(await db.chats.get(chatId))?.missedByPeerSince) return
   // Before the lock is taken, because another tab may have open keys.
   await whenKeysOpen(context, chatId)
   // All tabs call this at once, but only one may repeat anything.
-  const release = await acquireTabLock(`kiv-repeat-for-peer:${db.name}:${chatId}`)
+  const release = await acquireTabLock(`kiv-repeat-for-peer:${context.db.name}:${chatId}`)
   try {
     await repeat(context, chatId)
   } finally {
     release()
   }
-}
-
-/** Does so in all chats: when somebody returned, the page may have been closed or the keys locked. */
-export async function repeatForReturnedPeers(context: ChatContext): Promise<void> {
-  const chats = context.db.chats.filter(({ missedByPeerSince }) => Boolean(missedByPeerSince))
-  for (const chatId of await chats.primaryKeys())
-    // Not awaited, because it waits until the keys are unlocked.
-    repeatForReturnedPeer(context, chatId).catch(
-      logError(`[ChatService] Returned peer not told in ${chatId}:`),
-    )
 }
 
 async function repeat(context: ChatContext, chatId: string): Promise<void> {

@@ -8,7 +8,6 @@ import { evaluateParticipation } from '../participation/evaluate-participation'
 import { reachMissedMembers } from '../send/add-missed-readers'
 import { resendChanges } from '../send/blocked-chats'
 import { moveMuteToSeat } from '../send/mute'
-import { repeatForReturnedPeer } from '../send/repeat-for-returned-peer'
 import { announceMissedProfile } from '../send/seat/announce-missed-profile'
 import {
   announcePendingProfile,
@@ -56,11 +55,10 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   ensureChatAssembled(context, chatId).catch(
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
-  catchUpOwnSeat(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
+  sendMissing(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
   tellOfOpening(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
-  repeatForReturnedPeer(context, chatId).catch(logError('[ChatService] Returned peer not told:'))
   await context.seatWaits.wake(chatId)
 }
 
@@ -88,19 +86,33 @@ function shareKeyAfterReturn(context: ChatContext, chatId: string): void {
   )
 }
 
-/** Sends what our seat still lacks, if the change has made that possible. */
-async function catchUpOwnSeat(context: ChatContext, chatId: string): Promise<void> {
+/** Sends what our seat or the other person of a direct chat still lacks, if the change has made that possible. */
+async function sendMissing(context: ChatContext, chatId: string): Promise<void> {
   const chat = await context.db.chats.get(chatId)
   if (!chat) return
   import('../send/seat/repeat-refused-join')
     .then(({ repeatRefusedJoin }) => repeatRefusedJoin(context, chat))
     .catch(logError('[ChatService] The join was not repeated:'))
+  if (chat.missedByPeerSince) repeatForPeer(context, chatId)
   returnByNewerLink(context, chat).catch(logError('[ChatService] The newer link was not used:'))
   const announce = chat.isProfileUnannounced
     ? announcePendingProfile(context, chat)
     : announceMissedProfile(context, chatId)
   announce.catch(logError('[ChatService] Profile not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
+}
+
+/** Repeats what the other person of a direct chat could not read while out of it, if they are back. */
+function repeatForPeer(context: ChatContext, chatId: string): void {
+  import('../send/repeat-for-returned-peer')
+    .then(({ repeatForReturnedPeer }) => repeatForReturnedPeer(context, chatId))
+    .catch(logError(`[ChatService] Returned peer not told in ${chatId}:`))
+}
+
+/** Does so in all chats: when somebody returned, the page may have been closed or the keys locked. */
+export async function repeatForPeers(context: ChatContext): Promise<void> {
+  const chats = context.db.chats.filter(({ missedByPeerSince }) => Boolean(missedByPeerSince))
+  for (const chatId of await chats.primaryKeys()) repeatForPeer(context, chatId)
 }
 
 function afterOwnMembershipChange(context: ChatContext, chatId: string): void {

@@ -12,7 +12,6 @@ import { resumeAssembly } from '../membership/assembly'
 import { readOwnStanding } from '../membership/read-own-standing'
 import { sweepBacklogAtStart } from '../receive/backlog'
 import { sendReactionEnvelope, sendReadReceiptEnvelope } from '../send/publish'
-import { repeatForReturnedPeers } from '../send/repeat-for-returned-peer'
 import { sendEphemeralEnvelope } from '../send/sealing'
 import { announcePendingProfiles } from '../send/seat/announce-pending-profile'
 import { finishJoins } from '../send/seat/finish-joins'
@@ -20,6 +19,7 @@ import { MAX_RECEIPT_MEMBERS } from '../signals/caches'
 import { isShared } from '../signals/is-shared'
 import { presenceMode } from '../signals/presence-mode'
 import { chatSignalVerdict } from '../signals/promise-verdicts'
+import { repeatForPeers } from './after-membership-change'
 import { settleAllKeyRotations } from './connecting'
 import { startFiles } from './files'
 import { startKnockInbox } from './mailbox'
@@ -170,5 +170,5 @@ async function catchUp(context: ChatContext): Promise<void> {
     logError('[ChatService] Долги эпох при старте не доведены:'),
   )
   await announcePendingProfiles(context).catch(logError('[ChatService] Profiles not announced:'))
-  await repeatForReturnedPeers(context).catch(logError('[ChatService] Returned peer not told:'))
+  await repeatForPeers(context).catch(logError('[ChatService] Returned peer not told:'))
 }
