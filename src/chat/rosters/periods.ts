@@ -53,6 +53,13 @@ const EVENT_TYPES: ReadonlyMap<string, MembershipEvent['type']> = new Map([
 /** The timeline row types from which periods are derived. */
 export const MEMBERSHIP_VIEW_TYPES: readonly string[] = [...EVENT_TYPES.keys()]
 
+/** Returns the DID of the person who joins, is invited, leaves or is removed with such a row. */
+export const memberNamedIn = ({
+  technicalData,
+  senderAvatarId,
+}: Pick<MessageView, 'technicalData' | 'senderAvatarId'>): string =>
+  technicalData?.participantDid ?? technicalData?.avatarDid ?? senderAvatarId
+
 /**
  * Converts a timeline row to a membership event. Returns undefined for other row types, or if it
  * names no member.

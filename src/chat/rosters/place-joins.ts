@@ -8,6 +8,7 @@ import { accessChangesOf } from '../membership/access-changes'
 import {
   acceptedMembershipEvents,
   foldMembershipPeriods,
+  memberNamedIn,
   MEMBERSHIP_VIEW_TYPES,
   membershipEventFromMessage,
   type MembershipPeriod,
@@ -105,8 +106,8 @@ function placesOfRefusedJoins(
     orderKey: orderKeyOf({ ...row, orderKey: undefined }),
   }))
   for (const row of sent.sort(compareByOrderKey)) {
-    const { id, type, orderKey, senderAvatarId, technicalData } = row
-    const did = technicalData?.participantDid ?? technicalData?.avatarDid ?? senderAvatarId
+    const { id, type, orderKey } = row
+    const did = memberNamedIn(row)
     const earlier = refused.get(did) ?? []
     if (type === 'avatar_introduction' && !seated.has(did) && isClosedAt(orderKey / 1000)) {
       refused.set(did, [...earlier, id])

@@ -5,6 +5,7 @@ import { retractEvents } from '@/storage/messages/retract-events'
 import type { ChatContext } from '../../chat-context'
 import { storedEventOf } from '../../membership/membership-storage'
 import { replacesExit, seatTimeOf } from '../../membership/seats'
+import { memberNamedIn } from '../../rosters/periods'
 
 const EXITS = ['leave', 'participant_removed']
 const RETURNS = ['avatar_introduction', 'invite']
@@ -20,10 +21,10 @@ export async function keepOneExit(
   exit: MessageView,
 ): Promise<boolean> {
   const { chatId, id } = exit
-  const did = memberOf(exit)
+  const did = memberNamedIn(exit)
   const readRows = async (types: readonly string[]) => {
     const rows = db.messagesView.where('[chatId+type]').anyOf(types.map((type) => [chatId, type]))
-    return rows.filter((row) => row.id !== id && memberOf(row) === did).toArray()
+    return rows.filter((row) => row.id !== id && memberNamedIn(row) === did).toArray()
   }
   const others = await readRows(EXITS)
   // Hardly anybody leaves a chat twice, and the joins of a large one take long to read.
@@ -53,6 +54,3 @@ export async function keepOneExit(
 }
 
 const reasonOf = ({ type }: MessageView) => (type === 'leave' ? 'left' : 'removed')
-
-const memberOf = ({ technicalData, senderAvatarId }: MessageView): string =>
-  technicalData?.participantDid ?? technicalData?.avatarDid ?? senderAvatarId

@@ -7,6 +7,7 @@ import {
 } from '@/chat/receive/apply/apply-message'
 import {
   foldMembershipPeriods,
+  memberNamedIn,
   type MembershipPeriod,
   membershipEventFromMessage,
 } from '@/chat/rosters/periods'
@@ -209,8 +210,8 @@ function refusedJoins(messages: readonly MessageView[]): ReadonlySet<MessageView
   /** Undefined until the first change, because the one before may be older than these messages. */
   let isClosed: boolean | undefined
   for (const row of messages) {
-    const { type, senderAvatarId, technicalData: data = {} } = row
-    const did = data.participantDid ?? data.avatarDid ?? senderAvatarId
+    const { type, technicalData: data = {} } = row
+    const did = memberNamedIn(row)
     const isInvite = type === 'genesis' || type === 'invite'
     if (type === 'access_change') {
       isClosed = data.inviteMode === 'closed'
