@@ -5,7 +5,7 @@ import { ChatClient } from '@test/support/chat/chat-client'
 import { untilAllRead, untilJoined } from '@test/support/chat/group'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { until } from '@test/support/until'
-import { useVirtualTime } from '@test/support/virtual-time'
+import { moveDate, useVirtualTime } from '@test/support/virtual-time'
 import { addressFor, testPool, testRelay } from '@test/support/relay/relay-client'
 import { sleep } from '@/base/sleep'
 import { buildDirectRefused } from '@/protocol/contact/knock-messages'
@@ -194,7 +194,7 @@ it('asks the sender of a request back who left over a week before it was accepte
   await knockForDirect(anna.service, { chatId: chat, ...params })
   await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
   await anna.service.leaveChat(chat)
-  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+  moveDate(LEAVING_GRACE_MS)
   expect(await anna.service.evaluateParticipation(chat)).toBe('departed')
 
   await acceptNext(boris, chat)
@@ -303,7 +303,7 @@ it.for([
       await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
     }
 
-    vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    moveDate(LEAVING_GRACE_MS)
     for (const { service, db } of [anna, boris]) {
       await service.evaluateParticipation(chat)
       expect((await db.chats.get(chat))?.participation).toMatchObject({ state: 'departed' })
@@ -532,7 +532,8 @@ it('lets a person back into a direct chat whose content was erased a week after 
   const seat = () => anna.db.getIntroductionByDid(chat, boris.did)
   await until(async () => expect(await seat()).toMatchObject({ isActive: false }))
 
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + LEAVING_GRACE_MS })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  moveDate(LEAVING_GRACE_MS)
   onTestFinished(() => void vi.useRealTimers())
   await boris.service.evaluateParticipation(chat)
   expect((await boris.db.chats.get(chat))?.participation).toMatchObject({ state: 'departed' })

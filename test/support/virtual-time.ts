@@ -1,4 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { clock } from './until'
 
 const { setImmediate } = globalThis
@@ -58,6 +59,13 @@ export function useVirtualTime(): void {
     vi.useRealTimers()
     clock.isVirtual = false
   })
+}
+
+/** Moves the date ahead, also that of the relays. */
+export function moveDate(ms: number): void {
+  vi.setSystemTime(Date.now() + ms)
+  const told = vi.spyOn(clockOffsets, 'dateForErasing').mockImplementation(Date.now)
+  onTestFinished(() => told.mockRestore())
 }
 
 /** Wraps WebCrypto and `setImmediate` (used by the test database) to track their pending calls. */

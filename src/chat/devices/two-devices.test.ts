@@ -11,7 +11,7 @@ import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { makeIdentity } from '@test/support/identity'
 import { until } from '@test/support/until'
-import { useVirtualTime } from '@test/support/virtual-time'
+import { moveDate, useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import { followLanguage, reissueLanguageJoins } from '@/account/identity/languages'
 import { languageChange } from '@/account/identity/profile-changes'
@@ -1005,7 +1005,7 @@ it.each(['this', 'an older'])(
     await phone.command('chat.leave', { chat })
     const { db } = laptop.client
     await both(async () => expect(chatIsLeft(await db.chats.get(chat))).toBe(true))
-    vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    moveDate(LEAVING_GRACE_MS)
     for (const { client } of [phone, laptop])
       expect(await client.service.evaluateParticipation(chat)).toBe('departed')
     if (version === 'an older') {
@@ -1032,7 +1032,7 @@ it('stays out of a chat that was left over a week ago, although the laptop chang
   const connectLaptop = await disconnect(relay, 'laptop', laptop)
   await phone.command('chat.leave', { chat })
   await sleep(1000)
-  vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+  moveDate(LEAVING_GRACE_MS)
   expect(await phone.client.service.evaluateParticipation(chat)).toBe('departed')
   await laptop.client.service.rotateChatKey(chat, 'test')
   await sleep(1000)

@@ -4,6 +4,7 @@ import { Author, ChatDevice } from '@test/support/chat/chat'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
 import { advanceReadCursor, getReadCursor } from '@/storage/messages/read-cursors'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { DEPARTED_SERVING_MS, LEAVING_GRACE_MS } from '@/sync/participation'
 import { testContext } from '@test/support/chat/test-context'
 import { fakeSync } from '@test/support/fakes/chat-ports'
@@ -75,9 +76,20 @@ beforeEach(async () => {
     { chatKeys },
   )
   vi.spyOn(context.wsAdapter, 'unsubscribe').mockImplementation(unsubscribe)
+  tellTime()
 })
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  clockOffsets.reset()
+})
+
+/** A relay tells the time, which is this device's unless its clock is slow. */
+function tellTime(slowMs = 0): void {
+  const now = Date.now() * 1000
+  const there = now - slowMs * 1000
+  clockOffsets.noteRelaySample({ t1: now, t2: there, t3: there, t4: now }, 'relay', ['dev'])
+}
 
 const chat = () => device.db.chats.get(chatId) as Promise<ChatRow>
 const evaluate = () => evaluateParticipation(context, chatId)
@@ -85,6 +97,7 @@ const leave = async () => device.take(await boris.leave(chatId, 10))
 
 function letPass(ms: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms })
+  tellTime()
 }
 
 describe('after leaving a chat', () => {
@@ -123,10 +136,34 @@ describe('after leaving a chat', () => {
     await leave()
     await keepEvaluatingParticipation(context)
     vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
+    tellTime()
     expect((await chat()).participation?.state).toBe('leaving')
     vi.advanceTimersByTime(3_600_000)
     await until(async () => expect((await chat()).participation?.state).toBe('departed'))
     expect(await device.db.messagesView.count()).toBe(0)
+  })
+
+  it('erases nothing by this device’s date alone, and catches up once a relay tells the date', async () => {
+    await leave()
+    await evaluate()
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + DEPARTED_SERVING_MS })
+    expect(await evaluate()).toBe('leaving')
+    clockOffsets.reset()
+    await keepEvaluatingParticipation(context)
+    expect(await device.db.messagesView.get('tea')).toBeDefined()
+
+    tellTime()
+    await until(async () => expect(await chat()).toBeUndefined())
+  })
+
+  it('erases nothing early although a relay with a slow clock was the first to tell the date', async () => {
+    clockOffsets.reset()
+    tellTime(DEPARTED_SERVING_MS)
+    await leave()
+    expect(await evaluate()).toBe('leaving')
+    clockOffsets.reset()
+    tellTime()
+    expect(await evaluate()).toBe('leaving')
   })
 
   it('a new join restores membership, even without its timeline row', async () => {

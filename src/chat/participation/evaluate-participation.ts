@@ -5,6 +5,7 @@ import {
   emitChatsNeedRecount,
   getReadCursor,
 } from '@/storage/messages/read-cursors'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatRow } from '@/storage/schema'
 import { hasJoined, seatsInAllChats } from '@/storage/user/identities'
 import {
@@ -50,7 +51,9 @@ export async function evaluateParticipation(
   if (before === 'member' && seat?.isActive && !seat.awaitedSince) return before
   const own = did ? await ownSeat(context, chatId, did, seat) : undefined
   if (!own) await moveToSeatedIdentity(context, chat)
-  const { record, action } = nextParticipation(chat.participation, own, Date.now())
+  // An exit is noted by this device's date. A relay with a slow clock would make it seem long past to the others.
+  const now = before === 'member' ? Date.now() : (clockOffsets.dateForErasing() ?? 0)
+  const { record, action } = nextParticipation(chat.participation, own, now)
   if (!record) {
     await purgeChatData(context, chatId)
     console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortId(chatId)}`)
@@ -124,16 +127,20 @@ export async function catchUpAfterReturn(
 const REPEAT_MS = 3_600_000
 
 /**
- * Runs `evaluateAllParticipation` at once, and then every hour. A page can stay open for weeks, and the user is told
- * on which day the history of a left chat is deleted. Resolves after the first run.
+ * Runs `evaluateAllParticipation` at once, when a relay has told the date, and then every hour. A page can
+ * stay open for weeks, and the user is told on which day the history of a left chat is deleted. Resolves after the
+ * first run.
  */
 export function keepEvaluatingParticipation(context: ParticipationContext): Promise<void> {
-  const evaluate = () =>
-    evaluateAllParticipation(context).catch(
+  const evaluate = async () => {
+    // The database is closed after a device reset.
+    if (!context.db.isOpen()) return
+    await evaluateAllParticipation(context).catch(
       logError('[ChatService] Шаг участия во всех чатах не удался:'),
     )
-  // The database is closed after a device reset.
-  setInterval(() => context.db.isOpen() && evaluate(), REPEAT_MS)
+  }
+  setInterval(evaluate, REPEAT_MS)
+  if (!clockOffsets.dateForErasing()) clockOffsets.onDated(() => void evaluate())
   return evaluate()
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import { computeChunkId } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
@@ -12,6 +12,7 @@ import {
 import { clearChatData, eraseChatBefore, retireChatData, reviveChat } from './erasure'
 import { saveRawEvent } from '../log/events'
 import { fillDatabasePorts } from '../ports'
+import { clockOffsets } from '../messages/relay-clock'
 import { onChatsNeedRecount } from '../messages/read-cursors'
 import { applyChatRetention, retentionCutoff, runRetentionErase } from './retention'
 import { newChatRow } from '../new-chat-row'
@@ -258,11 +259,11 @@ test('reviveChat unarchives a left chat and removes it from the trash folder', a
 })
 
 test('retention erases history past the horizon and records the cutoff', async () => {
-  const now = 1000 * DAY
-  expect(retentionCutoff({ days: 30 }, now)).toBe(0)
-  expect(retentionCutoff({ horizonDays: 30, days: 365 }, now)).toBe(635 * DAY)
-  expect(retentionCutoff({ forever: true, horizonDays: 30 }, now)).toBe(0)
-  expect(retentionCutoff(null, now)).toBe(0)
+  const someDay = 1000 * DAY
+  expect(retentionCutoff({ days: 30 }, someDay)).toBe(0)
+  expect(retentionCutoff({ horizonDays: 30, days: 365 }, someDay)).toBe(635 * DAY)
+  expect(retentionCutoff({ forever: true, horizonDays: 30 }, someDay)).toBe(0)
+  expect(retentionCutoff(null, someDay)).toBe(0)
 
   const run = { db, ruleOf: () => ({ horizonDays: 1 }) }
   const mark = async () => (await db.chats.get(CHAT))?.retentionErasedUntilMs
@@ -270,6 +271,13 @@ test('retention erases history past the horizon and records the cutoff', async (
   expect(await mark()).toBeUndefined()
   await runRetentionErase({ ...run, nowMs: day(3).getTime() }, CHAT)
   expect(await mark()).toBe(day(2).getTime())
+
+  // This device's own date may be wrong.
+  expect((await runRetentionErase(run, CHAT)).messages).toBe(0)
+  const now = Date.now() * 1000
+  onTestFinished(() => clockOffsets.reset())
+  clockOffsets.noteRelaySample({ t1: now, t2: now, t3: now, t4: now }, 'relay', ['dev'])
+  expect((await runRetentionErase(run, CHAT)).messages).toBe(1)
 
   const warned = new Promise((resolve) => {
     vi.spyOn(console, 'warn').mockImplementation((...line) => resolve(line))

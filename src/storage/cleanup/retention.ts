@@ -1,5 +1,6 @@
 import { KeyedQueue } from '@/base/keyed-queue'
 import { eraseChatBefore, NOTHING_ERASED, type EraseCounts } from './erasure'
+import { clockOffsets } from '../messages/relay-clock'
 import type { RetentionRule } from '../schema'
 import type { ChatTables } from '../db/tables'
 
@@ -21,8 +22,8 @@ export function retentionCutoff(rule: Rule, now: number): number {
 }
 
 export async function runRetentionErase(run: RetentionRun, chatId: string): Promise<EraseCounts> {
-  const { db, ruleOf, nowMs = Date.now() } = run
-  const cutoff = chatId ? retentionCutoff(await ruleOf(chatId), nowMs) : 0
+  const { db, ruleOf, nowMs = clockOffsets.dateForErasing() } = run
+  const cutoff = chatId && nowMs ? retentionCutoff(await ruleOf(chatId), nowMs) : 0
   if (!(cutoff > 0)) return { ...NOTHING_ERASED }
 
   const counts = await eraseChatBefore(db, chatId, cutoff)

@@ -124,6 +124,9 @@ export class ClockOffsets {
  */
 export class RelayClocks {
   readonly #byPool = new Map<string, ClockOffsets>()
+  /** By pool, the date (ms) that its relay has told last, and when that was by `performance.now`. */
+  readonly #dates = new Map<string, { date: number; at: number }>()
+  readonly #told = new Listeners<[]>('[RelayClocks] Listener failed:')
   readonly #disputes = new Listeners<[]>('[RelayClocks] Listener failed:')
   readonly #corrections = new Listeners<[]>('[RelayClocks] Listener failed:')
 
@@ -133,7 +136,10 @@ export class RelayClocks {
       const clock = this.#clockOf(pool)
       const wasDisputed = clock.isDisputed()
       const before = clock.offset() ?? Infinity
-      clock.noteRelaySample(sample, relay)
+      if (clock.noteRelaySample(sample, relay)) {
+        this.#dates.set(pool, { date: sample.t3 / 1000, at: performance.now() })
+        this.#told.emit()
+      }
       if (clock.isDisputed() !== wasDisputed) this.#disputes.emit()
       const after = clock.offset() ?? Infinity
       if (Math.abs(after - before) > CLOCK_NOISE_US) this.#corrections.emit()
@@ -159,7 +165,27 @@ export class RelayClocks {
     return offsets.toSorted((a, b) => Math.abs(a) - Math.abs(b))[0]
   }
 
+  /**
+   * Returns the date (ms) by which to judge whether something is old enough to be erased, or undefined before any
+   * relay has told the time. What is erased by a wrong date is lost for good, and this device's clock can be set at
+   * any moment. A relay can only put it off.
+   */
+  dateForErasing(): number | undefined {
+    const dates = [...this.#dates.values()].map(({ date, at }) => date + performance.now() - at)
+    return dates.length ? Math.min(Date.now(), ...dates) : undefined
+  }
+
+  /** Calls the listener as soon as `dateForErasing` is known. */
+  onDated(listener: () => void): void {
+    if (this.#dates.size) return listener()
+    const stop = this.#told.add(() => {
+      stop()
+      listener()
+    })
+  }
+
   reset(): void {
+    this.#dates.clear()
     this.#byPool.clear()
   }
 

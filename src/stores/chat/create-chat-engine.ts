@@ -4,6 +4,7 @@ import { placeRefusedJoins } from '@/chat/rosters/place-joins'
 import { finishJoin } from '@/chat/send/seat/finish-joins'
 import { resolveColdPublicKey } from '@/keys/identity/resolve-cold-public-key'
 import { applyChatRetention } from '@/storage/cleanup/retention'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import type { ChatEngine } from './types'
 
 /** Adapts a ChatService to the engine interface that the chat store uses. */
@@ -94,7 +95,9 @@ export function createChatEngine(chats: ChatService): ChatEngine {
     },
 
     async runHousekeeping(chatId, avatarId) {
-      applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
+      const eraseOld = async () =>
+        applyChatRetention(db, chatId, (await db.chats.get(chatId))?.retention)
+      clockOffsets.onDated(() => void eraseOld().catch(logError('[ChatStore] Nothing erased:')))
       await finishJoin(chats, chatId, avatarId)
       // The page may have closed just before it would have placed them.
       await placeRefusedJoins(chats, chatId)
