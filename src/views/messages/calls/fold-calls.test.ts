@@ -56,11 +56,12 @@ const end = (by: string, at: number, participants: string[]) => {
   const times = { startedAt: START, durationSec: at, endedTs: START + at * 1000 }
   return row({ id: 'end', by, at, call: { ...times, participants } })
 }
-/** The end that somebody logs who has reached nobody. */
-const endWithoutTalk = (by: string, at: number) => {
+const endLoggedAt = (at: number, by: string, durationSec: number) => {
   const row = end(by, at, [by, 'anna'])
-  return { ...row, call: { ...row.call!, durationSec: 0 } }
+  return { ...row, call: { ...row.call!, durationSec } }
 }
+/** The end that somebody logs who has reached nobody. */
+const endWithoutTalk = (by: string, at: number) => endLoggedAt(at, by, 0)
 const text = (at: number) => row({ id: `text ${at}`, by: 'anna', at, type: 'text' })
 
 const idsOf = (rows: readonly MessageRow[]) => rows.map(({ id }) => id)
@@ -356,6 +357,17 @@ describe('lists as moves', () => {
         end('anna', 31, ['anna', 'boris', 'clara']),
       ],
       ['boris entered 1', 'clara entered 2', 'clara left 30', 'boris dropped'],
+    ],
+    [
+      'who closed the app during the call, and logged its end only ten minutes later',
+      [
+        offer(),
+        enter('anna#phone', 1),
+        enter('boris#phone', 2),
+        end('anna', 31, ['anna', 'boris']),
+        endLoggedAt(600, 'boris', 20),
+      ],
+      ['boris entered 2', 'boris dropped'],
     ],
     [
       'a person with two devices once, although it is unreadable which device each entry names',

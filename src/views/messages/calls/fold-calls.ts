@@ -13,6 +13,7 @@ import {
   applyOffer,
   applyReject,
   CALL_ABANDONED_AFTER_MS,
+  callEndedBy,
   type CallRecord,
   type CallRecordStep,
   callWasConnected,
@@ -439,13 +440,21 @@ export function callMoves(rows: readonly MessageRow[], initiator: string): CallM
   return [...moves.toSorted((a, b) => a.at - b.at), ...dropOuts(rows, present)]
 }
 
-/** Lists who was in the call when it ended. Only those who log the end do not also log that they leave. */
+const isLoggedLate = (call: CallRecord): boolean =>
+  Boolean(call.durationSec) && callEndedBy(call, call.endedTs!) < call.endedTs!
+
+/**
+ * Lists who dropped out. Those who were there to log the end do not also log that they leave. Whoever had closed the app
+ * logs the end as well, but late.
+ */
 function dropOuts(
   rows: readonly MessageRow[],
   present: ReadonlyMap<string, ReadonlySet<string>>,
 ): CallMove[] {
-  const ends = rows.filter(({ call }) => call?.endedTs !== undefined)
-  if (!ends.length) return []
+  const allEnds = rows.filter(({ call }) => call?.endedTs !== undefined)
+  if (!allEnds.length) return []
+  const timely = allEnds.filter(({ call }) => !isLoggedLate(call!))
+  const ends = timely.length ? timely : allEnds
   return [...present]
     .filter(([did, { size }]) => size && !ends.some((end) => end.senderAvatarId === did))
     .map(([did]) => ({ did, kind: 'dropped' }))
