@@ -77,8 +77,8 @@ function place(toast: HTMLIonToastElement): void {
 }
 
 /**
- * Returns how far down the toasts reach that are on the screen. The next one is shown below them, unless little room is
- * left there.
+ * Returns how far down the toasts on the screen and the card of an incoming call reach. The next toast is shown below
+ * them, unless little room is left there.
  */
 function endOfShownToasts(next: Element): number {
   const shown = document.querySelectorAll('ion-toast:not(.overlay-hidden)')
@@ -86,6 +86,9 @@ function endOfShownToasts(next: Element): number {
     const strip = toast !== next && toast.shadowRoot?.querySelector('.toast-wrapper.toast-top')
     return strip ? strip.getBoundingClientRect().bottom + GAP_PX : 0
   })
+  const { bottom = 0 } = document.querySelector('.incoming-call')?.getBoundingClientRect() ?? {}
+  // In a narrow window, the call is a sheet at the bottom.
+  if (bottom && bottom < innerHeight / 2) ends.push(bottom + GAP_PX)
   const end = Math.max(0, ...ends)
   return end < innerHeight / 2 ? end : 0
 }
