@@ -369,9 +369,10 @@ describe('a call of two', () => {
   })
 
   it.each([
-    ['left by closing both apps', false, [expect.objectContaining({ dur: 120 })]],
-    ['whose end is known from the history', true, []],
-  ])('logs the end of a call %s, once nobody restores it', async (_, isEndKnown, expected) => {
+    ['left by closing both apps', '', [expect.objectContaining({ dur: 120 })]],
+    ['whose end is known from the history', 'end', []],
+    ['in a chat that the user was out of meanwhile', 'exit', []],
+  ])('logs the end of a call %s, once nobody restores it', async (_, meanwhile, expected) => {
     vi.stubGlobal('localStorage', new MemoryStorage())
     onTestFinished(() => void vi.unstubAllGlobals())
     const cid = await call()
@@ -386,7 +387,11 @@ describe('a call of two', () => {
     await room.pass(500_000)
     expect(room.types()).not.toContain('CE')
     const end = buildCallEndEnvelope('boris', cid, 0, 1, [])
-    if (isEndKnown) reopened.service.handleEvent('chat', end, { arrival: 'history' })
+    // It was Boris's page that wrote the note last.
+    if (meanwhile === 'exit') room.removed.add('boris')
+    await room.pass(5000)
+    room.removed.clear()
+    if (meanwhile === 'end') reopened.service.handleEvent('chat', end, { arrival: 'history' })
     await room.pass(200_000)
     const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
     expect(ends).toEqual(expected)

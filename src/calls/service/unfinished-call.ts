@@ -34,6 +34,17 @@ export const notedCalls = (): string[] =>
 /** Removes the note of a call that is over. Should we still be in it, the next heartbeat notes it again. */
 export const dropCallNote = (cid: string): void => writeLocalStorage(PREFIX + cid, undefined)
 
+/** Forgets the calls in lost chats. While the user is out of a chat, they do not hear that the others have ended it. */
+export function dropLostNotes(
+  { entered }: CallState,
+  isLost: (chatId: string, did: string) => boolean,
+): void {
+  for (const cid of entered) {
+    const note = readNote(PREFIX + cid)
+    if (note && isLost(note.chatId, note.did)) dropCallNote(cid)
+  }
+}
+
 /**
  * Ends a call that a closed page has left, unless somebody is heard in it. One that was answered is left
  * to the others while they may be restoring it, and until the history had time to bring its end.
@@ -111,6 +122,7 @@ function readNote(key: string) {
   return {
     cid,
     chatId,
+    did,
     others,
     present,
     at,

@@ -18,7 +18,7 @@ import { participantExpired, reconcile } from './participants'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { CallParticipant } from './types'
-import { endUnfinishedCall } from './unfinished-call'
+import { dropLostNotes, endUnfinishedCall } from './unfinished-call'
 
 /** Runs every two seconds. Drops what has gone silent, and redials a call that was cut off. */
 export function callTick(state: CallState): void {
@@ -63,6 +63,7 @@ export function dropCalls(
   if (session && isLost(session.chatId, session.did)) close(state, session)
   // If we return to the chat later, we will have missed that the others have logged the summary.
   for (const [cid, { chatId }] of leftCalls) if (isLost(chatId)) leftCalls.delete(cid)
+  dropLostNotes(state, isLost)
   if (attempt && isLost(attempt.chatId)) cancelAttempt(state)
   const isRedialLost = interrupted && isLost(interrupted.chatId, interrupted.did)
   if (isRedialLost) state.giveUpInterrupted()
