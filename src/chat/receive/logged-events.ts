@@ -23,9 +23,13 @@ import {
 } from './decrypt'
 import { splitIntoBatches } from './slices'
 
-/** A decrypted event from the log, with the verdict on its signature. */
-export interface LoggedEvent extends VerifiedEvent {
+interface OpenedEvent extends VerifiedEvent {
   row: RawEventRow
+  wasEncrypted: boolean
+}
+
+/** A decrypted event from the log, with the verdict on its signature. */
+export interface LoggedEvent extends OpenedEvent {
   verdict: TrustVerdict
 }
 
@@ -35,11 +39,6 @@ export interface WaitingEvent {
   why?: string | undefined
   /** Set if the row is not proven authentic: it could be a forgery using a real event's id. */
   isUnverified?: boolean
-}
-
-interface OpenedEvent extends VerifiedEvent {
-  row: RawEventRow
-  wasEncrypted: boolean
 }
 
 /** The number of envelopes decrypted and verified at a time. */
@@ -129,16 +128,19 @@ const skipped = (row: RawEventRow, why: string): WaitingEvent => ({
   isUnverified: true,
 })
 
+export const notByAuthor = (row: RawEventRow): WaitingEvent =>
+  skipped(row, 'канал: событие не от автора')
+
 async function check(
   { db, verifier }: ChatContext,
   opened: OpenedEvent | WaitingEvent,
   fitsForm: (event: ProtocolEvent) => Promise<boolean>,
 ): Promise<LoggedEvent | WaitingEvent> {
   if (!('metadata' in opened)) return opened
-  const { wasEncrypted, ...event } = opened
-  const { row, transport, metadata } = event
-  if (wasEncrypted && !(await fitsForm(metadata)))
-    return skipped(row, 'канал: событие не от автора')
+  const { row, transport, metadata, wasEncrypted } = opened
+  // Whether a membership event fits depends on those before it, which may not be applied yet.
+  if (wasEncrypted && !affectsMembership(metadata) && !(await fitsForm(metadata)))
+    return notByAuthor(row)
   const options = { skipEphemeral: true, wasEncrypted }
   const verdict = await verifier.verify(metadata, transport, options)
   if (verdict.level === TrustLevel.REJECTED)
@@ -149,7 +151,7 @@ async function check(
     }
   const filed = correctRow(row, transport, metadata)
   if (filed !== row && !db.arrivingEvents.has(row.id)) await db.saveRawEvent(filed)
-  return { ...event, row: filed, verdict }
+  return { ...opened, row: filed, verdict }
 }
 
 /**

@@ -11,6 +11,7 @@ import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import type { ProtocolEvent } from '@/protocol/types'
 import { newChatRow } from '@/storage/new-chat-row'
+import { readOwnStanding } from '../membership/read-own-standing'
 
 beforeEach(useVirtualTime)
 
@@ -119,6 +120,38 @@ it('shows newcomers whom a member had invited before she was removed', async () 
   await anna.admit(olga, chat)
   await agree(chat, [anna, vera, olga], 2)
   expect(await olga.members(chat)).toEqual(await anna.members(chat))
+})
+
+it('shows newcomers whom a channel’s co-author had invited and removed before he lost that right', async () => {
+  const relay = await testRelay()
+  const named = (name: string) => ChatClient.named(name, relay)
+  const [anna, boris, clara] = [await named('anna'), await named('boris'), await named('clara')]
+  const [vera, olga] = [await named('vera'), await named('olga')]
+  const creation = { chatType: 'channel', encryptionMode: 'basic', inviteMode: 'closed' } as const
+  const chat = await anna.create(creation)
+  const membersAre = (...expected: string[]) =>
+    until(async () => {
+      const members = await Promise.all([anna, boris].map((client) => client.members(chat)))
+      for (const list of members) expect(list.map(({ name }) => name).sort()).toEqual(expected)
+    })
+  const giveRole = async (role: string) => {
+    await anna.service.announceInvitee(chat, { inviteeDid: boris.did, role })
+    const mayPost = async () => (await readOwnStanding(boris, chat, boris.did)).mayPost
+    await until(async () => expect(await mayPost()).toBe(role === 'admin'))
+  }
+
+  for (const guest of [boris, clara]) await anna.admit(guest, chat)
+  await membersAre('anna', 'boris', 'clara')
+  await giveRole('admin')
+  await boris.admit(vera, chat)
+  await membersAre('anna', 'boris', 'clara', 'vera')
+  await boris.service.removeParticipant(chat, clara.did)
+  await membersAre('anna', 'boris', 'vera')
+  await giveRole('member')
+  await untilQuiet(relay)
+  await anna.admit(olga, chat)
+  await membersAre('anna', 'boris', 'olga', 'vera')
+  await until(async () => expect(await olga.members(chat)).toEqual(await anna.members(chat)))
 })
 
 describe('history of a closed chat', () => {

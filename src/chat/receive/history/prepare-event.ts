@@ -7,6 +7,7 @@ import type { TimelineEntry } from '@/storage/messages/timeline'
 import type { RawEventRow } from '@/storage/schema'
 import type { ChatContext } from '../../chat-context'
 import type { ChatFeature, PromiseVerdict } from '../../membership/chat-promises'
+import { acceptByChatForm } from '../../membership/channels'
 import { isAfterOwnExclusion } from '../../membership/own-exclusion'
 import { refusedSignal } from '../../signals/promise-verdicts'
 import type { IncomingReceipt } from '../../signals/receipts'
@@ -27,7 +28,12 @@ import {
   toReadReceipt,
   toTimelineMessage,
 } from '../apply/verified-event'
-import { findApplyBlocker, type LoggedEvent, type WaitingEvent } from '../logged-events'
+import {
+  findApplyBlocker,
+  type LoggedEvent,
+  notByAuthor,
+  type WaitingEvent,
+} from '../logged-events'
 import { isStrangersDeclaration, violatesStrictBinding } from '../verify'
 
 /** State shared by the events of a slice, and the writes collected to be made in bulk. */
@@ -56,11 +62,15 @@ export async function verifyAndPrepare(
   event: LoggedEvent,
   side: SyncBatchSide,
 ): Promise<WaitingEvent | undefined> {
-  const { row, transport, metadata, verdict } = event
+  const { row, transport, metadata, wasEncrypted, verdict } = event
   try {
     if (await pruneIfNotLogged(context, row.id, metadata.T)) return undefined
     const objection = await findIdObjection(context, event, side)
     if (objection) return { row, why: objection, isUnverified: true }
+    // Other events were judged when they were decrypted. The sender's role can depend on the ones before these.
+    const isJudgedNow = wasEncrypted && affectsMembership(metadata)
+    if (isJudgedNow && !(await acceptByChatForm(context, row.chatId, metadata)))
+      return notByAuthor(row)
     const why = await findApplyBlocker(context, event)
     // A genesis and a join carry their own key, so their signature alone vouches for nothing.
     const isUnverified =
