@@ -29,7 +29,7 @@ import {
 import { nativePlatform } from '@/platform/native/native-platform'
 import { watchLostFiles } from '@/shell/files-in-flight'
 import { setJournalSink } from '@/shell/navigation'
-import { dismissWithMessage } from '@/shell/notices/dismiss-with-message'
+import { followMessages } from '@/shell/notices/follow-messages'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import { unlockAnswered } from '@/shell/unlock-prompt'
 import { watchOnce } from '@/shell/watch-once'
@@ -53,7 +53,7 @@ export function startNodeCompanions(): void {
   // The keys are in the node, so the page has no password to ask for.
   unlockAnswered.set(true)
   watchLostFiles()
-  dismissWithMessage(useChatStore().rowOf)
+  followMessages(useChatStore().rowOf)
   watchWindowVisibility()
   reportFront(node)
   announceActivity(node)

@@ -17,7 +17,7 @@ import { settingOrDefault } from '@/storage/settings/registry'
 import { followLockhold } from '@/shell/account/follow-lockhold'
 import { watchLostFiles } from '@/shell/files-in-flight'
 import { loadMessaging } from '@/shell/missing-code'
-import { dismissWithMessage } from '@/shell/notices/dismiss-with-message'
+import { followMessages } from '@/shell/notices/follow-messages'
 import { unlockKeysIfNeeded, type UnlockPromptDeps, unlockPoolIfNeeded } from '@/shell/key-unlock'
 import {
   askForPassword,
@@ -43,7 +43,7 @@ export function connectRelays(): void {
 /** Initializes the chat service. Messaging starts later, as soon as there is an identity. */
 export async function startChats(): Promise<void> {
   watchLostFiles()
-  dismissWithMessage(useChatStore().rowOf)
+  followMessages(useChatStore().rowOf)
   watch(
     () => settingOrDefault(localUser()?.settings, 'presenceMode'),
     (mode) => {

@@ -198,6 +198,15 @@ export function chatRowPreview(
   return getMessagePreview(message, file, translate)
 }
 
+/** Returns the preview of the last message in a row of the chat list. */
+export const lastMessageText = (
+  {
+    lastMessage,
+    lastMessagePreview,
+  }: { lastMessage?: ChatRowSummary | undefined; lastMessagePreview: string },
+  translate: Translate,
+): string => (lastMessage ? chatRowPreview(lastMessage, translate) : lastMessagePreview)
+
 /** Returns the preview text of a system event or call, or an empty string for other messages. */
 export function systemRowText(summary: ChatRowSummary, translate: Translate): string {
   const { call, title } = summary

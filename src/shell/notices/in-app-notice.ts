@@ -35,6 +35,11 @@ export const inAppNotice = {
     )
   },
 
+  /** Replaces the text of the chat's card, without showing the card for longer. */
+  correct(chatId: string, preview: string): void {
+    rows.value = rows.value.map((row) => (row.chatId === chatId ? { ...row, preview } : row))
+  },
+
   dismiss(chatId: string): void {
     stopTimer(chatId)
     rows.value = rows.value.filter((row) => row.chatId !== chatId)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { ChatRow } from '@/client/contract/types'
-import { dismissWithMessage } from './dismiss-with-message'
+import { followMessages } from './follow-messages'
 import { inAppNotice } from './in-app-notice'
 import { handNotificationTap, setNotificationTapHandler } from './notification-tap'
 
@@ -34,19 +34,22 @@ it('keeps one card for each of the three latest chats, for 4 s after their last 
   expect(cards()).toEqual(['wind 1'])
 })
 
-it('takes a card away when its message is deleted, but not for a newer message', async () => {
+it('corrects a card when its message is edited, and takes it away when that is deleted', async () => {
   const chat = shallowRef<ChatRow>()
-  const showLast = (lastMessageId: string, sentAt: number) => {
-    chat.value = { id: 'tea', lastMessageId, lastActivity: new Date(sentAt) } as ChatRow
+  const showLast = (lastMessageId: string, sentAt: number, lastMessagePreview = '') => {
+    const lastActivity = new Date(sentAt)
+    chat.value = { id: 'tea', lastMessageId, lastActivity, lastMessagePreview } as ChatRow
     return nextTick()
   }
-  dismissWithMessage(() => chat.value)
+  followMessages(() => chat.value)
   await showLast('Hello', 1)
   show('tea', 'Oops')
   await showLast('Oops', 2)
   await showLast('Newer', 3)
   show('tea', 'Newer')
   expect(cards()).toEqual(['tea 2'])
+  await showLast('Newer', 3, 'Corrected')
+  expect(inAppNotice.state.value).toMatchObject([{ preview: 'Corrected', count: 2 }])
   await showLast('Oops', 2)
   expect(cards()).toEqual([])
 })

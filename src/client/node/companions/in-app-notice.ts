@@ -1,6 +1,6 @@
 import { translate } from '@/locales'
 import { isMuteActive } from '@/protocol/time'
-import { chatRowPreview } from '@/text/previews'
+import { lastMessageText } from '@/text/previews'
 import type { ChatRow, StopWatch } from '../../contract/types'
 
 const DISPLAYABLE: readonly unknown[] = ['text', 'image', 'file', 'voice', 'forward', 'sticker']
@@ -45,7 +45,7 @@ export function startNodeInAppNotice(deps: NodeInAppNoticeDeps): StopWatch {
       chatId: id,
       chatName: row.title ?? '',
       senderName: lastMessage?.author ?? row.lastMessageSenderName ?? '',
-      preview: lastMessage ? chatRowPreview(lastMessage, translate) : row.lastMessagePreview,
+      preview: lastMessageText(row, translate),
       key,
     }
     if (show(notice, row.type)) announced.set(id, key)

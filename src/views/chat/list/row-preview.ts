@@ -2,7 +2,7 @@ import type { CallPhase } from '@/calls/service/types'
 import type { MemberActivity } from '@/chat/signals/activity'
 import type { ChatRow } from '@/client/contract/types'
 import { isGenesisChatId } from '@/protocol/events/genesis'
-import { chatRowPreview, type Translate } from '@/text/previews'
+import { lastMessageText, type Translate } from '@/text/previews'
 import { activityText } from '../../messages/rules/activity-text'
 
 /** The preview shown below a chat's title in the chat list. */
@@ -67,8 +67,8 @@ export function rowPreview(
     return { text, isState: true, isDownloading: true }
   }
 
-  const { lastMessage, lastMessagePreview } = chat
-  const text = lastMessage ? chatRowPreview(lastMessage, t) : lastMessagePreview
+  const { lastMessage } = chat
+  const text = lastMessageText(chat, t)
   if (!text) return { text: t(emptyState(chat)), isState: true }
   // "Anna left the chat" names her itself, and a call's last event need not be the caller's.
   const isNameless = lastMessage?.system === 'leave' || lastMessage?.kind === 'call'
