@@ -865,6 +865,21 @@ describe('scroll position', () => {
     await until(() => expect(chat.inView()).toContain(600))
   })
 
+  it.each(['opened', 'come back to'])(
+    'stays at the end when a search panel closes over a chat that the user had %s and read',
+    async (how) => {
+      const chat = await openTimelinePage({ messages: 100, read: 60 })
+      await chat.open()
+      await until(() => expect(chat.inView()).toContain(61))
+      if (how === 'come back to') chat.store.reopenChat(CHAT)
+      await readTo(chat, 100, 500)
+      await until(() => expect(chat.unread()).toBe(0))
+      await chat.cover()
+      await until(() => expect(chat.scroller().getAttribute('aria-busy')).not.toBe('true'))
+      expect(chat.inView()).toContain(100)
+    },
+  )
+
   it('forgets where a chat was left once it has opened at its end with the last unread message', async () => {
     const chat = await openTimelinePage({ messages: 18, read: 17 })
     saveScrollMemory(CHAT, { messageId: 'm16', offset: 30 })

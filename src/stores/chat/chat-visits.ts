@@ -11,6 +11,8 @@ export class ChatVisits {
   readonly #visits = shallowReactive(new Map<string, number>())
   /** Per chat, the visit for which the read position has been captured. */
   readonly #snapshots = shallowReactive(new Map<string, number>())
+  /** Per chat, the visit in which its timeline was closed last. */
+  readonly #shown = new Map<string, number>()
   /** Per chat, the counter value at which the user last moved the timeline. */
   readonly #placements = shallowReactive(new Map<string, number>())
 
@@ -24,6 +26,15 @@ export class ChatVisits {
   /** Returns the number of the chat's current visit, or undefined if it was never shown. */
   current(chatId: string): number | undefined {
     return this.#visits.get(chatId)
+  }
+
+  noteShown(chatId: string): void {
+    this.#shown.set(chatId, this.#visits.get(chatId) ?? 0)
+  }
+
+  /** Whether the timeline was shown before in this visit. A search panel takes its place for a while. */
+  wasShown(chatId: string): boolean {
+    return this.#shown.get(chatId) === this.#visits.get(chatId)
   }
 
   /** Captures the read position at the start of a visit. */

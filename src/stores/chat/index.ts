@@ -253,6 +253,8 @@ export function setUpChatStore(parts: ChatStoreDeps) {
     visitSnapshotReady: (chatId: string) => visits.snapshotReady(chatId),
     /** Whether the user has moved the timeline during this visit. */
     personPlaced: (chatId: string) => visits.personPlaced(chatId),
+    noteShown: (chatId: string) => visits.noteShown(chatId),
+    wasShown: (chatId: string) => visits.wasShown(chatId),
 
     /** The messages of the open chat. Unchanged rows keep their object identity. */
     messages: computed(() => {

@@ -77,8 +77,9 @@ export async function openTimelines(options: TimelinesOptions) {
   const list = shallowRef<MessageListHandle>()
   const inputs = shallowRef<Partial<MessageListProps>>({})
   const room = shallowReactive({ width, height })
+  const isCovered = shallowRef(false)
   const app = createApp(() => {
-    const chatId = store.currentChat?.id
+    const chatId = isCovered.value ? undefined : store.currentChat?.id
     const style = { display: 'flex', width: `${room.width}px`, height: `${room.height}px` }
     if (!chatId) return h('main', { style })
     const timeline = h(MessageList, {
@@ -104,6 +105,13 @@ export async function openTimelines(options: TimelinesOptions) {
     room,
     list: () => list.value!,
     scroller: () => document.querySelector<HTMLElement>('.virtual-scroll-container')!,
+    /** Takes the list away for a moment, like a search panel does. */
+    async cover(): Promise<void> {
+      isCovered.value = true
+      await nextTick()
+      isCovered.value = false
+      await nextTick()
+    },
     /** Switches to another chat. */
     async open(chatId: string, more: Partial<MessageListProps> = {}): Promise<void> {
       inputs.value = more

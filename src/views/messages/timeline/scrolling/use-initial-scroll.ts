@@ -1,4 +1,4 @@
-import { nextTick, shallowRef, watch } from 'vue'
+import { nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { isChatUncovered } from '@/shell/navigation'
 import { type JumpTarget, pendingJumpFor, takeJumpRequest } from '@/stores/jump-requests'
 import { screenState } from '@/stores/screen-state'
@@ -91,7 +91,7 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
       if (!personScrolled.value) await toRememberedPlace()
       return
     }
-    if (isChatUncovered()) {
+    if (isChatUncovered() || store.wasShown(chatId)) {
       if (loadScrollMemory(chatId)) return toRememberedPlace()
       // The user was at the newest row, so only what has arrived since then is new.
       readCursors.moveOpenSnapshot(chatId, readCursors.position(chatId))
@@ -173,6 +173,8 @@ export function useInitialScroll(timeline: Timeline, jumps: ReturnType<typeof us
     const target = placementDone.value && takeTarget()
     if (target) void jumps.jumpTo(target)
   })
+
+  onBeforeUnmount(() => placementDone.value && store.noteShown(chatId))
 
   return { open, toDivider, mayOpenAtNewest, isOverdue }
 }
