@@ -672,6 +672,11 @@ it('goes on searching for a file that the user asked for, until the busy sender 
   expect(root.textContent).toContain('Looking for someone')
   await until(() => expect(root.textContent).toContain('Waiting for the sender'))
   expect(root.textContent).not.toContain('Looking for someone')
+
+  const { membershipCache } = chatState()
+  vi.spyOn(membershipCache, 'isFormerMember').mockReturnValue(true)
+  membershipCache.touch()
+  await until(() => expect(root.textContent).toContain('Waiting for someone who has the file'))
 })
 
 function showFiles(fileRefs: string[], onFileRequest?: (request: FileRequest) => void): void {
