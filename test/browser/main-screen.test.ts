@@ -402,7 +402,7 @@ it('closes the invite dialog when the user may no longer invite anybody', async 
   await expect.element(seen('invite-modal')).not.toBeVisible()
 })
 
-it("counts a group's members once they have let the user in, but not without their presence", async () => {
+it("counts a group's members once they have let the user in, but not without their presence or a relay", async () => {
   const { did, name } = currentIdentity()!
   const { membershipCache } = chatState()
   onTestFinished(() => void membershipCache.delete(TEA))
@@ -424,6 +424,10 @@ it("counts a group's members once they have let the user in, but not without the
   showMembers([inviter, { ...seat, did, name }])
   await expect.element(seen('chat-subtitle')).toHaveTextContent('1 of 2')
   await expect.element(seen('chat-info-participants')).toHaveTextContent(/^Participants ?2$/)
+
+  const route = { serving: [], pending: [], reason: 'no-server' as const }
+  stores.contract.push('route', ({ chat }) => ({ chat, ...route }))
+  await expect.element(seen('chat-subtitle')).toHaveTextContent('No connection')
 
   const user = localUser()!
   onTestFinished(() => setLocalUser(user))

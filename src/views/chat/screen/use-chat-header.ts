@@ -73,6 +73,10 @@ export function useChatHeader(screen: MainScreenContext, playlistChat: () => str
     const form = { isDirect: chat.type === 'direct', peer: row.value?.peer }
     return presenceSummary(participants.participants, store.currentUserDid, form)
   })
+  /** Relays of other pools may still be connected. */
+  const hasNoRelay = computed(() =>
+    ['no-server', 'no-pool', 'pool-missing'].includes(screen.routeState.value),
+  )
   const subtitle = computed(() => {
     const { encryptionMode, type } = ready.value ?? {}
     // A public channel does not know its readers, and a former member is not told who is there.
@@ -81,7 +85,7 @@ export function useChatHeader(screen: MainScreenContext, playlistChat: () => str
     // In economy mode nobody else is known to be connected, which does not mean that they are not.
     if (presenceMode.value === 'economy') return undefined
     // A count would include the user, who is not connected either.
-    if (screen.isConnectionLost.value) return t('chat.sidebar.no_connection')
+    if (screen.isConnectionLost.value || hasNoRelay.value) return t('chat.sidebar.no_connection')
     if (presence.value) return t(`chat.presence.${presence.value.kind}`, { ...presence.value })
     // A group soon has a subtitle, which would move the title if its line were not kept free.
     return type === 'direct' || areMembersLoaded.value ? undefined : ''
