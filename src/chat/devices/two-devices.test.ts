@@ -927,6 +927,8 @@ it.each([
     const link = { chatId: chat, chatName: 'Tea', createdBy: boris.did, createdAt: new Date() }
     const { service, avatar } = laptop.client
     await joinChatWithInvite(service, { ...link, metaKey, chatKey, inviteToken }, avatar)
+    const changed: string[] = []
+    laptop.client.db.chats.hook('updating', (changes) => void changed.push(...Object.keys(changes)))
     reconnect()
     await both(async () => {
       for (const { db } of [phone.client, laptop.client])
@@ -937,6 +939,8 @@ it.each([
     // By then, the laptop would have left the chat again.
     await sleep(20_000)
     expect(await boris.members(chat)).toHaveLength(2)
+    // Otherwise the screens would have closed the chat for a moment.
+    expect(changed).not.toContain('participation')
   },
 )
 

@@ -221,6 +221,17 @@ describe('after leaving a chat', () => {
     expect(await chat()).toMatchObject({ lacksHistory: true })
   })
 
+  it.each([
+    ['before', 'leaving', 0],
+    ['after', 'member', 1],
+  ])('a link that was opened %s the departure makes us "%s"', async (_, state, laterMs) => {
+    await leave()
+    const at = Number((await device.seat(chatId, boris))!.leftAt) + laterMs
+    const linkOpenedAsMember = { inviteToken: 'token', inviterDid: anna.did, at }
+    await device.db.chats.update(chatId, { linkOpenedAsMember })
+    expect(await evaluate()).toBe(state)
+  })
+
   it('being removed does not count as leaving', async () => {
     await device.take(await anna.remove(chatId, 10, boris))
     expect(await evaluate()).toBe('member')

@@ -6,8 +6,9 @@ import {
   getReadCursor,
 } from '@/storage/messages/read-cursors'
 import { clockOffsets } from '@/storage/messages/relay-clock'
+import { chatIsLeft } from '@/storage/log/events'
 import type { ChatRow } from '@/storage/schema'
-import { hasJoined, seatsInAllChats } from '@/storage/user/identities'
+import { goneSince, hasJoined, seatsInAllChats } from '@/storage/user/identities'
 import {
   nextParticipation,
   type OwnSeat,
@@ -54,6 +55,8 @@ export async function evaluateParticipation(
   // An exit is noted by this device's date. A relay with a slow clock would make it seem long past to the others.
   const now = before === 'member' ? Date.now() : (clockOffsets.dateForErasing() ?? 0)
   const { record, action } = nextParticipation(chat.participation, own, now)
+  // Otherwise the screens would close a chat that the user has just opened by a link.
+  if (action === 'mark' && hasNewerLink(chat, seat)) return before
   if (!record) {
     await purgeChatData(context, chatId)
     console.log(`[ChatService] 30 суток от выхода — чат стёрт ${shortId(chatId)}`)
@@ -85,6 +88,17 @@ export async function evaluateParticipation(
   if ((action === 'mark' && isSeated) || (action === 'clear' && !isSeated))
     return evaluateParticipation(context, chatId)
   return participationOf(record)
+}
+
+/** Whether we are out of the chat, but have since opened a link by which `returnByNewerLink` joins again. */
+export function hasNewerLink(chat: ChatRow | undefined, seat: Seat | undefined): boolean {
+  const link = chat?.linkOpenedAsMember
+  const goneAt = seat && goneSince(seat)
+  if (!link || !goneAt) return false
+  // We may have left after opening the link, and learn only now that we had been removed before.
+  const leftAt = (chatIsLeft(chat) && chat.participation?.leftAt) || 0
+  const { at, openedAt = at } = link
+  return (chat.inviteMode === 'open' ? openedAt : at) > Math.max(goneAt.getTime(), leftAt)
 }
 
 /**

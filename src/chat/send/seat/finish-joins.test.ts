@@ -58,6 +58,34 @@ it.each([
   },
 )
 
+it.each([
+  ['in the chat', 'valid'],
+  ['out of the chat', 'worthless'],
+])(
+  'is %s after a restart, having opened a %s link before learning of a departure from another device',
+  async (_, kind) => {
+    const { anna, boris } = await twoPeople()
+    const tea = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
+    await anna.admit(boris, tea)
+    await until(async () => expect(await anna.members(tea)).toHaveLength(2))
+    await boris.service.leaveChat(tea)
+    await until(async () => expect(await anna.members(tea)).toHaveLength(1))
+
+    const link = await invite(anna.service, anna.avatar, tea)
+    const inviteToken = kind === 'valid' ? link.inviteToken : 'worthless'
+    const linkOpenedAsMember = { inviteToken, inviterDid: anna.did, at: Date.now() }
+    // A device that has got the chat from the account has no other link.
+    const row = { participation: undefined, inviteToken: undefined, linkOpenedAsMember }
+    await boris.db.chats.update(tea, row)
+    const { db } = await boris.restart()
+    await until(async () => {
+      expect(await db.chats.get(tea)).not.toHaveProperty('linkOpenedAsMember')
+      expect(chatIsLeft(await db.chats.get(tea))).toBe(kind === 'worthless')
+      expect(await anna.members(tea)).toHaveLength(kind === 'valid' ? 2 : 1)
+    })
+  },
+)
+
 it('does not take a departure for an interrupted join while another tab is still recording it', async () => {
   const { anna, boris, tea } = await twoPeople()
   await anna.admit(boris, tea)

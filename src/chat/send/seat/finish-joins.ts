@@ -19,10 +19,12 @@ export async function finishJoins(context: ChatContext): Promise<void> {
       .get(chatId)
       ?.getActiveDids()
       .some((did) => own.has(did))
-  const unseated = await db.chats
-    .filter(({ id, inviteToken }) => Boolean(inviteToken) && !isSeated(id))
+  const unfinished = await db.chats
+    .filter(({ id, inviteToken, linkOpenedAsMember }) =>
+      Boolean(linkOpenedAsMember || (inviteToken && !isSeated(id))),
+    )
     .toArray()
-  for (const chat of unseated) {
+  for (const chat of unfinished) {
     const { id } = chat
     // The user has just opened this link. The code that handles it sends the join and reports whether that worked.
     if (hasNewLink(context, id)) continue

@@ -1,10 +1,10 @@
-import { chatIsLeft } from '@/storage/log/events'
+import { acquireTabLock } from '@/platform/tabs/tab-locks'
 import type { ChatRow } from '@/storage/schema'
 import { goneSince } from '@/storage/user/identities'
 import type { ChatContext } from '../../chat-context'
 import { announceChatMembership } from '../../devices/chat-list-sync'
 import { anySeatOf } from '../../membership/any-seat-of'
-import { evaluateParticipation } from '../../participation/evaluate-participation'
+import { evaluateParticipation, hasNewerLink } from '../../participation/evaluate-participation'
 import { whenKeysOpen } from '../when-keys-open'
 import { ensureIntroduced } from './introduction'
 
@@ -20,24 +20,34 @@ export async function returnByNewerLink(
   if (!linkOpenedAsMember) return
   // With locked keys, the join could not be signed, and the link would be lost.
   await whenKeysOpen(context, chatId)
-  const chat = await context.db.chats.get(chatId)
+  // All tabs call this for every membership change, but a link serves one return.
+  const release = await acquireTabLock(`kiv-return:${context.db.name}:${chatId}`)
+  try {
+    await joinAgain(context, chatId)
+  } finally {
+    release()
+  }
+}
+
+async function joinAgain(context: ChatContext, chatId: string): Promise<void> {
+  const { db } = context
+  const chat = await db.chats.get(chatId)
   const link = chat?.linkOpenedAsMember
-  if (!link) return
   const avatar = await context.identities.seatIdentityOf(chatId)
   const seat = avatar && (await anySeatOf(context, chatId, avatar.did))
-  const goneAt = seat && goneSince(seat)
-  if (!goneAt) return
-  // A link serves one return. If the members refuse it, trying again would not help.
-  await context.db.chats.update(chatId, { linkOpenedAsMember: undefined })
-  const { inviteToken, inviterDid, at, openedAt = at } = link
-  // We may have left after opening the link, and learn only now that we had been removed before.
-  const leftAt = (chatIsLeft(chat) && chat.participation?.leftAt) || 0
-  const wantedAt = chat.inviteMode === 'open' ? openedAt : at
-  if (wantedAt <= Math.max(goneAt.getTime(), leftAt)) return
-  // Otherwise the screens would judge our return by the link before this one.
-  await context.db.chats.update(chatId, { inviteToken, inviterDid, linkMadeAt: at })
-  await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
-  await evaluateParticipation(context, chatId)
+  if (!link || !seat || !goneSince(seat)) return
+  try {
+    if (!hasNewerLink(chat, seat)) return
+    const { inviteToken, inviterDid, at } = link
+    // Otherwise the screens would judge our return by the link before this one.
+    await db.chats.update(chatId, { inviteToken, inviterDid, linkMadeAt: at })
+    await ensureIntroduced(context, avatar, chatId, { inviteToken, inviterDid })
+  } finally {
+    // Not earlier: without the link, the chat would count as left until we have joined. Nor is it kept if the members
+    // refuse it, because trying again would not help.
+    await db.chats.update(chatId, { linkOpenedAsMember: undefined })
+    await evaluateParticipation(context, chatId)
+  }
   // The device on which we left has taken the chat off the account's list.
   await announceChatMembership(context, chatId)
 }
