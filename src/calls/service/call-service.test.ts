@@ -758,6 +758,24 @@ it.each([
   },
 )
 
+it.each([
+  ['stops ringing', false],
+  ['rings on in the name of somebody who has answered', true],
+])('%s soon after the caller loses the right to publish in a channel', async (_, isAnswered) => {
+  const [clara, dora] = [room.device('clara'), room.device('dora')]
+  await anna!.service.startCall('chat')
+  await room.pass(100)
+  if (isAnswered) for (const { service } of [boris!, dora]) await service.acceptCall('chat')
+  await room.pass(100)
+  room.readers.add('anna')
+  await room.pass(10_000)
+  const shown = () => [clara.phase, clara.service.viewFor('chat').caller?.did]
+  const expected = isAnswered ? ['ringing_in', 'boris'] : ['idle', undefined]
+  expect(shown()).toEqual(expected)
+  await room.pass(10_000)
+  expect(shown()).toEqual(expected)
+})
+
 it('is no longer offered to somebody who has lost the right to publish in the channel', async () => {
   const clara = room.device('clara')
   await call()

@@ -8,7 +8,7 @@ import {
   RECONNECT_ATTEMPT_MS,
   RECONNECT_TAKEOVER_MS,
 } from './call-timing'
-import { followListening } from './company'
+import { findFormerAuthors, followListening } from './company'
 import { replaceEndedCall, startCall } from './entering'
 import { dropFormerAuthors, replaceCaller } from './incoming/farewells'
 import { finishInterruptedCall, secondsBetween } from './interrupted'
@@ -29,6 +29,7 @@ export function callTick(state: CallState): void {
   leaveUnheard(state).catch(logError('[CallService] Own right not read:'))
   if (state.session) checkSession(state, state.session, now)
   if (checkObservedCalls(state, now) || hasHeardMore) state.notify()
+  dropFormerCallers(state, now).catch(logError('[CallService] Authors not read:'))
   summarizeLeftCalls(state, now)
   redial(state, now)
 }
@@ -160,6 +161,21 @@ function checkObservedCalls(state: CallState, now: number): boolean {
     }
   }
   return isChanged
+}
+
+/**
+ * Stops ringing for callers who have lost the right to publish in the channel, once they have fallen silent. Their events
+ * are refused, so nobody here learns when they hang up.
+ */
+async function dropFormerCallers(state: CallState, now: number): Promise<void> {
+  for (const call of state.observed.values()) {
+    const { chatId, from, ongoing, callerSeen } = call
+    if (ongoing || now - callerSeen <= EMPTY_CALL_MS) continue
+    const isFormerAuthor = await findFormerAuthors(state, chatId)
+    if (state.observed.get(chatId) !== call || !isFormerAuthor(from)) continue
+    if (!replaceCaller(state, call) && state.forget(chatId, 'caller may not publish'))
+      state.notify()
+  }
 }
 
 function redial(state: CallState, now: number): void {
