@@ -538,6 +538,30 @@ it('does not tell a former member that a call goes on', async () => {
   await expect.element(message('call')).toHaveTextContent(/^Call\d/)
 })
 
+it('does not claim that a former co-author is still calling, or has dropped out of a call', async () => {
+  contract.push('chats', [channel])
+  const { membershipCache } = chatState()
+  onTestFinished(() => void membershipCache.delete('tea'))
+  const authors = (boris: string) =>
+    Object.entries({ boris, clara: 'admin' }).map(([did, role]) => {
+      return { did, name: did, joinedAt: new Date(2026, 4, 5), roles: [role] }
+    })
+  membershipCache.showMembers('tea', authors('admin'))
+  const call = (cid: string, participants: string[]) => {
+    // Calls of the future do not end by themselves during the test.
+    const startedAt = Date.now() + 3_600_000
+    const facts = { cid, chatId: 'tea', media: 'audio' as const, startedAt }
+    const record = { ...facts, initiator: participants[0]!, participants, spots: participants }
+    return row(cid, '', { type: 'call', call: record, createdAt: new Date(startedAt) })
+  }
+  await show(call('rings', ['boris']), call('answered', ['clara', 'boris']))
+  await expect.element(message('rings')).toHaveTextContent(/^Call in progress/)
+  await expect.element(message('answered')).toHaveTextContent(/clara, boris$/)
+  membershipCache.showMembers('tea', authors('member'))
+  await expect.element(message('rings')).toHaveTextContent(/^Unanswered call/)
+  await expect.element(message('answered')).toHaveTextContent(/^Call in progress.*clara$/)
+})
+
 it('shows an edited or deleted message as pending until the others can know of the change', async () => {
   const own = { senderAvatarId: 'anna' }
   await show(row('mine', 'Tea', own), row('gone', 'oops', { ...own, isDeleted: true }))
