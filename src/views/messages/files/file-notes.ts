@@ -3,9 +3,10 @@
 import { hasOtherDevices } from '@/collections/personal/other-devices'
 import type { AutoDownloadRefusal } from '@/files/auto/auto-download-decision'
 import type { FileRecord } from '@/stores/files/file-record'
+import { awaitsOtherDevice, screenState } from '@/stores/screen-state'
 
 type Stall = Pick<FileRecord, 'downloadStalled' | 'holders'> &
-  Partial<Pick<FileRecord, 'senderDid' | 'eventId'>>
+  Partial<Pick<FileRecord, 'chatId' | 'senderDid' | 'eventId'>>
 type Download = Stall & Pick<FileRecord, 'downloadStatus' | 'downloadActive'>
 
 const STANDSTILL = 'file_message.standstill'
@@ -25,22 +26,29 @@ export const stallReasonKey = (reason: string): string =>
 
 /** Returns the key of what a stalled download waits for. `isOnline` tells who is connected, by DID. */
 export function downloadStallKey(
-  { downloadStalled: reason, holders = [], senderDid, eventId }: Stall,
+  { downloadStalled: reason, holders = [], chatId = '', senderDid, eventId }: Stall,
   ownDid?: string,
   isOnline?: (did: string) => boolean,
 ): string | undefined {
   if (!reason) return undefined
+  // The members do not answer this device until it has its user's new key.
+  if (reason !== 'no-seat' && awaitsOtherDevice(chatId)) return 'refusal.hot_key_pending'
   const isOwn = senderDid !== undefined && senderDid === ownDid
-  // The user may have erased their own file with its chat, and come back to that since.
-  if (reason === 'waiting-sender' && isOwn && !hasOtherDevices.value)
-    return stallReasonKey('waiting-holder')
+  const { membershipCache } = screenState()
+  membershipCache.versionOf(chatId)
+  // The user may have erased their own file with its chat, and come back to that since. Anybody else may have left the
+  // chat, and does not answer any more.
+  const isSenderGone = isOwn
+    ? !hasOtherDevices.value
+    : membershipCache.isFormerMember(chatId, senderDid ?? '')
+  if (reason === 'waiting-sender' && isSenderGone) return stallReasonKey('waiting-holder')
   if (reason.startsWith('waiting-') || reason === 'no-seat') return stallReasonKey(reason)
   if (!holders.length) {
     // The sender has the file, and may only be too busy to answer in time. Presence does not tell whether
     // the user's other devices are online. Of the user's own files, only theirs have an `eventId`.
     const maySenderAnswer = isOwn
       ? Boolean(eventId) && hasOtherDevices.value
-      : senderDid && isOnline?.(senderDid)
+      : senderDid && !isSenderGone && isOnline?.(senderDid)
     return stallReasonKey(reason === 'no-answer' && maySenderAnswer ? 'waiting-sender' : reason)
   }
   const isOnlyOwn = holders.every(({ id }) => id === ownDid)

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { fileRow } from '@test/support/files/file-row'
 import { hasOtherDevices } from '@/collections/personal/other-devices'
+import { hotKeyPending } from '@/keys/identity/hot-key-pending'
 import { fileRefsOf, ifAttachedTo } from './attached-files'
 import { fileNoteKey } from './file-notes'
 import { mediaBoxOf } from './media-box'
@@ -92,6 +93,16 @@ test.each([
   const file = { downloadStatus: 'none', downloadStalled, senderDid } as const
   const isOnline = (did: string) => did !== 'boris'
   expect(fileNoteKey(file, 'me', isOnline)).toBe(`file_message.${key}`)
+})
+
+test("a download that stalled without the user's new key waits for the device that has made it", () => {
+  hotKeyPending.replace(['tea'])
+  onTestFinished(() => hotKeyPending.replace([]))
+  const note = (chatId: string, downloadStalled: 'no-answer' | 'no-seat') =>
+    fileNoteKey({ chatId, downloadStatus: 'none', downloadStalled, holders: [] })
+  expect(note('tea', 'no-answer')).toBe('refusal.hot_key_pending')
+  expect(note('tea', 'no-seat')).toBe('collections.error.no_seat')
+  expect(note('work', 'no-answer')).toBe('file_message.stalled')
 })
 
 test("a file that the user's other device has sent may only wait for that device's answer", () => {
