@@ -12,6 +12,7 @@ import type { ChatRow, RawEventRow } from '@/storage/schema'
 import type { ChatContext, LoggedOwnEvent, OwnEventTransaction } from '../chat-context'
 import { toRawEventRow } from '../receive/event-log'
 import { anySeatOf } from '../membership/any-seat-of'
+import { hasJoined } from '@/storage/user/identities'
 import { didOrAvatarId } from '../own-identities'
 import { holdsChatKeys, sendEncryptionMode } from './encryption-mode'
 import { directPeerWithoutWrapKey, enhancedRecipients } from './recipients'
@@ -79,16 +80,19 @@ async function build(
 }
 
 /**
- * Whether the event is sent although the peer of a direct chat cannot read it. After the peer has left, the
- * user can still come back and change the chat's key. A message waits until the peer is back.
+ * Whether the event is sent although the peer of a direct chat cannot read it. Before the peer has joined, and
+ * after they have left, the user can still come back and change the chat's key. A message waits for the peer.
  */
 const mayMissEvent = async (
   context: ChatContext,
   chatId: string,
   peer: string,
   { T }: ProtocolEvent,
-): Promise<boolean> =>
-  classifyStream(T) === 'membership' && (await anySeatOf(context, chatId, peer))?.isActive === false
+): Promise<boolean> => {
+  if (classifyStream(T) !== 'membership') return false
+  const seat = await anySeatOf(context, chatId, peer)
+  return !seat || !hasJoined(seat)
+}
 
 export async function loggedBefore(
   { db }: ChatContext,

@@ -125,6 +125,24 @@ it('lets the person whom a direct chat was made for come back after its creator 
   expect(await boris.members(chat)).toHaveLength(1)
 })
 
+it.each([
+  ['come by a link', false],
+  ['been invited', true],
+])(
+  'lets the creator of a direct chat come back before the other, who has %s, answers',
+  async (_, isInvited) => {
+    const relay = await testRelay()
+    const all = await Promise.all(['anna', 'boris'].map((name) => ChatClient.named(name, relay)))
+    const [anna, boris] = all as [ChatClient, ChatClient]
+    const chat = await anna.create({ chatType: 'direct', targetDid: boris.did })
+    if (isInvited) await anna.service.announceInvitee(chat, { inviteeDid: boris.did })
+    await anna.service.leaveChat(chat)
+    expect(await anna.service.returnToChat(chat)).toBeUndefined()
+    await anna.admit(boris, chat)
+    await until(async () => expect(await boris.members(chat)).toHaveLength(2))
+  },
+)
+
 it('changes a chat whose last change came from a device with a fast clock', async () => {
   const anna = await ChatClient.named('anna', await testRelay())
   const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
