@@ -106,13 +106,14 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   )
   expect(feed.peek()).toMatchObject([{ id: 'boris' }])
 
-  // He has changed his mind.
+  // He has changed his mind, and joined by the invite from before the refusal.
   await db.chatIntroductions.put({
     id: 'his seat',
     chatId: 'us',
     avatarDid: 'boris',
     hotPublicKey: 'hot',
-    introducedAt: new Date(1),
+    introducedAt: new Date(0),
+    profileAt: new Date(1),
   } as SeatRow)
   await until(() => expect(feed.peek()).toEqual([]))
   stop()

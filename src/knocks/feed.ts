@@ -108,8 +108,9 @@ async function refusingPeers(
   const isRefusing = ({ senderDid: did, receivedAt }: KnockRecord) =>
     peers.has(did) &&
     !joined.some(
-      ({ avatarDid, chatId, introducedAt }) =>
-        avatarDid === did && introducedAt > receivedAt && chats.some(({ id }) => id === chatId),
+      // A seat is dated by the invite, if there was one, but a join also announces the name.
+      ({ avatarDid, chatId, introducedAt, profileAt = introducedAt }) =>
+        avatarDid === did && profileAt > receivedAt && chats.some(({ id }) => id === chatId),
     )
   const nameOf = (did: string) => {
     // We may have met the person only by their contact card. The direct chat bears the name from there.
