@@ -185,6 +185,22 @@ it('lets the sender of a request back in who left before it was accepted, and wr
   await until(async () => expect(chatIsLeft(await anna.db.chats.get(chat))).toBe(false))
 })
 
+it('asks the sender of a request back who left before it was accepted, and had sent no invite', async () => {
+  useVirtualTime()
+  const { anna, boris, common } = await acquaintances(await testRelay())
+  // With her picture, the chat's first events are too large for the request.
+  await anna.db.avatars.update(anna.avatar.id, { image: PICTURE })
+  const { chatId: chat, ...params } = await offer(anna, boris, common)
+  await knockForDirect(anna.service, { chatId: chat, ...params })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await anna.service.leaveChat(chat)
+
+  await acceptNext(boris, chat)
+  await boris.say(chat, 'Hello')
+  await acceptNext(anna, chat)
+  await untilAllRead(chat, [anna, boris], ['Hello'])
+})
+
 it('asks the sender of a request back who left over a week before it was accepted', async () => {
   useVirtualTime()
   const relay = await testRelay()

@@ -16,6 +16,7 @@ import {
 import { resolveInviteRight, roleLevel } from '@/protocol/trust/rules'
 import type { ChatType, MessageView, TechnicalData } from '@/protocol/types'
 import type { AccessChange } from '@/storage/schema'
+import { isFounder } from '@/protocol/contact/invites'
 import { seatIdOf } from '@/storage/user/identities'
 import { type ClassGate, classGate } from './chat-class'
 import {
@@ -177,10 +178,13 @@ export async function resolveJoinRightWithInviter(
   const { activeSeat } = known
   if (!inviter || !mayVouchAt(inviter, known.eventTsMs)) {
     const right = await resolveJoinRight(known)
+    if (!inviter || right.right !== 'waiting') return right
     // The seat was reserved while the inviter was a member, and is enough without any token.
-    const isReserved = inviter && activeSeat && outlastsExitOf(inviter, activeSeat)
-    return isReserved && right.right === 'waiting'
-      ? { right: 'granted', inviterDid: activeSeat.inviterDid }
+    if (activeSeat && outlastsExitOf(inviter, activeSeat))
+      return { right: 'granted', inviterDid: activeSeat.inviterDid }
+    // The creator and the two people of a direct chat need no token either.
+    return isFounder(known.genesis, known.senderDid)
+      ? { right: 'granted', inviterDid: inviter.avatarDid }
       : right
   }
 
