@@ -116,6 +116,10 @@ it('lists requests and the refusals of people we wrote to, and follows the table
     profileAt: new Date(1),
   } as SeatRow)
   await until(() => expect(feed.peek()).toEqual([]))
+  // The refusal does not come back when the user deletes the chat and writes to him again.
+  await until(async () =>
+    expect(await db.knocks.get('boris')).toMatchObject({ status: 'declined' }),
+  )
   stop()
 })
 

@@ -11,7 +11,7 @@ import type { ChatDatabase } from '@/storage/database'
 import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
 import { findNamedSeats } from '@/storage/user/identities'
-import { answersElsewhere, withoutBlockedChats } from './inbox/answers-elsewhere'
+import { answersElsewhere, knockedAt, withoutBlockedChats } from './inbox/answers-elsewhere'
 import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
 
 /** A pending knock as the chat list shows it. */
@@ -56,7 +56,10 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
     const pending = await withoutBlockedChats(db, await pendingKnocks(db))
     // Later requests for a declined chat are new ones if the user has entered it since, perhaps on another device.
     const declined = await db.knocks.where({ status: 'declined' }).toArray()
-    const answers = await answersElsewhere(db, [...pending, ...declined])
+    const answers = new Map([
+      ...(await answersElsewhere(db, [...pending, ...declined])),
+      ...(await endedRefusals(db, pending)),
+    ])
     const open = pending.filter(({ id }) => !answers.has(id))
     const refusing = await refusingPeers(db, open)
     return { answers, next: open.flatMap((knock) => knockViewRow(knock, refusing) ?? []) }
@@ -89,9 +92,30 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
 }
 
 /**
- * Returns the names of those who refused us and with whom we have a direct chat, by DID. Leaves out
- * those who have joined that chat since.
+ * Returns as dismissed the refusals by those who have joined our direct chat since. Otherwise they would be shown
+ * again once that chat is deleted.
  */
+async function endedRefusals(
+  db: ChatDatabase,
+  knocks: readonly KnockRecord[],
+): Promise<[id: string, answer: 'declined'][]> {
+  const refusals = knocks.filter(({ content }) => isDirectRefusedKnock(content))
+  if (!refusals.length) return []
+  const dids = refusals.map(({ senderDid }) => senderDid)
+  const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
+  const joined = seats.filter(({ hotPublicKey }) => hotPublicKey)
+  const chats = await db.chats.bulkGet(joined.map(({ chatId }) => chatId))
+  const direct = joined.filter((_, at) => chats[at]?.type === 'direct')
+  const hasEnded = (refusal: KnockRecord) =>
+    direct.some(
+      // A seat is dated by the invite, if there was one, but a join also announces the name.
+      ({ avatarDid, introducedAt, profileAt = introducedAt }) =>
+        avatarDid === refusal.senderDid && profileAt.getTime() > knockedAt(refusal),
+    )
+  return refusals.filter(hasEnded).map(({ id }) => [id, 'declined'])
+}
+
+/** Returns the names of those who refused us and with whom we have a direct chat, by DID. */
 async function refusingPeers(
   db: ChatDatabase,
   knocks: readonly KnockRecord[],
@@ -101,24 +125,15 @@ async function refusingPeers(
   if (!dids.length) return new Map()
   const chats = await db.chats.filter(({ type }) => type === 'direct').toArray()
   const peers = new Set(chats.flatMap(({ createdBy, targetDid }) => [createdBy, targetDid]))
-  const seats = await db.chatIntroductions.where('avatarDid').anyOf(dids).toArray()
-  const joined = seats.filter(({ hotPublicKey }) => hotPublicKey)
   // A refusal carries no name, but we may know the person from another chat.
   const named = await findNamedSeats(db, dids)
-  const isRefusing = ({ senderDid: did, receivedAt }: KnockRecord) =>
-    peers.has(did) &&
-    !joined.some(
-      // A seat is dated by the invite, if there was one, but a join also announces the name.
-      ({ avatarDid, chatId, introducedAt, profileAt = introducedAt }) =>
-        avatarDid === did && profileAt > receivedAt && chats.some(({ id }) => id === chatId),
-    )
   const nameOf = (did: string) => {
     // We may have met the person only by their contact card. The direct chat bears the name from there.
     const avatarName =
       named.get(did)?.seat.avatarName ?? chats.find(({ targetDid }) => targetDid === did)?.name
     return nameInSeat({ avatarDid: did, ...(avatarName && { avatarName }) })
   }
-  return new Map(refusing.filter(isRefusing).map(({ senderDid: did }) => [did, nameOf(did)]))
+  return new Map(dids.filter((did) => peers.has(did)).map((did) => [did, nameOf(did)]))
 }
 
 /** Returns undefined for a knock that is neither a request nor a refusal by somebody we wrote to. */

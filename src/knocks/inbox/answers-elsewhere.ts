@@ -83,10 +83,12 @@ async function exitOfSender(db: ChatDatabase, knock: KnockRecord): Promise<Date 
   const seat = chatId && (await db.getIntroductionByDid(chatId, knock.senderDid))
   const leftAt = seat && goneSince(seat)
   if (!leftAt || (await db.chats.get(chatId))?.type !== 'direct') return undefined
-  // The exit is dated by the relay's clock, and the knock by ours.
-  const knockedAt = knock.receivedAt.getTime() + relayTimeNow() - Date.now()
-  return leftAt.getTime() <= knockedAt ? leftAt : undefined
+  return leftAt.getTime() <= knockedAt(knock) ? leftAt : undefined
 }
+
+/** Returns when the knock was received, by the relays' clocks (ms), like the dates of seats. */
+export const knockedAt = ({ receivedAt }: KnockRecord): number =>
+  receivedAt.getTime() + relayTimeNow() - Date.now()
 
 /** Returns those of the chats that one of the identities has joined. */
 async function enteredChats(
