@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
 import { untilAllRead, untilJoined, untilQuiet } from '@test/support/chat/group'
 import { invite, join, rejoin } from '@test/support/chat/joining'
@@ -103,3 +103,38 @@ it('replaces the key that a member has given to a guest before hearing that the 
   for (let times = 0; times < 5; times++) await requestKey(vera, chat)
   expect(await keyVersion(vera, chat)).toBe(given)
 })
+
+it.each([0, 40])(
+  'gives the key to whoever comes by an older link after two devices removed somebody %i ms apart',
+  async (gapMs) => {
+    const { relay, chat, anna, boris, gleb, vera, link } = await openGroup()
+    const phone = await (await anna.device('phone', relay)).openMailbox(relay)
+    await join(phone.service, phone.avatar, link)
+    await untilJoined(chat, [anna, boris, gleb, phone])
+    await untilQuiet(relay)
+    // Each device sends its removal before it hears of the other one, and only then replaces the key.
+    const endDelay = relay.rule({ type: 'envelope' }, { delay: 300 })
+    for (const { service } of [anna, phone]) {
+      const { chatKeys } = service.keys
+      const prepareEpoch = chatKeys.prepareEpoch.bind(chatKeys)
+      vi.spyOn(chatKeys, 'prepareEpoch').mockImplementationOnce((id) =>
+        sleep(100).then(() => prepareEpoch(id)),
+      )
+    }
+    await Promise.all([
+      anna.service.removeParticipant(chat, gleb.did),
+      sleep(gapMs).then(() => phone.service.removeParticipant(chat, gleb.did)),
+    ])
+    await untilQuiet(relay)
+    endDelay()
+
+    await join(vera.service, vera.avatar, link)
+    await rejoin(gleb.service, gleb.avatar, link)
+    await boris.say(chat, 'Welcome')
+    await untilAllRead(chat, [vera, gleb], ['Welcome'])
+    await gleb.say(chat, 'Thanks')
+    await untilAllRead(chat, [anna, phone, boris, vera, gleb], ['Welcome', 'Thanks'])
+    await anna.service.removeParticipant(chat, gleb.did)
+    await until(async () => expect(await gleb.members(chat)).toHaveLength(3))
+  },
+)

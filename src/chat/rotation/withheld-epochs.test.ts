@@ -65,4 +65,8 @@ it('gives keys to a guest although a member without the right to remove them cla
   expect(await mayGive()).toBe(true)
   await boris.seat(chat, vera, { inviterDid: boris.avatar.did })
   expect(await mayGive()).toBe(false)
+  // That removal would not end a seat that she has taken since.
+  const introducedAt = new Date(Date.now() + 1000)
+  await boris.seat(chat, vera, { inviterDid: boris.avatar.did, introducedAt })
+  expect(await mayGive()).toBe(true)
 })

@@ -2,6 +2,7 @@ import { type EpochAnswer, parseKeyExport, readExportedKey } from '@/keys/epochs
 import { computeBlindKid } from '@/protocol/crypto/boxes'
 import { readWrappedKeys, relayTimeOf } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
+import type { SeatRow } from '@/storage/schema'
 import type { ChatContext } from '../chat-context'
 import { anySeatOf } from '../membership/any-seat-of'
 import { findAnnouncers } from './given-keys'
@@ -41,21 +42,31 @@ export async function mayGiveEpoch(
         ? isCauseOf(change, rotation, rotations)
         : did && isCopy(change, rotation) && isRecipient(did, change.event, change.row.id),
     )
-    if (!isExplained && (await mayHaveRemoved(context, chatId, rotation.event.S, did))) return false
+    if (!isExplained && (await mayHaveRemoved(context, chatId, rotation, did))) return false
   }
   return true
 }
 
 /**
- * Whether a removal by this member, if it arrived now, could be applied. Anybody can claim that a rotation
- * follows a removal, and would otherwise keep all guests out who need the key from a member.
+ * Whether a removal that the rotator made before this rotation could be applied if it arrived now. If not, the
+ * rotation keeps nobody out. Anybody can claim that theirs follows a removal, and two devices of a member that remove
+ * somebody at the same moment send both removals first, and then both rotations.
  */
 async function mayHaveRemoved(
   { db, permissions }: GivingContext,
   chatId: string,
-  rotator: string,
+  rotation: LoggedChange,
   did: string | undefined,
 ): Promise<boolean> {
+  const seats = did ? await db.seatsOf(chatId, did) : await db.getActiveIntroductions(chatId)
+  const active = seats.filter(({ isActive }) => isActive)
+  // Whoever has joined since keeps the seat, and whoever is named was not removed.
+  const isKept = ({ avatarDid, introducedAt }: SeatRow) =>
+    introducedAt.getTime() * 1000 > timeOf(rotation) ||
+    isRecipient(avatarDid, rotation.event, rotation.row.id)
+  if (active.length && active.every(isKept)) return false
+
+  const rotator = rotation.event.S
   const seat = await anySeatOf({ db }, chatId, rotator)
   // Somebody who has left since may have removed others before.
   if (!seat?.isActive) return seat?.leftReason !== 'removed'
