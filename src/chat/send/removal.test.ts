@@ -91,6 +91,28 @@ it('locks out both members if two others have each removed one while apart', asy
   for (const removed of [vera, gleb]) expect(await removed.messages(chat)).toEqual([])
 })
 
+it('tells once of a member whom another device removes while this one is about to', async () => {
+  const { relay, chat, people: all } = await people(['anna', 'boris', 'vera'])
+  const [anna, boris, vera] = all as [ChatClient, ChatClient, ChatClient]
+  const phone = await anna.device('phone', relay)
+  await anna.admit(phone, chat)
+  await untilJoined(chat, [phone, vera])
+  const removalsOn = async ({ db }: ChatClient) =>
+    (await db.getChatMessages(chat)).filter(({ type }) => type === 'participant_removed').length
+
+  const { permissions } = anna.service
+  const right = await permissions.canRemove(chat, anna.did, vera.did)
+  vi.spyOn(permissions, 'canRemove').mockImplementationOnce(async () => {
+    await phone.service.removeParticipant(chat, vera.did)
+    await until(async () => expect(await anna.members(chat)).toHaveLength(2))
+    return right
+  })
+  await anna.service.removeParticipant(chat, vera.did)
+  await until(async () => {
+    for (const client of [anna, phone, boris]) expect(await removalsOn(client)).toBe(1)
+  })
+})
+
 it('does not warn of a key that a former member was given once her return arrives', async () => {
   const creation = { encryptionMode: 'basic', inviteMode: 'open' } as const
   const { chat, people: all } = await people(['anna', 'boris', 'vera'], creation)

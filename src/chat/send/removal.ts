@@ -13,7 +13,7 @@ import { orderKeyOf } from '@/storage/messages/order'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
 import type { ChatContext, OwnEventTransaction } from '../chat-context'
 import { announceChatMembership } from '../devices/chat-list-sync'
-import { ACCEPTED } from '../membership/membership-context'
+import { ACCEPTED, refuse } from '../membership/membership-context'
 import type { VerifiedEvent } from '../receive/apply/verified-event'
 import { retractAfterExit } from '../receive/apply/retract-after-exit'
 import { toRawEventRow } from '../receive/event-log'
@@ -97,6 +97,9 @@ async function publishRemoval(
   }
 
   await publishOwnEvent(context, removal, async () => {
+    // Another device or member may have removed them since we checked.
+    const latest = await anySeatOf(context, chatId, participantDid)
+    if (latest?.leftReason === 'removed' && !latest.isActive) return refuse('not_member')
     const closing = { leftAt: removedAt, reason: 'removed', removedBy, bound: true } as const
     await keys.sources.storage.deactivateIntroduction(chatId, participantDid, closing)
     await retractAfterExit(context, removal)
