@@ -30,9 +30,11 @@ export function withChangeTimes<Fields extends ContactFields>(
 ) {
   const changedAt = { ...contact.changedAt }
   for (const field of DETAILS)
-    if (field in fields && (fields[field] || '') !== (contact[field] || ''))
-      // The last change may come from a device whose clock is ahead of ours.
-      changedAt[field] = Math.max(accountTimeNow(), (changedAt[field] ?? 0) + 1)
+    if (field in fields && (fields[field] || '') !== (contact[field] || '')) {
+      // The contact or its last change may come from a device whose clock is ahead of ours.
+      const earliest = Math.max(Number(contact.addedAt ?? 0) * 1000, (changedAt[field] ?? 0) + 1)
+      changedAt[field] = Math.max(accountTimeNow(), earliest)
+    }
   return { ...fields, changedAt }
 }
 

@@ -7,6 +7,7 @@ import type { AccountRecords } from '@/collections/personal/account-records'
 import { type ContactsWriter, sharedContacts } from '@/collections/personal/shared-contacts'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
+import { clockOffsets } from '@/storage/messages/relay-clock'
 import { type Contact, type ContactRecord, publicNameOf } from './contact'
 import { type ContactParticipant, ContactsService } from './contacts-service'
 
@@ -303,6 +304,18 @@ describe("the account's records", () => {
     expect(await contacts.getContact(USER, BORIS)).toMatchObject({ note: 'climbs', group: 'work' })
     const completed = expect.objectContaining({ note: 'climbs', group: 'work' })
     expect(writer).toHaveBeenLastCalledWith(BORIS, completed, 6)
+  })
+
+  it('keep a note that was written just after the person was added, on a device with a fast clock', async () => {
+    const here = Date.now() * 1000
+    const there = here - 2_000_000
+    clockOffsets.noteRelaySample({ t1: here, t2: there, t3: there, t4: here }, 'relay', ['dev'])
+    onTestFinished(() => clockOffsets.reset())
+    await contacts.addToContacts(USER, boris)
+    const [[, added] = []] = writer.mock.calls
+    await contacts.updateContact(USER, BORIS, { note: 'climbs' })
+    await contacts.applyRemote(USER, [added!])
+    expect((await contacts.getContact(USER, BORIS))?.note).toBe('climbs')
   })
 
   it.each([
