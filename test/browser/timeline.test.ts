@@ -327,6 +327,19 @@ describe('unread messages', () => {
     expect(chat.position()).toBeLessThanOrEqual(chat.keyOf(100))
   })
 
+  it('do not lead away from a message that is opened from the menu, which covers the timeline until then', async () => {
+    const chat = await openTimelinePage({ messages: 100, read: 20 })
+    const { chatViewLanes } = chat.state
+    const menu = chatViewLanes.claimOverlay('menu')
+    chatViewLanes.setOverlay(menu, true)
+    await chat.open({ openAtMessageId: 'm80' })
+    await until(() => expect(chat.scroller().getAttribute('aria-busy')).toBe('false'))
+    expect(chat.inView()).toContain(80)
+    chatViewLanes.setOverlay(menu, false)
+    await sleep(500)
+    expect(chat.inView()).toContain(80)
+  })
+
   it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

@@ -205,13 +205,18 @@ export function useMarkRead(
     void nextTick(() => (hasJustSent = false))
   }
 
+  /** The newest row when the chat was opened, if the menu from which that was done still covers it. */
+  let openedUnderMenu: string | undefined
+
   /**
    * Called when the user returns. Scrolls to unread messages above the view, or else marks the
    * newest row as read.
    */
   async function onUserReturned(): Promise<void> {
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
-    if (hasJustSent) return markOncePainted()
+    const hasJustOpened = openedUnderMenu !== undefined && openedUnderMenu === list.value.at(-1)?.id
+    openedUnderMenu = undefined
+    if (hasJustSent || hasJustOpened) return markOncePainted()
     const topIndex = topRowIndex()
     // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
     const isLeft = timeline.indexOf(leftAbove) >= 0 && leftAbove === late.value[0]?.id
@@ -239,8 +244,10 @@ export function useMarkRead(
         readCursors.getOpenedAt(chatId),
         readCursors.getVersion(chatId),
       ] as const,
-    ([isShown], [wasShown]) => {
-      if (isShown && !wasShown) void onUserReturned()
+    ([isShown, isPlaced, , newest], [wasShown, wasPlaced]) => {
+      const isOpening = isPlaced && !wasPlaced
+      if (isOpening && !isShown) openedUnderMenu = newest
+      if (isShown && !wasShown && !isOpening) void onUserReturned()
       else markOncePainted()
     },
     { flush: 'post' },
