@@ -60,7 +60,8 @@ async function mayHaveRemoved(
 ): Promise<boolean> {
   const seats = did ? await db.seatsOf(chatId, did) : await db.getActiveIntroductions(chatId)
   const active = seats.filter(({ isActive }) => isActive)
-  // Whoever has joined since keeps the seat, and whoever is named was not removed.
+  // A removal that was made before the rotation does not end a seat that was taken after it. Nor was somebody removed for
+  // whom the rotation encrypts the new key.
   const isKept = ({ avatarDid, introducedAt }: SeatRow) =>
     introducedAt.getTime() * 1000 > timeOf(rotation) ||
     isRecipient(avatarDid, rotation.event, rotation.row.id)
