@@ -1,5 +1,5 @@
 import { SingleFlight } from '@/base/single-flight'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { type ChatDatabase, db as pageDatabase } from '@/storage/database'
 import type { LocalUserRow, PoolConfig } from '@/storage/schema'
 import { firstLocalUser } from '@/storage/user/local-user'
@@ -43,8 +43,7 @@ async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): P
   const { db } = deps
   const recorded = await recordedSyncChat(db, await requireUser(db))
   if (recorded) return recorded
-  const release = await acquireTabLock(`${db.name}:sync-chat`)
-  try {
+  return withTabLock(`${db.name}:sync-chat`, async () => {
     // Another tab may have made the chat while this one waited for the lock.
     const user = await requireUser(db)
     const madeMeanwhile = await recordedSyncChat(db, user)
@@ -66,9 +65,7 @@ async function findOrCreateSyncChat(deps: SyncChatDeps, owner: SyncChatOwner): P
       ...(isMadeHere && { caughtUpChatId: syncChatId }),
     })
     return syncChatId
-  } finally {
-    release()
-  }
+  })
 }
 
 async function requireUser(db: ChatDatabase): Promise<LocalUserRow> {

@@ -1,6 +1,6 @@
 import { refuseStorageChat } from '@/account/sync-chat'
 import { logError } from '@/base/errors'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { relayTimeOf } from '@/protocol/events/envelope'
 import type { ChatContext } from '../chat-context'
 import { announceChatMembership, dropChatMembership } from '../devices/chat-list-sync'
@@ -47,15 +47,11 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
  * before it learned of that. A change of the profile or the mute is sent as a join, which the members
  * take for a return.
  */
-export async function leaveAgain(context: ChatContext, chatId: string): Promise<void> {
+export const leaveAgain = (context: ChatContext, chatId: string): Promise<void> =>
   // All tabs call this at once, but only one may leave: the members would see each departure.
-  const release = await acquireTabLock(`kiv-leave-again:${context.db.name}:${chatId}`)
-  try {
+  withTabLock(`kiv-leave-again:${context.db.name}:${chatId}`, async () => {
     if (await hasRejoinedUnaware(context, chatId)) await leaveChat(context, chatId)
-  } finally {
-    release()
-  }
-}
+  })
 
 async function hasRejoinedUnaware(context: ChatContext, chatId: string): Promise<boolean> {
   return (await lastJoin(context, chatId))?.isUnaware === true

@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie'
 import { CollectionRefusedError } from '@/collections/service/writing'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { parseTransport } from '@/protocol/events/envelope'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { ChatContext } from '../chat-context'
@@ -23,12 +23,8 @@ export async function repeatForReturnedPeer(context: ChatContext, chatId: string
   // Before the lock is taken, because another tab may have open keys.
   await whenKeysOpen(context, chatId)
   // All tabs call this at once, but only one may repeat anything.
-  const release = await acquireTabLock(`kiv-repeat-for-peer:${context.db.name}:${chatId}`)
-  try {
-    await repeat(context, chatId)
-  } finally {
-    release()
-  }
+  const lock = `kiv-repeat-for-peer:${context.db.name}:${chatId}`
+  await withTabLock(lock, () => repeat(context, chatId))
 }
 
 async function repeat(context: ChatContext, chatId: string): Promise<void> {

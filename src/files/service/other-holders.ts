@@ -1,7 +1,7 @@
 import { logError } from '@/base/errors'
 import { groupBy } from '@/base/group-by'
 import { inGroups } from '@/base/in-groups'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { opaqueId, sha256Hex } from '@/protocol/encoding'
 import type { BlobFrame } from '@/protocol/events/blob-frames'
 import type { FileMetadataRow } from '@/storage/schema'
@@ -19,13 +19,10 @@ const MAX_FILES_ASKED = 500
 const freeingLock = ({ name }: Pick<Deps['db'], 'name'>) => `kiv.files.freeing:${name}`
 
 /** Frees space. Meanwhile, no tab of this device tells others that it holds their files. */
-export async function whileFreeing<Result>(
+export const whileFreeing = <Result>(
   db: Pick<Deps['db'], 'name'>,
   work: () => Promise<Result>,
-): Promise<Result> {
-  const release = await acquireTabLock(freeingLock(db))
-  return work().finally(release)
-}
+): Promise<Result> => withTabLock(freeingLock(db), work)
 
 /**
  * Finds out which files other devices hold, so that freeing space does not delete the last copy.
@@ -127,8 +124,11 @@ export class OtherHolders {
     if (peerKey(rival) < peerKey(self)) this.#rivalAskedAt = Date.now()
     // Another tab may be answering a question, which takes a moment.
     const signal = AbortSignal.timeout(2 * ANSWER_MS)
-    const release = await acquireTabLock(freeingLock(this.deps.db), signal)
-    const hashes = await this.#heldHere(chatId, need, sender.myDid).finally(release)
+    const hashes = await withTabLock(
+      freeingLock(this.deps.db),
+      () => this.#heldHere(chatId, need, sender.myDid),
+      signal,
+    )
     if (hashes.length) postFrame(sender, fileId, { kind: 'claim', hashes })
   }
 

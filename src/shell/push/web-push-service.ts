@@ -5,7 +5,7 @@ import { isPushBinding } from '@/collections/rules/checks'
 import { RefusedError } from '@/locales/refusal-words'
 import { isPushOff, setPushOff } from '@/platform/notifications'
 import { startupHealth } from '@/platform/startup-health'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import {
   base64ToUint8Array,
   base64UrlToBase64,
@@ -78,16 +78,15 @@ export class WebPushService {
   async reconcile(): Promise<void> {
     if (!this.environment.supported()) return
     // Two tabs would otherwise publish the keys of one subscription with the endpoint of another.
-    const release = await acquireTabLock('kiv-web-push')
-    try {
-      await this.#bringInStep()
-      startupHealth.clear(PUSH_PROBLEM)
-    } catch (error) {
-      startupHealth.note(PUSH_PROBLEM, error)
-      throw error
-    } finally {
-      release()
-    }
+    await withTabLock('kiv-web-push', async () => {
+      try {
+        await this.#bringInStep()
+        startupHealth.clear(PUSH_PROBLEM)
+      } catch (error) {
+        startupHealth.note(PUSH_PROBLEM, error)
+        throw error
+      }
+    })
   }
 
   async #bringInStep(): Promise<void> {

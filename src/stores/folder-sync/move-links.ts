@@ -8,7 +8,7 @@ import {
 } from '@/folder-sync/node/move-link-to-node'
 import { FilesCollectionWriter } from '@/folder-sync/paths/files-collection-writer'
 import type { FolderSyncDeps } from '@/folder-sync/ports'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { db } from '@/storage/database'
 import { collectionOwnerDid } from '../pins/message-pins'
 
@@ -19,8 +19,7 @@ export async function moveLinksToNode(
   node: ContractClient,
 ): Promise<void> {
   // Two tabs that start together must not make two links.
-  const unlock = await acquireTabLock(`kiv-folder-move:${db.name}`)
-  try {
+  await withTabLock(`kiv-folder-move:${db.name}`, async () => {
     const waiting = await links.waitingForNode()
     if (!waiting.length) return
     const allFiles = await platform.allFilesAccess?.()
@@ -45,11 +44,7 @@ export async function moveLinksToNode(
           ? await moveLinkToNode(link, deps)
           : { link: link.id, kind: 'stays', code: 'access_needed' },
       )
-  } catch (error) {
-    console.warn('[Папки] перенос связок в узел не состоялся', error)
-  } finally {
-    unlock()
-  }
+  }).catch((error: unknown) => console.warn('[Папки] перенос связок в узел не состоялся', error))
 }
 
 function logMove(result: MoveResult): void {

@@ -19,7 +19,7 @@ import { abbreviateDid } from '@/protocol/crypto/did'
 import { isRecord } from '@/protocol/encoding'
 import { localStorageKeys, readLocalStorageJson } from '@/platform/local-storage'
 import { keepPageNote, takePageNote } from '@/platform/tabs/page-notes'
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import { chatContract } from '../chat/chat-contract'
 import { createDirectChat, createConfirmedInvite } from '../chat/invite-commands'
 import { isMemberOf } from '../chat/open-chat-row'
@@ -101,11 +101,10 @@ export function createOrFindDirectChat(order: DirectChatOrder): Promise<DirectCh
   // The answer depends on the identity that writes.
   const key = `${order.creatorAvatarId} ${order.targetDid}`
   // A user who cancels and asks again must not get the answer to the cancelled order.
-  return creations.share(order.signal ?? creations, key, async () => {
+  return creations.share(order.signal ?? creations, key, () =>
     // Another tab or an earlier order may be creating the chat.
-    const release = await acquireTabLock(`kiv-direct-chat:${order.targetDid}`)
-    return findOrCreate(order).finally(release)
-  })
+    withTabLock(`kiv-direct-chat:${order.targetDid}`, () => findOrCreate(order)),
+  )
 }
 
 async function findOrCreate(order: DirectChatOrder): Promise<DirectChat> {

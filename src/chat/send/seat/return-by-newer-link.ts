@@ -1,4 +1,4 @@
-import { acquireTabLock } from '@/platform/tabs/tab-locks'
+import { withTabLock } from '@/platform/tabs/with-tab-lock'
 import type { ChatRow } from '@/storage/schema'
 import { goneSince } from '@/storage/user/identities'
 import type { ChatContext } from '../../chat-context'
@@ -21,12 +21,7 @@ export async function returnByNewerLink(
   // With locked keys, the join could not be signed, and the link would be lost.
   await whenKeysOpen(context, chatId)
   // All tabs call this for every membership change, but a link serves one return.
-  const release = await acquireTabLock(`kiv-return:${context.db.name}:${chatId}`)
-  try {
-    await joinAgain(context, chatId)
-  } finally {
-    release()
-  }
+  await withTabLock(`kiv-return:${context.db.name}:${chatId}`, () => joinAgain(context, chatId))
 }
 
 async function joinAgain(context: ChatContext, chatId: string): Promise<void> {
