@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { AccountDevice } from '@test/support/chat/account-device'
 import { MemoryStorage } from '@test/support/memory-storage'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -7,7 +8,6 @@ import type { AccountRecords } from '@/collections/personal/account-records'
 import { type ContactsWriter, sharedContacts } from '@/collections/personal/shared-contacts'
 import { generateColdKeyPair, generateDID } from '@/keys/crypto/did-crypto'
 import { ChatDatabase } from '@/storage/database'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { type Contact, type ContactRecord, publicNameOf } from './contact'
 import { type ContactParticipant, ContactsService } from './contacts-service'
 
@@ -307,10 +307,7 @@ describe("the account's records", () => {
   })
 
   it('keep a note that was written just after the person was added, on a device with a fast clock', async () => {
-    const here = Date.now() * 1000
-    const there = here - 2_000_000
-    clockOffsets.noteRelaySample({ t1: here, t2: there, t3: there, t4: here }, 'relay', ['dev'])
-    onTestFinished(() => clockOffsets.reset())
+    measureClock(2000)
     await contacts.addToContacts(USER, boris)
     const [[, added] = []] = writer.mock.calls
     await contacts.updateContact(USER, BORIS, { note: 'climbs' })

@@ -1,12 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { effectScope } from 'vue'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { useToday } from './use-today'
 
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  clockOffsets.reset()
 })
 
 test('the day changes at midnight, and after a sleep past it', () => {
@@ -39,9 +38,7 @@ test('the day is that of the relays, also if they are reached only later', () =>
   vi.useFakeTimers({ now: new Date(2026, 4, 5, 23) })
   const scope = effectScope()
   const today = scope.run(useToday)!
-  const [here, there] = [new Date(), new Date(2026, 4, 6, 2)].map((date) => +date * 1000)
-  const sample = { t1: here!, t2: there!, t3: there!, t4: here! }
-  clockOffsets.noteRelaySample(sample, 'relay', ['pool'])
+  measureClock(-3 * 3_600_000)
   expect(today.value.getDate()).toBe(6)
   scope.stop()
 })

@@ -1,5 +1,6 @@
 import { Dexie } from 'dexie'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { Author, ChatDevice } from '@test/support/chat/chat'
 import type { TransportEnvelope } from '@/protocol/types'
 import type { ChatRow } from '@/storage/schema'
@@ -76,20 +77,10 @@ beforeEach(async () => {
     { chatKeys },
   )
   vi.spyOn(context.wsAdapter, 'unsubscribe').mockImplementation(unsubscribe)
-  tellTime()
+  measureClock(0)
 })
 
-afterEach(() => {
-  vi.useRealTimers()
-  clockOffsets.reset()
-})
-
-/** A relay tells the time, which is this device's unless its clock is slow. */
-function tellTime(slowMs = 0): void {
-  const now = Date.now() * 1000
-  const there = now - slowMs * 1000
-  clockOffsets.noteRelaySample({ t1: now, t2: there, t3: there, t4: now }, 'relay', ['dev'])
-}
+afterEach(() => void vi.useRealTimers())
 
 const chat = () => device.db.chats.get(chatId) as Promise<ChatRow>
 const evaluate = () => evaluateParticipation(context, chatId)
@@ -97,7 +88,7 @@ const leave = async () => device.take(await boris.leave(chatId, 10))
 
 function letPass(ms: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms })
-  tellTime()
+  measureClock(0)
 }
 
 describe('after leaving a chat', () => {
@@ -136,7 +127,7 @@ describe('after leaving a chat', () => {
     await leave()
     await keepEvaluatingParticipation(context)
     vi.setSystemTime(Date.now() + LEAVING_GRACE_MS)
-    tellTime()
+    measureClock(0)
     expect((await chat()).participation?.state).toBe('leaving')
     vi.advanceTimersByTime(3_600_000)
     await until(async () => expect((await chat()).participation?.state).toBe('departed'))
@@ -152,17 +143,17 @@ describe('after leaving a chat', () => {
     await keepEvaluatingParticipation(context)
     expect(await device.db.messagesView.get('tea')).toBeDefined()
 
-    tellTime()
+    measureClock(0)
     await until(async () => expect(await chat()).toBeUndefined())
   })
 
   it('erases nothing early although a relay with a slow clock was the first to tell the date', async () => {
     clockOffsets.reset()
-    tellTime(DEPARTED_SERVING_MS)
+    measureClock(DEPARTED_SERVING_MS)
     await leave()
     expect(await evaluate()).toBe('leaving')
     clockOffsets.reset()
-    tellTime()
+    measureClock(0)
     expect(await evaluate()).toBe('leaving')
   })
 

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { testPorts } from '@test/support/fakes/chat-ports'
 import { Author, ChatDevice, decodeEvent } from '@test/support/chat/chat'
 import * as build from '@/protocol/events/builders'
@@ -14,7 +15,6 @@ import { Quarantine } from './quarantine'
 import { verifyAndRouteEnvelope } from './verify'
 import { SeatWait } from './seat-wait'
 import { until } from '@test/support/until'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 
 const neighbours = vi.hoisted(() => ({
   applyLiveLogged: vi.fn<(context: ChatContext, transport: TransportEnvelope) => Promise<void>>(),
@@ -241,10 +241,8 @@ describe('ephemeral events and calls', () => {
     Object.assign(context, { ports: chatPorts.create(testPorts(null, { calls })) })
     const offer = build.buildCallOfferEnvelope(anna.did, 'call', 'video', 'phone', 5)
     const sentAt: number[] = []
-    for (const aheadUs of [0, 1_800_000_000]) {
-      const t1 = Date.now() * 1000
-      const t2 = t1 - aheadUs
-      clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, 'relay', [chatId.split(':')[0]!])
+    for (const aheadMs of [0, 1_800_000]) {
+      measureClock(aheadMs, chatId.split(':')[0])
       await take(await anna.write(chatId, 3, offer))
       sentAt.push(calls.handleEvent.mock.lastCall![2].sentAt!)
     }

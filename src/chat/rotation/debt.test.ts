@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { Author, ChatDevice } from '@test/support/chat/chat'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import {
   createKeyRotationSettler,
   clearKeyRotationDebt,
@@ -145,12 +145,8 @@ describe('key rotation after a removal', () => {
     const { anna, chatId, device } = await removal()
     const { settle } = settlerOf(device, 'did:third')
     vi.useFakeTimers({ toFake: ['Date'] })
-    onTestFinished(() => clockOffsets.reset())
-    const here = Date.now() * 1000
-    const there = here + 300_000_000
-    const sample = { t1: here, t2: there, t3: there, t4: here }
-    clockOffsets.noteRelaySample(sample, 'relay', [chatId.split(':')[0]!])
-    const removedAt = there / 1000 - 2000
+    measureClock(-300_000, chatId.split(':')[0])
+    const removedAt = Date.now() + 300_000 - 2000
     await noteKeyEpochAt(device.db, chatId, removedAt + 1000)
     vi.advanceTimersByTime(1000)
     await recordKeyRotationDebt(device.db, chatId, removalDebtReason('x'), removedAt, anna.did)

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { Writer } from '@test/support/chat/writer'
 import {
   buildCallOfferEnvelope,
@@ -12,7 +13,6 @@ import {
 import { readWrappedKeys } from '@/protocol/events/envelope'
 import { microsToDate } from '@/protocol/time'
 import type { FileDescriptor, ProtocolEvent } from '@/protocol/types'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { ACCEPTED, defer, refuse } from '../membership/membership-context'
 import { toReaction } from '../receive/apply/verified-event'
 
@@ -58,10 +58,8 @@ test('stores our reactions and read receipts locally, and rejects when they cann
 test('dates our read receipts and calls by the relay’s clock, as those of the others are', async () => {
   const anna = await Writer.named('anna')
   const chat = await anna.chat('basic')
-  const [t1, hour] = [Date.now() * 1000, 3600e6]
-  const sample = { t1, t2: t1 - hour, t3: t1 - hour, t4: t1 }
-  clockOffsets.noteRelaySample(sample, 'relay', [chat.split(':')[0]!])
-  onTestFinished(() => clockOffsets.reset())
+  const hour = 3600e6
+  measureClock(hour / 1000, chat.split(':')[0])
   const receipt = { ...buildReadReceiptEnvelope(anna.avatar.did), rids: ['one'], rat: 1.7e9 }
   await anna.service.sendReadReceiptEnvelope(receipt, chat)
   const [{ readAt } = {}] = await anna.db.getReceiptsForChat(chat)
@@ -83,10 +81,8 @@ test('dates reactions by the relay’s clock, too', async () => {
   const anna = await Writer.named('anna')
   const { service, db, avatar, relay } = anna
   const chat = await anna.chat('basic')
-  const [t1, hour] = [Date.now() * 1000, 3600e6]
-  const sample = { t1, t2: t1 - hour, t3: t1 - hour, t4: t1 }
-  clockOffsets.noteRelaySample(sample, 'relay', [chat.split(':')[0]!])
-  onTestFinished(() => clockOffsets.reset())
+  const hour = 3600e6
+  measureClock(hour / 1000, chat.split(':')[0])
   await service.sendReactionEnvelope(buildReactionEnvelope(avatar.did, 'one', '🫖'), chat)
   const [own] = await db.getReactionsForChat(chat)
   const transport = relay.sent.at(-1)!

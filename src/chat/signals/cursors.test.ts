@@ -1,12 +1,13 @@
 import { liveQuery } from 'dexie'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { sleep } from '@/base/sleep'
 import { until } from '@test/support/until'
 import { nowMicroseconds } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { ChatDatabase } from '@/storage/database'
 import { READ_ON_SCREEN } from '@/storage/messages/read-cursors'
-import { clockOffsets, orderKeyNow } from '@/storage/messages/relay-clock'
+import { orderKeyNow } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import type { ChatRow } from '@/storage/schema'
 import { SelectedIdentity } from '@test/support/fakes/chat-ports'
@@ -31,7 +32,6 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   cursors.clear()
-  clockOffsets.reset()
   vi.restoreAllMocks()
   await db.delete()
 })
@@ -307,8 +307,7 @@ test('a message dated ahead of the clock counts when its time has come, or the c
   expect(await lastMessageId()).toBe(`m${soon}`)
 
   // The relay's clock shows that this device's is a minute slow.
-  const [t1, t2] = [Date.now() * 1000, (Date.now() + 60_000) * 1000]
-  clockOffsets.noteRelaySample({ t1, t2, t3: t2, t4: t1 }, 'relay', ['dev'])
+  measureClock(-60_000)
   await expect.poll(unread).toBe(3)
   expect(await lastMessageId()).toBe(`m${later}`)
 })
@@ -330,9 +329,7 @@ test.each([
   ['with an older invite', { invitedAtKey: at(5) }, at(5)],
   ['with an invite from the future', { invitedAtKey: at(YEAR) }, undefined],
 ])('a joined chat starts as read: %s', async (_, options, expected) => {
-  const t2 = (Date.now() - 60_000) * 1000
-  const sample = { t1: t2 + 60_000_000, t2, t3: t2, t4: t2 + 60_000_000 }
-  clockOffsets.noteRelaySample(sample, 'relay', [CHAT.split(':')[0]!])
+  measureClock(60_000)
   const early = cursors.markJoinRead(CHAT, options)
   cursors.init(db, ME_NOW)
   await early

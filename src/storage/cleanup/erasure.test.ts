@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { fileRow } from '@test/support/files/file-row'
 import { computeChunkId } from '@/protocol/time'
 import type { MessageView, StreamType } from '@/protocol/types'
@@ -12,7 +13,6 @@ import {
 import { clearChatData, eraseChatBefore, retireChatData, reviveChat } from './erasure'
 import { saveRawEvent } from '../log/events'
 import { fillDatabasePorts } from '../ports'
-import { clockOffsets } from '../messages/relay-clock'
 import { onChatsNeedRecount } from '../messages/read-cursors'
 import { applyChatRetention, retentionCutoff, runRetentionErase } from './retention'
 import { newChatRow } from '../new-chat-row'
@@ -274,9 +274,7 @@ test('retention erases history past the horizon and records the cutoff', async (
 
   // This device's own date may be wrong.
   expect((await runRetentionErase(run, CHAT)).messages).toBe(0)
-  const now = Date.now() * 1000
-  onTestFinished(() => clockOffsets.reset())
-  clockOffsets.noteRelaySample({ t1: now, t2: now, t3: now, t4: now }, 'relay', ['dev'])
+  measureClock(0)
   expect((await runRetentionErase(run, CHAT)).messages).toBe(1)
 
   const warned = new Promise((resolve) => {

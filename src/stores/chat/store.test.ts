@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { fakeChatRow } from '@test/support/fakes/chat-row'
 import { fakeContract } from '@test/support/fakes/contract'
 import { fakeEngine, fakeStores } from '@test/support/fakes/stores'
@@ -12,7 +13,6 @@ import { setCurrentNode } from '@/client/node/current-node'
 import { NodeGate } from '@/client/node/session/gate'
 import { loadLocale } from '@/locales'
 import { db } from '@/storage/database'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { newChatRow } from '@/storage/new-chat-row'
 import { ComposerDrafts } from '../drafts'
 import { isMutedNow, MUTE_CLOCK_MS, startMuteClock } from '../mute-clock'
@@ -92,15 +92,14 @@ describe('chat list', () => {
 
   it("ends a mute by the relays' clocks, if this device's own is two hours fast", async () => {
     vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
-    const [hour, here] = [3_600_000, Date.now() * 1000]
-    const there = here - 2 * hour * 1000
-    onTestFinished(() => clockOffsets.reset())
+    const hour = 3_600_000
+    const relayTime = Date.now() - 2 * hour
     startMuteClock()
-    clockOffsets.noteRelaySample({ t1: here, t2: there, t3: there, t4: here }, 'relay', ['pool'])
+    measureClock(2 * hour)
     const { store, contract } = openStore([chatRow(TEA)])
     await store.setChatMute(TEA, 'hour')
     const [{ until }] = commandsOf(contract, 'chat.mute') as [{ until: number }]
-    expect(Math.round((until - there / 1000) / 1000)).toBe(3600)
+    expect(Math.round((until - relayTime) / 1000)).toBe(3600)
     expect(isMutedNow(until)).toBe(true)
   })
 

@@ -1,7 +1,7 @@
-import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
+import { measureClock } from '@test/support/measure-clock'
 import { fakeContract } from '@test/support/fakes/contract'
 import type { MemberEntry } from '@/client/contract/types'
-import { clockOffsets } from '@/storage/messages/relay-clock'
 import { PINS_RETRY_MS, setUpChatPins } from '.'
 import { listPins, MessagePins } from './message-pins'
 
@@ -80,10 +80,8 @@ it('pins in an open chat while a local node is away and tells no members', async
 it('dates a pin by the clock of the relay, so that the newest is on top for everybody', async () => {
   const { contract, showMembers, pins } = setUp()
   showMembers([CREATOR])
-  const now = Date.now() * 1000
-  const relayTime = now + 7_200_000_000
-  onTestFinished(() => clockOffsets.reset())
-  clockOffsets.noteRelaySample({ t1: now, t2: relayTime, t3: relayTime, t4: now }, 'relay', ['dev'])
+  const relayTime = (Date.now() + 7_200_000) * 1000
+  measureClock(-7_200_000)
   await pins.toggle('dev:tea', 'one')
   const { state } = contract.asked[0]!.params as { state: { t: number } }
   expect(Math.abs(state.t - relayTime)).toBeLessThan(1_000_000)
