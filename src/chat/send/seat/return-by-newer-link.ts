@@ -20,6 +20,8 @@ export async function returnByNewerLink(
   if (!linkOpenedAsMember) return
   // With locked keys, the join could not be signed, and the link would be lost.
   await whenKeysOpen(context, chatId)
+  // Meanwhile, another tab may have used it, or this page been closed.
+  if (!(await context.db.chats.get(chatId))?.linkOpenedAsMember) return
   // All tabs call this for every membership change, but a link serves one return.
   await withTabLock(`kiv-return:${context.db.name}:${chatId}`, () => joinAgain(context, chatId))
 }
