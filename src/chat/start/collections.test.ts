@@ -208,7 +208,7 @@ test('a removed admin cannot close the pins for those who stay', async () => {
       expect.objectContaining({ did: mallory.did, roles: ['admin'] }),
     ),
   )
-  const inHerStay = nowMicroseconds()
+  const [inHerStay, laterInHerStay] = [nowMicroseconds(), nowMicroseconds()]
   await anna.service.removeParticipant(chat, mallory.did)
   await until(async () => expect(await boris.members(chat)).toHaveLength(2))
 
@@ -219,7 +219,7 @@ test('a removed admin cannot close the pins for those who stay', async () => {
   for (const event of [
     await mallory.seal({ ...closing, o: future - inHerStay }, { ts: future }),
     await mallory.seal(closing, { ts: inHerStay }),
-    await mallory.seal(buildDeclarationEvent(mallory.did, narrowing), { ts: inHerStay + 1 }),
+    await mallory.seal(buildDeclarationEvent(mallory.did, narrowing), { ts: laterInHerStay }),
   ])
     for (const member of [anna, boris]) await inject(member, event)
   await until(async () => expect(await boris.db.collectionDeclarations.count()).toBe(3))
