@@ -69,7 +69,7 @@ test('a file that others have fetched exists only here once they have left the c
 })
 
 test.each(['was removed', 'has left'])(
-  'files exist only here, and are not asked for, once the user %s',
+  'files exist only here, and are not asked for until the user returns, once he %s',
   async (how) => {
     const { anna, boris, chat } = await threeMembers()
     const id = await filesOf(anna).sendFile(chat, randomFile(1_000))
@@ -86,6 +86,12 @@ test.each(['was removed', 'has left'])(
 
     await space.media.clearChatCache(chat)
     await expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({ reason: 'no-seat' })
+
+    // The members may have nothing to announce when the user comes back.
+    vi.spyOn(filesOf(boris), 'handlePeerSync').mockResolvedValue()
+    vi.spyOn(filesOf(boris), 'holderMayHaveAppeared').mockResolvedValue()
+    await anna.admit(boris, chat)
+    await untilRow(boris, id, { downloadStatus: 'complete' })
   },
 )
 

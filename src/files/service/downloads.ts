@@ -126,6 +126,17 @@ export class Downloads {
   }
 
   /**
+   * Wakes the chat's downloads that stalled because the user was no longer a member, if they are back. The other
+   * members may give no sign that would wake them.
+   */
+  async wakeAfterReturn(chatId: string): Promise<void> {
+    const stalled = [...this.#stalled.keys()].filter((id) => this.isStalledIn(chatId, id))
+    if (!stalled.length || (await this.deps.hasLostAccess(chatId))) return
+    for (const row of await this.deps.db.fileMetadata.bulkGet(stalled))
+      if (row?.downloadStalled === 'no-seat') this.wakeStalled(chatId, row.id)
+  }
+
+  /**
    * Wakes a download for a holder whose claim came too late. The new attempt waits for that holder:
    * otherwise the denial of a quicker member would end every attempt in the same way.
    */
@@ -201,6 +212,9 @@ export class Downloads {
         if (!(error instanceof DownloadStalledError)) return
         this.#stalled.set(fileId, { chatId, kind })
         if (download.retriesAfterStall) this.wakeStalled(chatId, fileId)
+        // The user may have come back while the stall was being recorded.
+        else if (error.reason === 'no-seat')
+          this.wakeAfterReturn(chatId).catch(logError('[FileService] Downloads were not woken:'))
       },
     )
     return download
