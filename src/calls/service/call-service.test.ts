@@ -1903,6 +1903,28 @@ describe('several tabs and devices', () => {
     expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
   })
 
+  it.each([
+    ['just before', 30, 0],
+    ['just after', 0, 15],
+  ])(
+    'does not ring in the name of somebody who answers %s the caller hangs up',
+    async (_, hangUpMs, answerMs) => {
+      const clara = room.device('clara')
+      const onIncoming = vi.fn()
+      clara.service.onIncoming(onIncoming)
+      await anna!.service.startCall('chat')
+      await room.pass(3000)
+      setTimeout(() => void boris!.service.acceptCall('chat'), answerMs)
+      setTimeout(() => void anna!.service.leaveCall(), hangUpMs)
+      for (let tick = 0; tick < 300; tick++) {
+        await room.pass(10)
+        const { phase, joinable, caller } = clara.service.viewFor('chat')
+        if (phase === 'ringing_in' && !joinable) expect(caller?.did).toBe('anna')
+      }
+      expect([onIncoming.mock.calls.length, allOff()]).toEqual([1, true])
+    },
+  )
+
   it('soon stops ringing for everybody else if both hang up a short call at the same moment', async () => {
     const clara = room.device('clara')
     await call()

@@ -90,6 +90,7 @@ export function onHeartbeat(
     const call = state.updateObserved(known, {
       live: true,
       ...(isNamedNow && caller),
+      ongoing: known.ongoing || state.entered.has(cid),
       // The offer may have taken long to arrive, and does not tell when the call began.
       ...(!known.live && known.from === from && { at }),
     })

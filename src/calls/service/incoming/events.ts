@@ -16,6 +16,7 @@ import {
   onLeave,
   onMissedExit,
   onOwnMissedExit,
+  stopRinging,
 } from './farewells'
 import { type EventOf, isOwnOtherDevice, ownSession } from './known-calls'
 
@@ -116,15 +117,6 @@ function noteRedial({ redialledSince, interrupted }: CallState, chatId: string):
   redialledSince.set(chatId, since)
   // This device may be cut off itself, and then answers as soon as it hears one.
   return now - since > RING_EXPIRY_MS && interrupted?.chatId !== chatId
-}
-
-/** Shows a call as one in progress, which the user can join although it does not ring. */
-function stopRinging(state: CallState, chatId: string, cid: string): void {
-  state.entered.add(cid)
-  const call = state.observed.get(chatId)
-  if (call?.cid !== cid || call.ongoing) return
-  state.updateObserved(call, { ongoing: true })
-  state.notify()
 }
 
 /**

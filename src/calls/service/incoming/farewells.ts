@@ -1,7 +1,13 @@
 import { logError } from '@/base/errors'
 import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
 import { EMPTY_CALL_MS, GREETING_MS, PARTICIPANT_EXPIRY_MS } from '../call-timing'
-import { findFormerAuthors, heardInCall, isDeserted, mayBeGreeted } from '../company'
+import {
+  findFormerAuthors,
+  heardInCall,
+  isDeserted,
+  mayBeGreeted,
+  peopleHeardInCall,
+} from '../company'
 import { replaceEndedCall } from '../entering'
 import { finishInterruptedCall } from '../interrupted'
 import { dropAnswer, hangUp, leave, stopRestoring } from '../leaving'
@@ -35,8 +41,10 @@ export function onLeave(
     known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
     known.hasBeenLeft = true
   }
-  if (known?.cid === event.cid && known.from === event.from && !known.own)
+  if (known?.cid === event.cid && known.from === event.from && !known.own) {
     replaceCaller(state, known)
+    stopRingingWithoutCaller(state, chatId, event)
+  }
   // The user has hung up on another device. If others go on, their next heartbeat shows the call again.
   const isOwn = known?.own === 'device' && known.from === event.from
   if (isOwn && known.fromDevice === event.device && state.forget(chatId, 'left there', event.cid))
@@ -67,6 +75,31 @@ export function replaceCaller(state: CallState, call: ObservedCall): boolean {
   state.updateObserved(call, { from, fromDevice, fromName, hasCallerLeft, callerSeen })
   state.notify()
   return true
+}
+
+/**
+ * Stops ringing for a caller who has hung up, unless at least two others are talking. Whoever has answered just then is
+ * alone, and leaves within seconds.
+ */
+function stopRingingWithoutCaller(
+  state: CallState,
+  chatId: string,
+  { cid, from }: { cid: string; from: string },
+): void {
+  const people = new Set(peopleHeardInCall(state, chatId, cid).heard)
+  if (people.has(from) || people.size > 1) return
+  if (people.size) stopRinging(state, chatId, cid)
+  // The end follows at once. If somebody is heard before that, it must not ring in their name.
+  else state.entered.add(cid)
+}
+
+/** Shows a call as one in progress, which the user can join although it does not ring. */
+export function stopRinging(state: CallState, chatId: string, cid: string): void {
+  state.entered.add(cid)
+  const call = state.observed.get(chatId)
+  if (call?.cid !== cid || call.ongoing) return
+  state.updateObserved(call, { ongoing: true })
+  state.notify()
 }
 
 async function forgetIfDeserted(
@@ -181,6 +214,9 @@ export function endWithHistory(
   event: EventOf<'exit' | 'end'>,
 ): void {
   endReconnecting(state, chatId, event)
+  // Somebody may be answering at this moment.
+  if (event.kind === 'end' && state.observed.get(chatId)?.from === event.from)
+    state.entered.add(event.cid)
   if (event.kind === 'end' && state.forget(chatId, 'звонок кончился', event.cid)) state.notify()
 }
 
