@@ -163,6 +163,33 @@ test('does not count a call whose caller went over to another one', async () => 
   expect(await count()).toBe(2)
 })
 
+test.each([
+  ['answered as the caller hung up, and then calls back', 36, 38, 34],
+  ['had called at the same moment, and answered briefly', 3, 2.5, 0],
+])('counts a missed call if somebody %s', async (_, answeredAt, calledAt, durationSec) => {
+  await read(1)
+  const boris = 'did:boris'
+  const endAt = (second: number, length: number, participants: string[]) => {
+    const times = { startedAt: START + 2000, durationSec: length, endedTs: START + second * 1000 }
+    const facts = { cid: 'missed', chatId: CHAT, initiator: '', media: 'audio' as const }
+    const [senderAvatarId] = participants
+    return call(`end ${second}`, second, 'missed', {
+      senderAvatarId: senderAvatarId!,
+      call: { ...facts, ...times, participants },
+    })
+  }
+  const entry = { type: 'call_participation', senderAvatarId: boris }
+  await save(
+    call('offer', 2, 'missed'),
+    call('answer', answeredAt, 'missed', entry),
+    call('other offer', calledAt, 'other', { senderAvatarId: boris }),
+    call('other entry', calledAt, 'other', entry),
+    endAt(answeredAt + 1, durationSec, [ANNA, boris]),
+    endAt(answeredAt + 8, 0, [boris, ANNA]),
+  )
+  expect(await count()).toBe(2)
+})
+
 test('counts every call if two members call each other again and again', async () => {
   await read(1)
   const media = 'audio' as const

@@ -189,6 +189,15 @@ const isLateEnd = ({ call, ts }: MessageView): boolean =>
   // Both times are by the sender's clock.
   call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
 
+const hasLength = ({ call }: MessageView): boolean => Boolean(call?.durationSec)
+
+/**
+ * Whether this event tells the end of a call better than the other one. Somebody who answers just as the others hang up
+ * logs a later end without a length.
+ */
+const isBetterEnd = (end: MessageView, other: MessageView): boolean =>
+  hasLength(end) === hasLength(other) ? rowOrderKey(end) < rowOrderKey(other) : hasLength(end)
+
 const isSentBy = (
   { senderAvatarId }: MessageView,
   { avatarDid, ownAvatarId }: ReaderIds,
@@ -306,12 +315,17 @@ class Unread {
   private unreadCalls(): Map<string, number> {
     const times = new Map<string, number>()
     const ignored = new Set<string>()
+    const ends = new Map<string, MessageView>()
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
-      if (this.isOurs(row) || this.isGivenUp(row)) ignored.add(call)
+      if (this.isOurs(row)) ignored.add(call)
+      const end = ends.get(call)
+      if (row.call?.durationSec !== undefined && (!end || isBetterEnd(row, end)))
+        ends.set(call, row)
       if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
+    for (const [call, end] of ends) if (this.isGivenUp(end)) ignored.add(call)
     for (const [call, at] of times) if (at <= this.mark || ignored.has(call)) times.delete(call)
     return times
   }
@@ -327,15 +341,17 @@ class Unread {
     if (end?.durationSec !== 0 || end.participants.length < 2 || endedAt <= this.mark) return false
     // Both times are by the sender's clock.
     const beganAt = endedAt - (ts - end.startedAt * 1000)
-    return [...this.calls.values()].some(
-      (other) =>
-        other.type === 'call_participation' &&
-        end.participants.includes(other.senderAvatarId) &&
-        other.call?.cid !== end.cid &&
-        !other.call?.leftSpots &&
-        beganAt <= rowOrderKey(other) &&
-        rowOrderKey(other) <= endedAt,
+    const entries = [...this.calls.values()].filter(
+      ({ type, call }) => type === 'call_participation' && !call?.leftSpots,
     )
+    return entries.some((other) => {
+      const did = other.senderAvatarId
+      if (other.call?.cid === end.cid || !end.participants.includes(did)) return false
+      const own = entries.filter((row) => row.call?.cid === end.cid && row.senderAvatarId === did)
+      // They may also have come from the other call.
+      const enteredAt = own.length ? Math.min(...own.map(rowOrderKey)) : beganAt
+      return enteredAt <= rowOrderKey(other) && rowOrderKey(other) <= endedAt
+    })
   }
 
   private isOurs(row: MessageView): boolean {

@@ -276,6 +276,20 @@ test('leaves out a call that others had answered before all of them went to anot
   expect(idsOf(foldCallRows([offer(), ...ofOther]).rows)).toEqual(['offer', 'end'])
 })
 
+test('shows a short call that somebody had joined from another one of the same moment', () => {
+  const ofBoris = (each: MessageRow) => ({ ...each, call: { ...each.call!, cid: 'b' } })
+  const counter = row({ id: 'counter', by: 'boris', at: 1, call: { initiator: 'boris' } })
+  const given = { ...endLoggedAt(2, 'boris', 0), id: 'given up' }
+  const ofOther = [counter, enter('boris#phone', 1), given].map(ofBoris)
+  const short = [
+    offer(),
+    enter('anna#phone', 0),
+    enter('boris#phone', 2),
+    endLoggedAt(3, 'boris', 0),
+  ]
+  expect(idsOf(foldCallRows([...ofOther, ...short]).rows)).toEqual(['end'])
+})
+
 test('shows a missed call whose caller called again before its end was logged', () => {
   const missed = end('anna', 0, ['anna'])
   missed.call!.endedTs = START + 3_600_000

@@ -274,14 +274,15 @@ function hasMovedOn(
   if (durationSec !== 0 || participants.length < 2) return false
   const entries = entryRows.map((row) => ({ row, at: sentAtOf(row).getTime() }))
   // Others may have entered before they heard of the end, and talk in it.
-  if (entries.some(({ row, at }) => row.call.cid === cid && at > endedTs)) return false
-  return entries.some(
-    ({ row, at }) =>
-      row.call.cid !== cid &&
-      startedAt <= at &&
-      at <= endedTs &&
-      participants.includes(participationOf(row).did),
-  )
+  const own = entries.filter(({ row }) => row.call.cid === cid)
+  if (own.some(({ at }) => at > endedTs)) return false
+  return entries.some(({ row, at }) => {
+    const { did } = participationOf(row)
+    if (row.call.cid === cid || !participants.includes(did)) return false
+    // They may also have come from the other call.
+    const enteredAt = own.find((entry) => participationOf(entry.row).did === did)?.at ?? startedAt
+    return enteredAt <= at && at <= endedTs
+  })
 }
 
 /**
