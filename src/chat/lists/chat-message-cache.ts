@@ -14,6 +14,8 @@ export interface MessageRow extends MessageView {
   unaccepted?: true
   /** Set on a join of somebody who was in the chat already. */
   repeated?: true
+  /** On the row of a call, the order key of its last event that counts as unread. */
+  unreadKey?: number
   /** Incremented each time the list replaces the row. */
   _v?: number
 }

@@ -1,5 +1,5 @@
 import { isNonEmptyString } from '@/base/values'
-import type { CallFacts, ProtocolEvent } from '../types'
+import type { CallFacts, MessageView, ProtocolEvent } from '../types'
 import { type MeshSignal, readMeshSignal } from './mesh-signal'
 
 /** The accumulated state of one call, built from its events. */
@@ -156,6 +156,14 @@ export function callEndedBy(
   const endedBy = startedAt + longest
   return loggedAt - endedBy > LOGGING_MS ? endedBy : loggedAt
 }
+
+/**
+ * Whether the event tells of the end of a call that has long been over, such as one whose caller had closed
+ * the app. A reader who has seen the call would otherwise find it unread again.
+ */
+export const isLateEnd = ({ call, ts }: Pick<MessageView, 'call' | 'ts'>): boolean =>
+  // Both times are by the sender's clock.
+  call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
 
 export function callState(call: CallRecord, now: number): CallState {
   const ended = call.durationSec !== undefined

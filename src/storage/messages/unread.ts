@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { CALL_ABANDONED_AFTER_MS, callEndedBy } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, isLateEnd } from '@/protocol/events/calls'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
@@ -180,14 +180,6 @@ const withoutRevoked = (
 
 // Cached per instance. Other instances of the same database are notified of the same changes.
 const countsOf = new WeakMap<ChatTables, UnreadCounts>()
-
-/**
- * Whether the event tells of the end of a call that has long been over, such as one whose caller had closed
- * the app. A reader who has seen the call would otherwise find it unread again.
- */
-const isLateEnd = ({ call, ts }: MessageView): boolean =>
-  // Both times are by the sender's clock.
-  call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
 
 const hasLength = ({ call }: MessageView): boolean => Boolean(call?.durationSec)
 

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { type CallRecord, callState, MAX_PARTICIPANTS } from '@/protocol/events/calls'
 import { eventToMessage } from '@/protocol/events/event-to-message'
+import { unreadDividerIndex } from '../rules/initial-position'
 import { foldCallRows, withChatExits } from './fold-calls'
 
 const START = Date.UTC(2026, 0, 5, 12)
@@ -409,6 +410,23 @@ test('tells when somebody left the call who left the chat meanwhile, but not if 
     { did: 'dora', kind: 'left', at: START + 30_000 },
     { did: 'anna', kind: 'dropped' },
     { did: 'clara', kind: 'dropped' },
+  ])
+})
+
+test('does not announce a call as new again whose end is logged long after it', () => {
+  const isNewAfter = (readAt: number, endedAt: number) => {
+    const talk = [offer(), enter('anna#phone', 1), enter('boris#phone', 2)]
+    const rows = [...talk, endLoggedAt(endedAt, 'boris', 20)].map((each) => {
+      const ts = each.createdAt.getTime() * 1000
+      return { ...each, ts }
+    })
+    const mark = (START + readAt * 1000) * 1000
+    return unreadDividerIndex(foldCallRows(rows).rows, mark, new Set(['clara'])) === 0
+  }
+  expect([isNewAfter(10, 22), isNewAfter(10, 600), isNewAfter(-1, 600)]).toEqual([
+    true,
+    false,
+    true,
   ])
 })
 

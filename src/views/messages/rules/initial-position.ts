@@ -53,7 +53,7 @@ const firstUnreadIndex = (
 ): number =>
   rows.findIndex((row) => {
     if (!isMessageOfOthers(row, ownIds) || (hasLeft && row.undecrypted)) return false
-    const key = orderKeyOf(row)
+    const key = row.unreadKey ?? orderKeyOf(row)
     return key > mark && key <= latestOrderKey(row.chatId)
   })
 
