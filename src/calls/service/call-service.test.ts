@@ -286,6 +286,46 @@ describe('a call of two', () => {
     },
   )
 
+  it('does not count the ringing as talk if both reload their pages in turn', async () => {
+    vi.stubGlobal('localStorage', new MemoryStorage())
+    onTestFinished(() => void vi.unstubAllGlobals())
+    await anna!.service.startCall('chat')
+    await room.pass(20_000)
+    await boris!.service.acceptCall('chat')
+    await room.pass(60_000)
+    room.closePage(boris!)
+    const back = room.device('boris', 'boris-phone')
+    await room.pass(5500)
+    room.closePage(anna!)
+    const alsoBack = room.device('anna', 'anna-phone')
+    await back.service.acceptCall('chat')
+    await room.pass(5500)
+    await alsoBack.service.acceptCall('chat')
+    await room.pass(29_000)
+    await back.service.leaveCall()
+    await room.pass(100)
+    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    expect(lengths).toEqual([100])
+  })
+
+  it('begins anew for those who join it only after everybody else has left', async () => {
+    const [clara, dora] = [room.device('clara'), room.device('dora')]
+    await call()
+    await room.pass(60_000)
+    room.offline.add(clara)
+    await anna!.service.leaveCall()
+    await room.pass(100)
+    room.offline.delete(clara)
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    await dora.service.acceptCall('chat')
+    await room.pass(30_000)
+    await dora.service.leaveCall()
+    await room.pass(100)
+    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    expect(lengths).toEqual([60, 30])
+  })
+
   it('soon leaves a call that everybody else has left while the connections were being prepared', async () => {
     const clara = room.device('clara')
     await call()

@@ -21,7 +21,7 @@ import {
 import { type Answer, CallSession, type InterruptedCall } from './session'
 import type { CallAttempt, CallState } from './state'
 import type { CallMedia, JoinOptions, KeptChoices, ObservedCall } from './types'
-import { endCallBeforeNext, prepareLastEnd } from './unfinished-call'
+import { endCallBeforeNext, prepareLastEnd, resumeTalk } from './unfinished-call'
 
 /**
  * Starts a call. If another member's call appears in the chat while the microphone is being opened,
@@ -217,6 +217,7 @@ async function enterCall(
 ): Promise<void> {
   const { chatId, cid, media, at: startedAt, from, fromDevice, own } = answer.call
   const session = openSession(state, { chatId, cid, media, startedAt, answer, kept, microphone })
+  resumeTalk(session)
   // A tab that has just been opened may not know yet that another one is in the call.
   state.deps.tabs.announce({ kind: 'taken', chatId, cid, startedAt, takeover: true })
   try {

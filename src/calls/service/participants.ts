@@ -9,6 +9,7 @@ import {
 import { deviceOfSpot, didOfSpot, spotOf } from '@/protocol/events/calls'
 import {
   EMPTY_CALL_MS,
+  GREETING_MS,
   HEARTBEAT_MS,
   MAX_DEVICES_PER_MEMBER,
   MESH_LIMITS,
@@ -80,7 +81,15 @@ export async function openMesh(
         const isJoining = session.answer?.call.ongoing
         // The user's own devices may both be waiting for the others to answer.
         const isTalk = !known.isSelf || !state.deps.hasPeers(chatId)
-        if (!isJoining && isTalk && session.noteTalk(Date.now())) sendHeartbeat(state, session)
+        const since = Date.now()
+        const noteTalk = () => {
+          if (!session.noteTalk(since)) return
+          sendHeartbeat(state, session)
+          state.notify()
+        }
+        if (isTalk && !isJoining) noteTalk()
+        // If they do not tell, they have joined only now as well.
+        else if (isTalk) session.after(GREETING_MS, () => session.secondsTalked ?? noteTalk())
         welcomeCompany(state)
         state.connect()
       }

@@ -27,6 +27,16 @@ export function noteCall(session: CallSession, lastEnd?: SealedEvent): void {
   else session.writeNote = keepPageNote(PREFIX + cid, note)
 }
 
+/**
+ * Goes on with the length of a call to which the user returns after closing the page. The others may have closed theirs
+ * meanwhile, and not know it any more.
+ */
+export function resumeTalk(session: CallSession): void {
+  const note = readNote(PREFIX + session.cid)
+  const isOurs = note?.chatId === session.chatId && note.did === session.did
+  if (isOurs && note.hasTalked) session.noteTalk(note.startedAt)
+}
+
 /** Returns the ids of the calls that this browser's pages are in, or were in when they were closed. */
 export const notedCalls = (): string[] =>
   localStorageKeys(PREFIX).map((key) => key.slice(PREFIX.length))
@@ -118,14 +128,17 @@ function readNote(key: string) {
   const others = people.filter((each) => each !== did)
   // Notes of earlier versions do not tell who was still in the call.
   const present = Array.isArray(note.present) ? note.present.map(String) : others
-  const seconds = others.length || note.hasTalked ? secondsBetween(startedAt, at) : 0
+  const hasTalked = note.hasTalked === true
+  const seconds = others.length || hasTalked ? secondsBetween(startedAt, at) : 0
   return {
     cid,
     chatId,
     did,
     others,
     present,
+    startedAt,
     at,
+    hasTalked,
     summary:
       // Only this module writes notes.
       (note.lastEnd as SealedEvent | undefined) ??
