@@ -146,6 +146,15 @@ test.each<[string, MessageRow[], number]>([
   expect([...foldCallRows(rows).widgets.values()]).toMatchObject([{ record: { durationSec } }])
 })
 
+test('adds up the talk of a call that others went on with after its end was logged', () => {
+  const later = endLoggedAt(90, 'clara', 30)
+  later.call!.startedAt = START + 60_000
+  const again = [enter('clara#phone', 58), enter('dora#phone', 60), exit('dora#phone', 89)]
+  const rows = [...finished.slice(0, -1), ...again, { ...later, id: 'end again' }]
+  const [widget] = foldCallRows(rows).widgets.values()
+  expect(widget!.record.durationSec).toBe(41 + 30)
+})
+
 test.each([
   ['at the moment when somebody answered', 0, 0],
   ['offline while others were talking', 300, 0],

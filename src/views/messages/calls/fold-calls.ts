@@ -332,11 +332,34 @@ const reuse = <Value>(before: Value | undefined, next: Value): Value =>
 
 /** Combines the rows of one call into its record. */
 export function foldCallRecord(rows: readonly MessageRow[]): CallRecord | undefined {
-  let record: CallRecord | undefined
   const calls = rows.filter(isCallRow)
   const events = calls.filter(
     ({ call }, index) => call.endedTs === undefined || !wentOn(calls.slice(index + 1)),
   )
+  const record = foldEvents(events)
+  if (!record?.durationSec || events.length === calls.length) return record
+  return { ...record, durationSec: secondsTalked(record, calls) }
+}
+
+/** Adds up the talk of a call that went on after its end was logged. Several members can log the same talk. */
+function secondsTalked({ initiator }: CallRecord, rows: readonly CallRow[]): number {
+  const talks = rows.flatMap(({ call, clockOffset }) => {
+    // A caller whom nobody has answered logs how long the call rang.
+    const hasTalked = call.durationSec && call.participants.some((did) => did !== initiator)
+    if (!hasTalked) return []
+    const from = applyClockOffset(call.startedAt * 1000, clockOffset) / 1000
+    return { from, to: from + call.durationSec! * 1000 }
+  })
+  let [total, until] = [0, -Infinity]
+  for (const { from, to } of talks.toSorted((a, b) => a.from - b.from)) {
+    total += Math.max(0, to - Math.max(from, until))
+    until = Math.max(until, to)
+  }
+  return Math.round(total / 1000)
+}
+
+function foldEvents(events: readonly CallRow[]): CallRecord | undefined {
+  let record: CallRecord | undefined
   for (const row of events)
     for (const apply of stepsOf(row)) {
       const step = apply(record)
