@@ -477,6 +477,18 @@ it('offers the old direct chat also to a person who has deleted it and writes fi
   await untilAllRead(chat, [anna, boris], ['Come back'])
 })
 
+it('offers the old direct chat also to a person who has deleted it and asked for a new one first', async () => {
+  const { anna, boris, common, chat } = await deletedChat()
+  const request = await offer(anna, boris, common)
+  await knockForDirect(anna.service, request)
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await boris.say(chat, 'Come back')
+
+  await knockForDirect(anna.service, request)
+  await acceptNext(anna, chat)
+  await untilAllRead(chat, [anna, boris], ['Come back'])
+})
+
 it('leaves a person alone who has deleted the old direct chat if no message waits for them there', async () => {
   const { anna, boris, common, chat } = await deletedChat()
   await knockForDirect(anna.service, await offer(anna, boris, common))

@@ -12,7 +12,7 @@ export const createKnocksPort = (context: ChatContext, inbox: KnockInbox): Knock
     const knock = await inbox.accept(transport)
     if (knock?.status === 'accepted')
       enterRequestedChat(context, knock).catch(logError('[knocks] The user was not asked:'))
-    if (knock?.status === 'pending')
+    if (knock?.status === 'pending' || knock?.status === 'repeat')
       import('./direct/offer-again')
         .then(({ offerLostChat }) => offerLostChat(context, knock))
         .catch(logError('[knocks] The lost chat was not offered:'))

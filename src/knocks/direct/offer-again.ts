@@ -100,7 +100,8 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   const seats = await db.chatIntroductions.where({ avatarDid: to }).toArray()
   // Somebody who has left a chat asks for another one only if they have deleted it.
   const left = seats.filter(({ leftReason }) => leftReason === 'left')
-  const known = [...seats.filter(hasJoined), ...left]
+  // Since their first knock, the user may have written in such a chat. All else was decided then.
+  const known = knock.status === 'repeat' ? left : [...seats.filter(hasJoined), ...left]
   const shared = await db.chats.bulkGet(known.map(({ chatId }) => chatId))
   for (const chat of shared) {
     if (chat?.type !== 'direct' || directPeerOf(chat, own?.did) !== to) continue
