@@ -125,7 +125,8 @@ export interface ChatRow {
   isRestoring?: true
   /**
    * Set on a direct chat that the user has accepted or restored on this device, until messages of the other
-   * person arrive. Whether that person has joined may not be known yet either.
+   * person arrive. Whether that person has joined may not be known yet either. Also set on a group or channel in
+   * which the user has no seat yet, until messages arrive.
    */
   awaitsMessages?: true
   /**

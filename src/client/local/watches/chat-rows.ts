@@ -89,7 +89,7 @@ export function chatListRow(record: ChatRecord, facts: ChatFacts): ChatRow {
       : { leftAt: new Date(left), purgeAt: new Date(left + PURGE_AFTER_LEAVE_MS) }),
     ...(participation?.state === 'departed' && { isErased: true }),
     ...(isRestoring(record) && { isRestoring: true }),
-    ...(peer && lacksMessages(record) && { awaitsMessages: true }),
+    ...((peer || !seat) && lacksMessages(record) && { awaitsMessages: true }),
     ...(awaitedUntil &&
       lacksHistory(record) &&
       !isUnused(record) && {

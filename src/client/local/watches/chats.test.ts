@@ -141,6 +141,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
     }),
     chat('erasing', { refetchedUntilMs: 8, lacksHistory: true, retention: { horizonDays: 30 } }),
     chat('joined', { lacksHistory: true }),
+    chat('joining', { lacksHistory: true }),
     chat('accepted', { type: 'direct', createdBy: BORIS, creatorDid: BORIS, lacksHistory: true }),
     chat('restored request', { ...direct, createdAt: new Date(0), lacksHistory: true }),
     chat('unknown person', { ...direct, name: '' }),
@@ -151,6 +152,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   ])
   await db.chatIntroductions.bulkPut([
     seat('tea:1', 'did:vera', { avatarName: 'Vera', hotPublicKey: 'hot' }),
+    seat('joined', ME),
     seat('left', ME, { avatarName: 'Me', roles: ['creator'] }),
     seat('left', BORIS, { avatarName: 'Boris' }),
     seat('of others', 'did:vera', { avatarName: 'Vera', roles: ['creator'] }),
@@ -190,6 +192,7 @@ test('builds the rows of group, direct, sticker pack and left chats', async () =
   expect(row('erasing')).not.toHaveProperty('restoredAt')
   expect(row('joined')).not.toHaveProperty('isRestoring')
   expect(row('joined')).not.toHaveProperty('awaitsMessages')
+  expect(row('joining')).toMatchObject({ awaitsMessages: true })
   expect(row('accepted')).toMatchObject({ awaitsMessages: true })
   expect(row('restored request')).toMatchObject({ awaitsMessages: true })
   expect(row('unknown person')).toMatchObject({ title: 'did:kiv:avat...o7TZRRrL', peer: BORIS })
