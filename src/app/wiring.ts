@@ -31,7 +31,7 @@ import { loadAfterOutage } from '@/shell/lazy-component'
 import { loadMessaging } from '@/shell/missing-code'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { onChatRecheck } from '@/shell/navigation'
-import { joinOtherTabs, showNotice } from '@/shell/notices/other-tabs'
+import { forgetNotices, joinOtherTabs, showNotice } from '@/shell/notices/other-tabs'
 import { noteChatOpeningStep } from '@/shell/opening/opening-trace'
 import { NAME_MAX_CHARS, shortLabel } from '@/text/short-label'
 import { currentRecording } from '@/views/messages/composer/record/current-recording'
@@ -143,6 +143,7 @@ function fillChatPorts(): void {
       noteChatOpeningStep,
     },
     showNotice,
+    forgetNotices,
     otherTabs: joinOtherTabs(),
     node: hasNode,
     loadCode: loadAfterOutage,

@@ -185,6 +185,8 @@ export interface ChatPorts {
   account: AccountPort | null
 
   showNotice: ((notice: InAppNotice) => void) | null
+  /** Called with the notification keys of messages that were deleted. */
+  forgetNotices: ((keys: readonly string[]) => void) | null
   /** Null if the app runs in one page only. */
   otherTabs: OtherTabsPort | null
   /** Returns the nickname that the avatar has given to a contact. */
@@ -209,6 +211,7 @@ export const chatPorts = definePorts<ChatPorts>('chat', {
   keepers: null,
   account: null,
   showNotice: null,
+  forgetNotices: null,
   otherTabs: null,
   nickname: null,
   refreshOwnJoins: null,

@@ -90,20 +90,34 @@ export async function showNotificationForMessage(
 }
 
 /** Removes the notifications of those messages that are deleted. */
-export function closeNoticesOfDeleted(messages: readonly MessageView[]): void {
-  const deleted = messages.filter(({ isDeleted }) => isDeleted)
-  if (deleted.length) void closeMessageNotifications(deleted.map(messageNotificationKey))
+export const closeNoticesOfDeleted = (
+  context: Pick<ChatContext, 'ports'>,
+  messages: readonly MessageView[],
+): void =>
+  closeNotices(
+    context,
+    messages.filter(({ isDeleted }) => isDeleted),
+  )
+
+function closeNotices(
+  { ports }: Pick<ChatContext, 'ports'>,
+  messages: readonly MessageView[],
+): void {
+  const keys = messages.map(messageNotificationKey)
+  if (!keys.length) return
+  void closeMessageNotifications(keys)
+  ports.forgetNotices?.(keys)
 }
 
 /** Removes the notifications of messages that consisted only of this file and others that are deleted. */
 export async function closeNoticesOfDeletedFile(
-  { db }: Pick<ChatContext, 'db'>,
+  { db, ports }: Pick<ChatContext, 'db' | 'ports'>,
   fileId: string,
 ): Promise<void> {
   const messages = await db.messagesView.where({ fileRefs: fileId }).toArray()
   for (const message of messages)
     if (!message.isDeleted && (await hasOnlyDeletedFiles(db, message)))
-      void closeMessageNotifications([messageNotificationKey(message)])
+      closeNotices({ ports }, [message])
 }
 
 /** Whether to show an in-app toast for the message while the app has focus. */

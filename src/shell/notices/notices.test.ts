@@ -54,6 +54,15 @@ it('corrects a card when its message is edited, and takes it away when that is d
   expect(cards()).toEqual([])
 })
 
+it('no longer counts a message that is deleted, and goes with the last one', () => {
+  for (const text of ['one', 'two', 'three']) show('tea', text)
+  show('rain', 'four')
+  inAppNotice.forget(['two', 'four'])
+  expect(cards()).toEqual(['tea 2'])
+  inAppNotice.forget(['one', 'three'])
+  expect(cards()).toEqual([])
+})
+
 it('keeps the latest tap until the app can open chats', () => {
   const opened: string[] = []
   handNotificationTap('tea')

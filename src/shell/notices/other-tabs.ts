@@ -20,6 +20,7 @@ export type NoticesMessage =
   | { type: 'hello' | 'here' }
   | { type: 'offer'; notice: InAppNotice; hasCard: boolean }
   | { type: 'taken'; key: string }
+  | { type: 'deleted'; keys: readonly string[] }
 
 const tabs = createTabChannel<NoticesMessage>(NOTICES_CHANNEL, '[Notices] Another tab:')
 let hasHeardOthers = false
@@ -34,6 +35,12 @@ export function showNotice(notice: InAppNotice): void {
   inAppNotice.show(notice)
 }
 
+/** Takes deleted messages off the cards, also in the other tabs: only one of them applies a deletion. */
+export function forgetNotices(keys: readonly string[]): void {
+  inAppNotice.forget(keys)
+  if (hasHeardOthers) tabs.announce({ type: 'deleted', keys })
+}
+
 /** Joins the browser's other tabs. From then on, this one shows their notices while it is looked at. */
 export function joinOtherTabs(): OtherTabsPort | null {
   if (typeof BroadcastChannel === 'undefined') return null
@@ -46,6 +53,7 @@ function hear(message: NoticesMessage): void {
   hasHeardOthers = true
   if (message.type === 'hello') return tabs.announce({ type: 'here' })
   if (message.type === 'taken') return offers.get(message.key)?.()
+  if (message.type === 'deleted') return inAppNotice.forget(message.keys)
   if (message.type !== 'offer' || !personIsLooking()) return
   const { notice, hasCard } = message
   tabs.announce({ type: 'taken', key: notice.key })

@@ -109,12 +109,12 @@ async function applyEditOrDeletion(
  * arrived first.
  */
 async function save(
-  { db }: ChatContext,
+  context: ChatContext,
   entries: readonly LoggedMessage[],
   options?: PersistOptions,
 ): Promise<MessageView[]> {
-  const rows = await withStorageFullWarning(() => db.persistMessages(entries, options))
-  closeNoticesOfDeleted(rows)
+  const rows = await withStorageFullWarning(() => context.db.persistMessages(entries, options))
+  closeNoticesOfDeleted(context, rows)
   // If a message reuses the id of one in another chat, that chat's row is returned. Drop it.
   return rows.filter(({ chatId }) => chatId === entries[0]?.message.chatId)
 }

@@ -21,6 +21,7 @@ export async function writeSide(
   const lines = await selectTimelineMessages(context, chatId, side, erased)
   const write = async (some: typeof lines) =>
     closeNoticesOfDeleted(
+      context,
       await withStorageFullWarning(() => db.persistMessages(some, { source: 'sync' })),
     )
   const lost = await writeAll(lines, write)
