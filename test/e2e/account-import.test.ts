@@ -42,7 +42,12 @@ test('an account file restores the account in all tabs, and a bad one says what 
     .then(() => anna.page.getByText('Importing account').isVisible())
   await anna.page.keyboard.press('Enter')
   await anna.page.getByText('1 avatar(s) imported, 2 chat(s) restored').waitFor()
-  await anna.page.getByText('The backup is from June 1, 2025. If a chat that you joined').waitFor()
+  const hint = anna.page.getByText('The backup is from June 1, 2025. If a chat that you joined')
+  await hint.waitFor()
+  // The notice must not cover the restored chats.
+  for (const row of await anna.page.locator('[data-testid^=chat-row-]').all())
+    await row.click({ trial: true })
+  expect(await hint.isVisible()).toBe(true)
   expect(await isImportingWhenWelcomed).toBe(false)
   // A tab that saw the node empty learns of its account when it connects anew.
   if (anna.node) await otherTab.page.reload()

@@ -148,6 +148,14 @@ let shown: HTMLIonToastElement | undefined
 /** Replaces the previous toast of an import, which would lie below this one. */
 async function showOnly(options: ToastOptions): Promise<void> {
   await shown?.dismiss()
-  shown = await createToast(options)
+  shown = await createToast({ ...options, ...placeBelowChats() })
   await shown.present()
+}
+
+/** On a phone, a toast below the header would cover the first of the restored chats for seconds. */
+function placeBelowChats(): Pick<ToastOptions, 'position' | 'positionAnchor'> {
+  const tabs = document.querySelector<HTMLElement>('[data-list-tabs]')
+  // The list may still be opening.
+  const isListWide = tabs && tabs.offsetWidth > innerWidth / 2
+  return isListWide ? { position: 'bottom', positionAnchor: tabs } : {}
 }
