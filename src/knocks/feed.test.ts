@@ -16,7 +16,7 @@ import type { AvatarRow, ChatRow, LocalUserRow, SeatRow } from '@/storage/schema
 import { seatIdOf } from '@/storage/user/identities'
 import { acceptLastOfferOf } from './accept-knock'
 import { createKnockFeed } from './feed'
-import { storeKnock } from './inbox/knock-rows'
+import { pendingKnocks, storeKnock } from './inbox/knock-rows'
 
 it('lists requests and the refusals of people we wrote to, and follows the table', async () => {
   const db = new ChatDatabase(opaqueId())
@@ -121,6 +121,33 @@ it('lists requests and the refusals of people we wrote to, and follows the table
     expect(await db.knocks.get('boris')).toMatchObject({ status: 'declined' }),
   )
   stop()
+})
+
+it('no longer shows a refusal once the user has asked again, unless that is refused, too', async () => {
+  const db = new ChatDatabase(opaqueId())
+  const content = buildDirectRefused('blocked')
+  const refuse = (id: string, receivedAt: Date) =>
+    storeKnock(db, {
+      id,
+      mailboxChatId: 'mailbox',
+      senderDid: 'boris',
+      senderHotPublicKey: 'hot',
+      kind: content.kind,
+      content,
+      receivedAt,
+    })
+  const send = vi.fn(async () => 'tea')
+  const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send })
+  await refuse('first', new Date(0))
+  await feed.send({ to: 'boris', chat: 'tea' })
+  expect(await pendingKnocks(db)).toEqual([])
+
+  send.mockImplementation(async () => {
+    await refuse('second', new Date())
+    return 'tea'
+  })
+  await feed.send({ to: 'boris', chat: 'tea' })
+  expect(await pendingKnocks(db)).toMatchObject([{ id: 'second' }])
 })
 
 it('leaves out a request to come back to a chat for as long as the user blocks that chat', async () => {

@@ -12,7 +12,7 @@ import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
 import { findNamedSeats } from '@/storage/user/identities'
 import { answersElsewhere, knockedAt, withoutBlockedChats } from './inbox/answers-elsewhere'
-import { answerPendingKnock, pendingKnocks } from './inbox/knock-rows'
+import { answerPendingKnock, dismissRefusals, pendingKnocks } from './inbox/knock-rows'
 
 /** A pending knock as the chat list shows it. */
 export interface KnockViewRow {
@@ -87,7 +87,13 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
     },
     accept,
     decline,
-    send,
+    async send(params: KnockSendParams): Promise<string> {
+      const askedAt = new Date()
+      const chatId = await send(params)
+      // An earlier refusal may no longer hold: the person may have unblocked the user.
+      await dismissRefusals(db, params.to, askedAt)
+      return chatId
+    },
   }
 }
 
