@@ -1,6 +1,6 @@
 import { asString } from '@/base/values'
 import { isBuddyGrantMessage } from '@/protocol/contact/knock-messages'
-import { callState, type CallRecord } from '@/protocol/events/calls'
+import { type CallRecord, callStateForOthers } from '@/protocol/events/calls'
 import { isVoiceRecording, readFileInfo, videoNoteShapeOf } from '@/protocol/events/file-info'
 import { cutText } from './cut-text'
 import { markupToPlainText } from './markup/parse-markup'
@@ -151,7 +151,7 @@ function fileTitle(file: PreviewFile, translate: Translate): string {
 }
 
 function callPreview(call: CallRecord | undefined, translate: Translate): string {
-  const state = call && callState(call, Date.now())
+  const state = call && callStateForOthers(call, Date.now())
   if (state === 'ongoing') return translate('message.preview.call_ongoing')
   if (state === 'missed') return translate('message.preview.call_missed')
   return translate('message.preview.call')

@@ -4,7 +4,7 @@ import { logError } from '@/base/errors'
 import type { LateMark } from '@/collections/personal/shared-positions'
 import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import { closePushNotification } from '@/platform/notifications'
-import { callState } from '@/protocol/events/calls'
+import { callStateForOthers } from '@/protocol/events/calls'
 import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
 import { latestOrderKey, orderKeyNow } from '@/storage/messages/relay-clock'
@@ -219,7 +219,8 @@ export class ReadCursorManager {
     message: MessageView,
   ): Promise<boolean> {
     const { chatId, call } = message
-    if (call?.endedTs === undefined || callState(call, Date.now()) !== 'missed') return false
+    if (call?.endedTs === undefined) return false
+    if (callStateForOthers(call, Date.now()) !== 'missed') return false
     const { calls } = await db.countUnread(chatId, did, avatarId)
     return calls?.get(call.cid) === rowOrderKey(message)
   }

@@ -173,6 +173,16 @@ export function callState(call: CallRecord, now: number): CallState {
 }
 
 /**
+ * Returns the state of a call for somebody who was not in it. They have also missed it if somebody answered just as the
+ * caller hung up, so that nobody talked.
+ */
+export function callStateForOthers(call: CallRecord, now: number): CallState {
+  const state = callState(call, now)
+  if (state !== 'finished' || call.durationSec !== 0) return state
+  return call.rejectedBy?.length ? 'declined' : 'missed'
+}
+
+/**
  * Whether a decline concerns the user, because they have declined the call themselves, or are its caller and everybody
  * else has declined it. Others who did not answer have missed the call.
  */

@@ -1,4 +1,9 @@
-import { callState, type CallRecord, callWasConnected, isDeclineFor } from '@/protocol/events/calls'
+import {
+  type CallRecord,
+  callStateForOthers,
+  callWasConnected,
+  isDeclineFor,
+} from '@/protocol/events/calls'
 import { microsToDate } from '@/protocol/time'
 import type { MessageView } from '@/protocol/types'
 import { getActiveIntroductions, hasJoined, seatsOf } from '../user/identities'
@@ -146,8 +151,10 @@ export async function withNewMessagePreview(
   if (mayOutdateExit && EXIT_TYPES.has(chat.lastMessageType ?? ''))
     return withNewestPreview(db, avatars, chat)
   // An answer or a refusal may arrive together with the call's end, or after it.
-  const isMissedCall = [chat, candidate?.preview].some((it) => it?.lastMessage?.call?.missed)
-  if (isMissedCall && arrived.some(({ call }) => call)) return withNewestPreview(db, avatars, chat)
+  const isEndedCall = [chat, candidate?.preview].some(
+    (it) => it?.lastMessage?.call?.event === 'ended',
+  )
+  if (isEndedCall && arrived.some(({ call }) => call)) return withNewestPreview(db, avatars, chat)
   const canBePreview = previewRule(db, chat)
   const newer = arrived.filter((row) => canBePreview(row) && rowOrderKey(row) >= shown)
   // The prepared preview is valid only if no early edit or deletion has replaced the candidate's
@@ -254,7 +261,8 @@ async function callOf(
 ): Promise<NonNullable<LastMessagePreview['call']>> {
   const event = call.durationSec === undefined ? 'offered' : 'ended'
   const missed =
-    callState(call, Date.now()) === 'missed' && !(await wasAnswered(db, avatars, row, call))
+    callStateForOthers(call, Date.now()) === 'missed' &&
+    !(await wasAnswered(db, avatars, row, call))
   return { event, ...(missed && { missed }) }
 }
 
@@ -276,10 +284,14 @@ async function wasAnswered(
   const isUser = (did: string) => ownDids.has(did)
   const rows = await getMessagesBefore(db, end.chatId, rowOrderKey(end), MISSED_CALL_ROWS)
   const events = rows.flatMap((row) => (row.call?.cid === cid ? row.call : []))
+  const entered = new Set(events.flatMap(({ participants }) => participants))
+  // If one person answered just as the caller hung up, the others have missed the call.
+  const hasLength = callers.length > 1 && call.durationSec !== 0
+  const isAnsweredInVain = entered.size === 2 && !hasLength && ![...entered].some(isUser)
   // In a chat of their own, a person calls from one device to another.
-  if (callWasConnected({ ...call, spots: events.flatMap(({ spots = [] }) => spots) })) return true
-  if (events.some(({ participants }) => participants.some((did) => !callers.includes(did))))
-    return true
+  const spots = events.flatMap((event) => event.spots ?? [])
+  const isAnswered = [...entered].some((did) => !callers.includes(did))
+  if ((isAnswered || callWasConnected({ ...call, spots })) && !isAnsweredInVain) return true
   const rejectedBy = events.flatMap((event) => event.rejectedBy ?? [])
   if (!rejectedBy.length) return false
   return isDeclineFor(isUser, { callers, members: await groupMembersAt(db, end), rejectedBy })

@@ -550,6 +550,30 @@ describe('the chat preview', () => {
   })
 
   test.each([
+    ['hung up', [ANNA], 2, BORIS, true],
+    ['greeted them and hung up', [ANNA, BORIS], 0, BORIS, true],
+    ['talked to them', [ANNA, BORIS], 2, BORIS, undefined],
+    ['had moved on to their own call', [ANNA, BORIS], 0, undefined, undefined],
+  ])(
+    'tells whether others missed a call that somebody answered just as the caller %s',
+    async (_, participants, durationSec, answerer, missed) => {
+      const enter = (did: string, ts: number) =>
+        message(did, ts, { ...entry, call: { ...entry.call, participants: [did] } })
+      const end = { type: 'call', call: { ...call, ...parts, participants, durationSec } }
+      const rows = [
+        enter(ANNA, 1),
+        ...(answerer ? [enter(answerer, 2)] : []),
+        message('end', 3, end),
+      ]
+      await persistMessages(
+        db,
+        rows.map((row) => ({ message: row })),
+      )
+      expect((await db.chats.get(CHAT))?.lastMessage?.call?.missed).toBe(missed)
+    },
+  )
+
+  test.each([
     ['only one member', [BORIS], true],
     ['all members', [BORIS, CREATOR], undefined],
   ])(
