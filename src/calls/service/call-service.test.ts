@@ -1965,6 +1965,24 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it.each([
+    ['just before', 30, 0],
+    ['just after', 0, 15],
+  ])(
+    'is soon over for everybody, and logged once, if somebody answers %s the caller hangs up',
+    async (_, hangUpMs, answerMs) => {
+      room.device('clara')
+      await anna!.service.startCall('chat')
+      await room.pass(3000)
+      setTimeout(() => void boris!.service.acceptCall('chat'), answerMs)
+      setTimeout(() => void anna!.service.leaveCall(), hangUpMs)
+      await room.pass(5200)
+      expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
+      await room.pass(30_000)
+      expect(room.types().filter((type) => type === 'CE')).toHaveLength(1)
+    },
+  )
+
   it('soon stops ringing for everybody else if both hang up a short call at the same moment', async () => {
     const clara = room.device('clara')
     await call()

@@ -185,6 +185,8 @@ async function offerCall(
     if (!session.restores) await endCallBeforeNext(state, chatId)
     if (state.session !== session) return undefined
     session.offering = state.deps.sendCallEvent(offer, chatId)
+    // Whoever enters from now on is heard here, so we know at once when they have all left.
+    state.company.set(chatId, { cid, since: 0, heardAt: new Map() })
     // The heartbeat makes it ring, and does not wait until the offer is logged.
     state.announce()
     startHeartbeat(state, session)

@@ -163,7 +163,9 @@ async function announceExit(
     const now = Date.now()
     const lastSeen = new Map(others.map((spot) => [spot, now]))
     const overAt = others.length ? now : now + EMPTY_CALL_MS
-    state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, overAt })
+    // A second end would move the call's card below later messages, and make the call unread again.
+    if (!isToldByOthers || !session.isEndLogged)
+      state.leftCalls.set(cid, { chatId, cid, summary, others: lastSeen, overAt })
     if (reason === 'deserted') await logExit()
     // Only after the call has been noted above, because the others may hang up meanwhile.
     const isFormerAuthor = await findFormerAuthors(state, chatId)

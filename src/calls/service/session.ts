@@ -144,6 +144,8 @@ export class CallSession {
   writeNote: ((note?: unknown) => void) | undefined
   /** The end of our call for the case that the page is closed before anybody answers. */
   lastEnd: SealedEvent | undefined
+  /** Whether somebody else has logged the end of the call while this device was in it. */
+  isEndLogged = false
   /** When a member reported that the call is full, in milliseconds. Undefined if none has. */
   fullSince: number | undefined
   /** Why the last connection failed. */

@@ -192,9 +192,11 @@ export function onEnd(state: CallState, chatId: string, event: EventOf<'end'>): 
     if (!event.addressees || !state.redialledSince.has(chatId)) endAnswer(state)
     return
   }
+  const session = ownSession(state, chatId, event)
+  // The end of an attempt to restore a call is only for those who are called back.
+  if (session && !event.addressees) session.isEndLogged = true
   endWithHistory(state, chatId, event)
   onLeave(state, chatId, event)
-  const session = ownSession(state, chatId, event)
   // We may have entered a call that was already over. But any member can claim that it is, so first
   // wait whether somebody in it answers us.
   if (session && !session.isInitiator)
