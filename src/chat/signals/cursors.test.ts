@@ -21,6 +21,7 @@ const OTHER_ME_NOW = new SelectedIdentity({ id: 'avatar-other', did: OTHER_ME, n
 const YEAR = 366 * 86_400_000
 const START = Date.now() - 3_600_000
 const at = (second: number) => (START + second * 1000) * 1000
+const CALL = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: START, participants: [] }
 
 let db: ChatDatabase
 let cursors: ReadCursorManager
@@ -124,8 +125,7 @@ test('handleNewMessage returns whether a message makes its chat unread', async (
   // Sent before the read position, by a clock that is 10 s fast.
   expect(await arrive(15, { clockOffset: 10_000_000 })).toBe(false)
 
-  const call = { cid: 'c', chatId: CHAT, initiator: ANNA, startedAt: START, participants: [] }
-  const callRow = { type: 'call', call: { ...call, media: 'audio' } } as const
+  const callRow = { type: 'call', call: { ...CALL, media: 'audio' } } as const
   await cursors.recountChat(CHAT)
   expect(await arrive(16, callRow)).toBe(true)
   expect(await arrive(17, callRow)).toBe(false)
@@ -267,17 +267,21 @@ test('late messages that were deleted, or whose author is blocked, are not late 
   expect(await cursors.recountChat(CHAT)).toBe(1)
 })
 
-test('the badge of a chat does not flash for a message that is read at once', async () => {
+test.each<[string, Partial<MessageView>]>([
+  ['message', {}],
+  ['call', { type: 'call', call: { ...CALL, media: 'audio' } }],
+])('the badge of a chat does not flash for a %s that is read at once', async (_, facts) => {
   cursors.init(db, ME_NOW)
   await read(1)
-  const news = message(2)
+  await cursors.recountChat(CHAT)
+  const news = { ...message(2), ...facts }
   await db.persistMessages([{ message: news }])
   const seen: unknown[] = []
   const stop = liveQuery(unread).subscribe((count) => seen.push(count))
   // The delayed count must not run before the message is read, however slow the machine is.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  await cursors.handleNewMessage(news, true)
+  expect(await cursors.handleNewMessage(news, true)).toBe(true)
   for (let turn = 0; turn < 20; turn++) await db.chats.count()
   await read(2)
   await cursors.flushRecounts()

@@ -199,9 +199,13 @@ export class ReadCursorManager {
       return false
     }
     if (type === 'call') {
-      const chat = await reader.db.chats.get(chatId)
-      const hasMore = (await this.recountChat(chatId)) > (chat?.unreadCount ?? 0)
-      return hasMore || this.#endsMissedCall(reader, message)
+      const { db, did, avatarId } = reader
+      const { unreadCount = 0 } = (await db.chats.get(chatId)) ?? {}
+      const count = isWatched
+        ? (await db.countUnread(chatId, did, avatarId)).count
+        : await this.recountChat(chatId)
+      if (isWatched) this.#recounts.queue(chatId)
+      return count > unreadCount || this.#endsMissedCall(reader, message)
     }
     if (!UNREAD_TYPES.has(type)) return false
     const cursor = this.getCursor(chatId) ?? (await this.loadCursor(chatId))
