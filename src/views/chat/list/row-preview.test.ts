@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import type { CallPhase } from '@/calls/service/types'
 import { i18n } from '@/locales'
 import { rowPreview } from './row-preview'
 
@@ -62,4 +63,13 @@ it('says that a call goes on while the user talks in another tab or on another d
   const chat = { id: '', type: 'group', lastMessagePreview: '', lastMessage: { kind: 'call' } }
   const { text } = rowPreview(chat, [], i18n.global.t, 0, 'elsewhere')
   expect(text).toBe('Call in progress')
+})
+
+it.each<[string, CallPhase, Busy]>([
+  ['Message of a blocked person', 'idle', []],
+  ['Anna typing…', 'idle', typing('Anna')],
+  ['Incoming call', 'ringing_in', []],
+])('shows "%s" if the last message is that of a blocked person', (shown, phase, busy) => {
+  const chat = { id: '', type: 'group', lastMessagePreview: '', ...said }
+  expect(rowPreview(chat, busy, i18n.global.t, 0, phase, true).text).toBe(shown)
 })

@@ -54,6 +54,7 @@ export function rowPreview(
   t: Translate,
   downloads = 0,
   callPhase: CallPhase = 'idle',
+  isAuthorBlocked = false,
 ): RowPreview {
   if (chat.assemblyMissing) {
     const state = isGenesisChatId(chat.id) ? 'chat.sidebar.assembling' : 'folders.chat_gone'
@@ -67,6 +68,8 @@ export function rowPreview(
     return { text, isState: true, isDownloading: true }
   }
 
+  // A blocked person's messages still arrive with other members' history.
+  if (isAuthorBlocked) return { text: t('blocked.message_hidden'), isState: true }
   const { lastMessage } = chat
   const text = lastMessageText(chat, t)
   if (!text) return { text: t(emptyState(chat)), isState: true }
