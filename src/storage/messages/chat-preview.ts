@@ -14,7 +14,7 @@ import type { ChatRow, FileMetadataRow, LastMessagePreview } from '../schema'
 import type { ChatTables } from '../db/tables'
 import { chatIsLeft } from '../log/events'
 import { isAttachedTo } from './is-attached-to'
-import { findNewestMessages, getMessagesBefore } from './message-queries'
+import { findNewestMessages, getMessagesAfter, getMessagesBefore } from './message-queries'
 import { sentAtOf } from './order'
 import { latestOrderKey } from './relay-clock'
 
@@ -266,7 +266,10 @@ async function callOf(
   return { event, ...(missed && { missed }) }
 }
 
-/** A call that was missed is short, so its other events are among this many rows before its end. */
+/**
+ * A call that was missed is short, so its other events are among this many rows before its end. An answer at the last
+ * moment can be logged after it.
+ */
 const MISSED_CALL_ROWS = 50
 
 /**
@@ -282,8 +285,9 @@ async function wasAnswered(
   const { cid, participants: callers } = call
   const ownDids = new Set(Array.from(avatars.values(), ({ did }) => did))
   const isUser = (did: string) => ownDids.has(did)
-  const rows = await getMessagesBefore(db, end.chatId, rowOrderKey(end), MISSED_CALL_ROWS)
-  const events = rows.flatMap((row) => (row.call?.cid === cid ? row.call : []))
+  const place = [end.chatId, rowOrderKey(end), MISSED_CALL_ROWS] as const
+  const rows = await Promise.all([getMessagesBefore(db, ...place), getMessagesAfter(db, ...place)])
+  const events = rows.flat().flatMap((row) => (row.call?.cid === cid ? row.call : []))
   const entered = new Set(events.flatMap(({ participants }) => participants))
   // If one person answered just as the caller hung up, the others have missed the call.
   const hasLength = callers.length > 1 && call.durationSec !== 0

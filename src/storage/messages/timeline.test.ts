@@ -549,6 +549,14 @@ describe('the chat preview', () => {
     }
   })
 
+  test('does not tell that a call was missed which the user answered just after its end was logged', async () => {
+    await db.avatars.put({ ...avatar, id: 'avatar-boris', did: BORIS })
+    for (const row of [message('end', 2, ended), message('answer', 3, entry)])
+      await persistMessages(db, [{ message: row }])
+    const { lastMessageId, lastMessage } = (await db.chats.get(CHAT))!
+    expect([lastMessageId, lastMessage?.call?.missed]).toEqual(['end', undefined])
+  })
+
   test.each([
     ['hung up', [ANNA], 2, BORIS, true],
     ['greeted them and hung up', [ANNA, BORIS], 0, BORIS, true],
