@@ -1983,6 +1983,18 @@ describe('several tabs and devices', () => {
     },
   )
 
+  it('does not offer to join a call whose caller fell silent while it rang', async () => {
+    await anna!.service.startCall('chat')
+    await room.pass(5000)
+    room.cut(anna!)
+    const phases = new Set<string>()
+    for (let second = 0; second < 60; second++) {
+      await room.pass(1000)
+      phases.add(`${boris!.phase} ${boris!.service.viewFor('chat').joinable}`)
+    }
+    expect([...phases]).toEqual(['ringing_in false', 'idle undefined'])
+  })
+
   it('soon stops ringing for everybody else if both hang up a short call at the same moment', async () => {
     const clara = room.device('clara')
     await call()

@@ -145,8 +145,9 @@ function checkObservedCalls(state: CallState, now: number): boolean {
   let isChanged = false
   for (const [chatId, call] of state.observed) {
     const silence = now - call.lastSeen
+    const hasRung = call.ongoing || now - call.at > RING_EXPIRY_MS
     // A call rings on if its caller falls silent, but not if somebody has left it: the caller may have hung up offline.
-    if ((call.ongoing || call.hasBeenLeft) && silence > PARTICIPANT_EXPIRY_MS) {
+    if ((hasRung || call.hasBeenLeft) && silence > PARTICIPANT_EXPIRY_MS) {
       const seconds = secondsBetween(call.lastSeen, now)
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
       // The user may have closed the tab that was calling.
@@ -155,7 +156,7 @@ function checkObservedCalls(state: CallState, now: number): boolean {
     } else if (!call.ongoing && state.deps.isSeated(chatId, call.from) === false) {
       // Nobody here learns when a removed caller hangs up.
       isChanged = replaceCaller(state, call) || state.forget(chatId, 'caller removed')
-    } else if (!call.ongoing && now - call.at > RING_EXPIRY_MS) {
+    } else if (!call.ongoing && hasRung) {
       state.updateObserved(call, { ongoing: true })
       isChanged = true
     }
