@@ -1,4 +1,5 @@
 import type { BlobFrame, BlobPeer } from '@/protocol/events/blob-frames'
+import type { DownloadStallReason, FileMetadataRow } from '@/storage/schema'
 import { peerKey } from '../transfer/peers'
 
 /** How long a denial holds. It may only mean that the file's announcement had not reached that device yet. */
@@ -27,6 +28,15 @@ export class Denials {
 
   hasRecent = (fileId: string, peer: BlobPeer): boolean =>
     Math.abs(Date.now() - (this.#times.get(keyOf(fileId, peer)) ?? -Infinity)) < DENIAL_MS
+
+  /** Corrects a stall's reason that blames the silence of the sender, if one of their devices lacks the file, too. */
+  correctReason<Reason extends DownloadStallReason | undefined>(
+    reason: Reason,
+    { id, senderDid }: FileMetadataRow,
+  ): Reason | 'waiting-holder' {
+    const blamesSender = reason === 'waiting-sender' || reason === 'no-answer'
+    return blamesSender && this.hasRecent(id, { did: senderDid }) ? 'waiting-holder' : reason
+  }
 }
 
 const keyOf = (fileId: string, peer: BlobPeer): string => `${fileId} ${peerKey(peer)}`

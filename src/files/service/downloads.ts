@@ -152,6 +152,20 @@ export class Downloads {
     } else wake()
   }
 
+  /** Corrects the reason of a stalled download, if this late denial comes from the sender that it waits for. */
+  noteLateDenial(chatId: string, fileId: string): void {
+    const { db, denials } = this.deps
+    const correct = () =>
+      changeRow(db, fileId, (row) => {
+        const downloadStalled = denials.correctReason(row.downloadStalled, row)
+        return downloadStalled !== row.downloadStalled && { downloadStalled }
+      }).catch(logError('[FileService] The reason of a stall was not corrected:'))
+    const download = this.running(fileId)
+    // The stall may not be recorded yet.
+    if (download?.transfer.current) download.result.catch(correct)
+    else if (this.isStalledIn(chatId, fileId)) void correct()
+  }
+
   /**
    * Like `wakeStalled`, and also gives a running download another attempt if it stalls now. One that still
    * waits for a lane has not asked anybody yet, so its first request will reach the new holder.

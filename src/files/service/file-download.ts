@@ -11,6 +11,7 @@ import { DownloadCancelledError, DownloadStalledError } from '../transfer/errors
 import type { ChatTransfers } from './chat-transfers'
 import { chunkAdmission } from './chunk-admission'
 import type { ChunkPins } from './chunk-pins'
+import type { Denials } from './denials'
 import type { FileServiceDeps } from './deps'
 import type { DownloadLanes } from './download-lanes'
 import {
@@ -43,6 +44,7 @@ export interface FileDownloadDeps
   pins: ChunkPins
   lanes: DownloadLanes
   transfers: ChatTransfers
+  denials: Denials
   bytesReceived: Listeners<[bytes: number]>
 }
 
@@ -231,7 +233,10 @@ export class FileDownload {
       beforeStore: chunkAdmission(this.deps, row, chunks.length - held, signal),
     })
     this.transfer.set(transfer)
-    await stored
+    await stored.catch((error: unknown) => {
+      if (!(error instanceof DownloadStalledError)) throw error
+      throw new DownloadStalledError(id, this.deps.denials.correctReason(error.reason, row))
+    })
     return held < chunks.length
   }
 

@@ -73,6 +73,8 @@ export async function handleBlobFrame(
   if (kind === 'chunk') downloads.wakeStalled(chatId, fileId, frame.sender)
   if (kind === 'claim' && !transfer.isDownloading(fileId))
     downloads.noteLateClaim(chatId, fileId, frame.sender)
+  if (kind === 'not-held' && !transfer.isDownloading(fileId))
+    downloads.noteLateDenial(chatId, fileId)
   await transfer.handleFrame(frame)
 }
 
