@@ -662,13 +662,18 @@ it('closes the list of who gave a reaction when the last of them takes it back',
   await expect.element(page.getByTestId('reaction-details')).not.toBeInTheDocument()
 })
 
-it('does not say that nobody has a file while this device is offline', async () => {
-  const stored = { id: 'photo', mime: 'image/png', size: 5 }
-  const record = { ...stored, downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
+function showNotes(record: FileRecord): HTMLElement {
   const root = document.createElement('div')
   const notes = createApp(() => h(FileNotes, { record })).use(getActivePinia()!)
   notes.mount(root)
   onTestFinished(() => notes.unmount())
+  return root
+}
+
+it('does not say that nobody has a file while this device is offline', async () => {
+  const stored = { id: 'photo', mime: 'image/png', size: 5 }
+  const record = { ...stored, downloadStatus: 'none', downloadStalled: 'no-answer' } as FileRecord
+  const root = showNotes(record)
   expect(root.textContent).toContain('Nobody online has this file')
   dispatchEvent(new Event('offline'))
   await until(() => expect(root.textContent).toBe(''))
@@ -684,10 +689,7 @@ it('does not say that nobody has a file while this device is offline', async () 
 it('goes on searching for a file that the user asked for, until the busy sender has had time', async () => {
   const stored = { id: 'report', mime: 'application/pdf', size: 5, createdAt: new Date() }
   const record = shallowReactive({ ...stored, downloadStatus: 'none' } as FileRecord)
-  const root = document.createElement('div')
-  const notes = createApp(() => h(FileNotes, { record })).use(getActivePinia()!)
-  notes.mount(root)
-  onTestFinished(() => notes.unmount())
+  const root = showNotes(record)
   markFileAsked(record.id)
   await until(() => expect(root.textContent).toContain('Looking for someone'))
   Object.assign(record, { downloadStalled: 'waiting-sender' })
@@ -701,6 +703,19 @@ it('goes on searching for a file that the user asked for, until the busy sender 
   vi.spyOn(membershipCache, 'isFormerMember').mockReturnValue(true)
   membershipCache.touch()
   await until(() => expect(root.textContent).toContain('Waiting for someone who has the file'))
+})
+
+it('stops searching for a file at once when it turns out that only members of its chat get it', async () => {
+  const stored = { id: 'minutes', mime: 'application/pdf', size: 5, createdAt: new Date() }
+  const record = shallowReactive({ ...stored, downloadStatus: 'none' } as FileRecord)
+  const root = showNotes(record)
+  markFileAsked(record.id)
+  await until(() => expect(root.textContent).toContain('Looking for someone'))
+  Object.assign(record, { downloadStalled: 'no-seat' })
+  clearFileAsked(record.id)
+  await nextTick()
+  expect(root.textContent).toContain('You are not a member of this chat')
+  expect(root.textContent).not.toContain('Looking for someone')
 })
 
 function showFiles(fileRefs: string[], onFileRequest?: (request: FileRequest) => void): void {
