@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { ChatClient } from '@test/support/chat/chat-client'
-import { phoneTabletAndBoris } from '@test/support/chat/group'
+import { openGroupOf, phoneTabletAndBoris } from '@test/support/chat/group'
 import { filesOf, randomFile, untilRow } from '@test/support/files/file-members'
 import { testRelay } from '@test/support/relay/relay-client'
 import { useVirtualTime } from '@test/support/virtual-time'
@@ -37,4 +37,25 @@ describe("a download whose sender's other device lacks the file, too, does not w
     await Promise.allSettled(downloads)
     await untilRow(boris, id, { downloadStalled: 'waiting-holder' })
   })
+})
+
+test.each([
+  ['has stalled when the user is removed', 'removed'],
+  ['has stalled when the user leaves', 'left'],
+  ['is running when the user leaves', 'running'],
+])('a download that %s no longer waits for a holder', async (_, how) => {
+  const { relay, chat, all } = await openGroupOf(['anna', 'boris', 'clara'])
+  const [anna, boris, clara] = all
+  const id = await filesOf(clara).sendFile(chat, randomFile(1_000))
+  await untilRow(boris, id)
+  relay.client('clara').cut({ outMs: Infinity })
+  if (how === 'running') relay.client('anna').cut({ outMs: Infinity })
+  const download = expect(filesOf(boris).ensureFile(id, chat)).rejects.toMatchObject({
+    code: 'stalled',
+  })
+  if (how !== 'running') await download
+  if (how === 'removed') await anna.service.removeParticipant(chat, boris.did)
+  else await boris.service.leaveChat(chat)
+  await download
+  await untilRow(boris, id, { downloadStalled: 'no-seat' })
 })

@@ -57,7 +57,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
   )
   sendMissing(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
   tellOfOpening(context, chatId)
-  wakeDownloads(context, chatId)
+  retryDownloads(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
   await context.seatWaits.wake(chatId)
@@ -122,13 +122,15 @@ function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
     .then(() => ensureChatAssembled(context, chatId))
     .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
   tellOfOpening(context, chatId)
-  wakeDownloads(context, chatId)
+  retryDownloads(context, chatId)
   moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
 
-function wakeDownloads({ fileService }: ChatContext, chatId: string): void {
-  fileService?.wakeAfterReturn(chatId).catch(logError('[ChatService] Downloads were not woken:'))
+function retryDownloads({ fileService }: ChatContext, chatId: string): void {
+  fileService
+    ?.retryAfterSeatChange(chatId)
+    .catch(logError('[ChatService] Downloads were not tried again:'))
 }
 
 function tellOfOpening(context: ChatContext, chatId: string): void {

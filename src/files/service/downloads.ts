@@ -126,14 +126,15 @@ export class Downloads {
   }
 
   /**
-   * Wakes the chat's downloads that stalled because the user was no longer a member, if they are back. The other
-   * members may give no sign that would wake them.
+   * Tries the chat's downloads again once the user is out of the chat, so that they no longer wait for somebody who has
+   * the file, and once the user is back. The members may give no sign that would wake them.
    */
-  async wakeAfterReturn(chatId: string): Promise<void> {
-    const stalled = [...this.#stalled.keys()].filter((id) => this.isStalledIn(chatId, id))
-    if (!stalled.length || (await this.deps.hasLostAccess(chatId))) return
-    for (const row of await this.deps.db.fileMetadata.bulkGet(stalled))
-      if (row?.downloadStalled === 'no-seat') this.wakeStalled(chatId, row.id)
+  async retryAfterSeatChange(chatId: string): Promise<void> {
+    const files = this.unfinished().filter((file) => file.chatId === chatId)
+    if (!files.length) return
+    const isOut = await this.deps.hasLostAccess(chatId)
+    for (const row of await this.deps.db.fileMetadata.bulkGet(files.map(({ fileId }) => fileId)))
+      if (row && isOut !== (row.downloadStalled === 'no-seat')) this.noteNewHolder(chatId, row.id)
   }
 
   /**
@@ -228,7 +229,10 @@ export class Downloads {
         if (download.retriesAfterStall) this.wakeStalled(chatId, fileId)
         // The user may have come back while the stall was being recorded.
         else if (error.reason === 'no-seat')
-          this.wakeAfterReturn(chatId).catch(logError('[FileService] Downloads were not woken:'))
+          this.deps
+            .hasLostAccess(chatId)
+            .then((isOut) => isOut || this.wakeStalled(chatId, fileId))
+            .catch(logError('[FileService] A download was not woken:'))
       },
     )
     return download

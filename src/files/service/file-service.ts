@@ -92,7 +92,8 @@ export class FileService {
   readonly cancelDownload = (fileId: string) => this.#context.downloads.cancelDownload(fileId)
   readonly resumeDownloads = (chatIds: readonly string[]) =>
     this.#context.downloads.resumeDownloads(chatIds)
-  readonly wakeAfterReturn = (chatId: string) => this.#context.downloads.wakeAfterReturn(chatId)
+  readonly retryAfterSeatChange = (chatId: string) =>
+    this.#context.downloads.retryAfterSeatChange(chatId)
   /** Keeps the next start from queueing the file again for its automatic download. */
   readonly giveUpAutoDownload = async (fileId: string): Promise<void> => {
     await this.#context.db.fileMetadata.update(fileId, { awaitsAutoDownload: undefined })
