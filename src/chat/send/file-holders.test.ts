@@ -318,6 +318,18 @@ describe('through another chat', () => {
       await untilRow(boris, 'forged', { downloadStatus: 'none' })
     })
 
+    test('also ends its download in a chat where nobody has it', async () => {
+      const { boris, first, id } = await sharedFile()
+      const notes = await boris.create()
+      const copyId = await filesOf(boris).reannounceFile(id, first, notes)
+      const download = filesOf(boris).ensureFile(copyId, notes)
+      await until(() => expect(filesOf(boris).getDownloadProgress(copyId)).toBeDefined())
+      await fetchFile(boris, id, first)
+      await download
+      const row = await untilRow(boris, copyId, { downloadStatus: 'complete' })
+      expect(row.isHeldElsewhere).toBeUndefined()
+    })
+
     test('is there at once in a chat to which it is forwarded later', async () => {
       const { anna, boris, first, second, id } = await sharedFile()
       await fetchFile(boris, id, first)

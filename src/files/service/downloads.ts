@@ -192,6 +192,7 @@ export class Downloads {
   noteRow(fileId: string, row: FileMetadataRow | undefined): void {
     const download = this.running(fileId)
     if (!row || download?.isEndedBy(row)) download?.cancel()
+    else if (row.downloadStatus === 'complete') download?.takeCopy()
     if (!row?.downloadStalled || row.isDeleted) this.#stalled.delete(fileId)
     else if (!this.#stalled.has(fileId))
       this.#stalled.set(fileId, { chatId: row.chatId, kind: 'file' })

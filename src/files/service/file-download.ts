@@ -87,6 +87,8 @@ export class FileDownload {
   readonly #abort = new AbortController()
   #needsLane: boolean
   #releaseLock: ReleaseLock | undefined
+  /** Whether the chunks may come from another chat. They then do not show that anybody in this one has the file. */
+  #hasCopy = false
 
   constructor(
     private readonly deps: FileDownloadDeps,
@@ -107,6 +109,16 @@ export class FileDownload {
     const { fileId } = this.request
     this.#abort.abort(new DownloadCancelledError(fileId))
     this.transfer.current?.cancelDownload(fileId)
+  }
+
+  /** Call when the row is complete, which it also is once the file has arrived in another chat. */
+  takeCopy(): void {
+    this.#hasCopy = true
+    this.transfer.onReady((transfer) => {
+      transfer
+        .takeStored(this.request.fileId)
+        .catch(logError('[FileService] Stored chunks were not taken over:'))
+    })
   }
 
   /** Stops, and leaves the file to the other tabs at once, as a closing tab does. */
@@ -181,7 +193,7 @@ export class FileDownload {
       const isRecorded = await this.#write({
         ...NO_DOWNLOAD,
         ...completeState(row),
-        ...(hasFetched && isAnnouncedHere(row) && { isHeldElsewhere: true }),
+        ...(hasFetched && !this.#hasCopy && isAnnouncedHere(row) && { isHeldElsewhere: true }),
       }).catch((error: unknown) => {
         // The caller handles a `DiskFullError` by deleting some of the file's chunks, so that the failure
         // can be recorded. Chunks that were here before may belong to another complete file.

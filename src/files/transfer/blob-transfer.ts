@@ -49,6 +49,11 @@ export class BlobTransfer {
     return this.isDownloading(fileId)
   }
 
+  /** Lets a running download take over the chunks that another one has stored. */
+  async takeStored(fileId: string): Promise<void> {
+    await this.#downloads.get(fileId)?.takeStored()
+  }
+
   /** Resolves when a running download has stored these chunks. */
   async whenStored(fileId: string, hashes: readonly string[], timeoutMs?: number): Promise<void> {
     const download = this.#downloads.get(fileId)

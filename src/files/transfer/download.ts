@@ -114,6 +114,15 @@ export class Download {
     return this.#phase === 'ended'
   }
 
+  /** Stops asking for the chunks that are stored by now, also by another download. */
+  async takeStored(): Promise<void> {
+    const held = await this.deps.blobStore.filterAvailable([...this.#needed])
+    if (this.#hasEnded) return
+    for (const hash of held) this.#noteStored(hash)
+    this.#emitProgress()
+    if (!this.#needed.size) this.#completeDownload()
+  }
+
   prioritize(hashes: readonly string[]): void {
     this.#priority = new Set(this.#stillNeeded(hashes))
     if (!this.#priority.size) return
@@ -230,11 +239,7 @@ export class Download {
   // ── Asking ──
 
   async #beginDownload(): Promise<void> {
-    const held = await this.deps.blobStore.filterAvailable([...this.#needed])
-    if (this.#hasEnded) return
-    for (const hash of held) this.#noteStored(hash)
-    this.#emitProgress()
-    if (!this.#needed.size) return this.#completeDownload()
+    await this.takeStored()
     if (this.#hasEnded) return
     this.#sendRequest()
     this.#resetQuietTimer()
