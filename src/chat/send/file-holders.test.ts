@@ -90,6 +90,8 @@ test.each(['was removed', 'has left'])(
     // The members may have nothing to announce when the user comes back.
     vi.spyOn(filesOf(boris), 'handlePeerSync').mockResolvedValue()
     vi.spyOn(filesOf(boris), 'holderMayHaveAppeared').mockResolvedValue()
+    // Until she knows that he is gone, an invite would not reopen his seat.
+    await until(async () => expect(await anna.members(chat)).toHaveLength(2))
     await anna.admit(boris, chat)
     await untilRow(boris, id, { downloadStatus: 'complete' })
   },
