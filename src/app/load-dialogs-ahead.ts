@@ -1,8 +1,7 @@
 import { sleep } from '@/base/sleep'
 import { loadSettings } from '@/pages/lazy-settings'
-import { loadAfterOutage } from '@/shell/lazy-component'
+import { preload } from '@/shell/lazy-component'
 import { oncePerRelease } from '@/shell/once-per-release'
-import { loadAhead } from '@/shell/stale-chunks'
 
 /** Leaves the page time for its own work between two modules. */
 const PAUSE_MS = 50
@@ -87,6 +86,6 @@ export const loadDialogsAhead = (): Promise<void> =>
     const { sectionLoaders } = await loadSettings()
     for (const load of [...DIALOGS, ...sectionLoaders, ...RARE_SCREENS]) {
       await sleep(PAUSE_MS)
-      await loadAfterOutage(() => loadAhead(load))
+      await preload(load)
     }
   })

@@ -9,7 +9,7 @@ import {
   shallowRef,
 } from 'vue'
 import { logError } from '@/base/errors'
-import { isServerReachable, untilServerReachable } from './stale-chunks'
+import { isServerReachable, loadAhead, untilServerReachable } from './stale-chunks'
 
 /**
  * Like `defineAsyncComponent`, but a component that was asked for during an outage appears once the
@@ -73,3 +73,7 @@ export async function loadAfterOutage<Module>(load: () => Promise<Module>): Prom
     }
   }
 }
+
+/** Like `loadAhead`. During an outage, this waits until the server can be reached. */
+export const preload = (...loads: (() => Promise<unknown>)[]): Promise<void> =>
+  loadAfterOutage(() => loadAhead(...loads))

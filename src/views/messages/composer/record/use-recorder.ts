@@ -3,7 +3,7 @@ import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { logError } from '@/base/errors'
 import { translate } from '@/locales'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { loadAhead } from '@/shell/stale-chunks'
+import { preload } from '@/shell/lazy-component'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 import { isMemberOf } from '@/stores/chat/open-chat-row'
@@ -229,7 +229,7 @@ type Listener = (event: PointerEvent) => PressEvent
 
 /** Also loads what sending needs, so that a first recording can be made and sent offline. */
 const loadAll = () =>
-  loadAhead(
+  preload(
     loadRecorder,
     () => import('./RecordingOverlay.vue'),
     () => import('@/stores/chat/recording-sending'),
@@ -237,7 +237,7 @@ const loadAll = () =>
   )
 
 function preloadWhenIdle(): void {
-  const preload = () => void loadAll().catch(logError('[Recorder] Not preloaded:'))
-  if ('requestIdleCallback' in globalThis) requestIdleCallback(preload)
-  else setTimeout(preload, FALLBACK_IDLE_MS)
+  const load = () => void loadAll().catch(logError('[Recorder] Not preloaded:'))
+  if ('requestIdleCallback' in globalThis) requestIdleCallback(load)
+  else setTimeout(load, FALLBACK_IDLE_MS)
 }
