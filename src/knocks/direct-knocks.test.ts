@@ -472,9 +472,14 @@ it('offers the old direct chat also to a person who has deleted it and writes fi
   const { anna, boris, common, chat } = await deletedChat()
   await boris.say(chat, 'Come back')
 
-  await knockForDirect(anna.service, await offer(anna, boris, common))
+  const request = await offer(anna, boris, common)
+  await knockForDirect(anna.service, request)
   await acceptNext(anna, chat)
   await untilAllRead(chat, [anna, boris], ['Come back'])
+  // He need not be asked whether to let her in, and what she writes in the new chat arrives, too.
+  await anna.say(request.chatId, 'Hello')
+  await untilAllRead(request.chatId, [anna, boris], ['Hello'])
+  expect(await pendingKnocks(boris.db)).toEqual([])
 })
 
 it('offers the old direct chat also to a person who has deleted it and asked for a new one first', async () => {

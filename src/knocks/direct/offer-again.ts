@@ -8,13 +8,16 @@ import type { OwnIdentity } from '@/chat/ports'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
+import { isDirectRequestKnock } from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
-import { cardOfMember } from '../direct-knocks'
+import { acceptOffer } from '../accept-knock'
+import { cardOfMember, waitForJoin } from '../direct-knocks'
 import type { KnockSendParams } from '../feed'
+import { withoutBlockedChats } from '../inbox/answers-elsewhere'
 import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
-import { offeredChat } from '../inbox/knock-subjects'
+import { knockSubjectKey, offeredChat } from '../inbox/knock-subjects'
 import { knockedIdentity } from '../inbox/knocked-identity'
 import { knockDirectInWindow } from './knock-direct-in-window'
 import { waitForCard } from './wait-for-card'
@@ -30,6 +33,9 @@ const START_MS = 5000
  * work, also if they have the chat and ask on purpose.
  */
 const ASKED_PAUSE_MS = 60_000
+
+/** How long somebody who has asked for a new chat may take to come back to the old one. */
+const RETURN_MS = 60_000
 
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
 const OFFERED_PREFIX = 'kiv-offered-again:'
@@ -103,11 +109,40 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   // Since their first knock, the user may have written in such a chat. All else was decided then.
   const known = knock.status === 'repeat' ? left : [...seats.filter(hasJoined), ...left]
   const shared = await db.chats.bulkGet(known.map(({ chatId }) => chatId))
-  for (const chat of shared) {
-    if (chat?.type !== 'direct' || directPeerOf(chat, own?.did) !== to) continue
-    const offer = await offerOf(context, chat.id, to, own)
-    if (offer) return offerAgain(context, offer, own, ASKED_PAUSE_MS)
+  const direct = shared.filter(
+    (chat) => chat?.type === 'direct' && directPeerOf(chat, own?.did) === to,
+  )
+  for (const chat of direct) {
+    const offer = chat && (await offerOf(context, chat.id, to, own))
+    if (!offer) continue
+    const isOffered = await offerAgain(context, offer, own, ASKED_PAUSE_MS)
+    const hadLeft = left.some(({ chatId }) => chatId === chat.id)
+    if (isOffered && hadLeft && direct.length === 1) await acceptAfterReturn(context, knock, offer)
+    return
   }
+}
+
+/**
+ * Accepts the request of somebody who comes back to our direct chat instead. The user has written to them there, so it
+ * would make no sense to ask whether to let them in.
+ */
+async function acceptAfterReturn(
+  context: ChatContext,
+  knock: KnockRecord,
+  { chat, to }: Offer,
+): Promise<void> {
+  const { db } = context
+  // A note is for them to read.
+  if (!isDirectRequestKnock(knock.content) || knock.content.note) return
+  if (!(await waitForJoin(db, chat, to, RETURN_MS))) return
+  const ofSender = await db.knocks.where({ senderDid: to }).toArray()
+  const isAnswered = ofSender.some(
+    (each) =>
+      (each.status === 'accepted' || each.status === 'declined') &&
+      knockSubjectKey(each) === knockSubjectKey(knock),
+  )
+  const [request] = isAnswered ? [] : await withoutBlockedChats(db, [knock])
+  if (request) await acceptOffer(context, request)
 }
 
 /**
@@ -155,18 +190,20 @@ async function hasActedSince(
   return (await newer.filter(({ senderAvatarId }) => senderAvatarId === did).first()) !== undefined
 }
 
-/** Offers the chat, unless that was done within `pauseMs`. */
+/** Offers the chat, unless that was done within `pauseMs`. Returns whether it was offered now. */
 async function offerAgain(
   context: ChatContext,
   offer: Offer,
   own: OwnIdentity | undefined,
   pauseMs: number,
-): Promise<void> {
-  if (Math.abs(Date.now() - offeredAtOf(offer.chat)) < pauseMs || mustAskBeforeKeySharing()) return
+): Promise<boolean> {
+  if (Math.abs(Date.now() - offeredAtOf(offer.chat)) < pauseMs || mustAskBeforeKeySharing())
+    return false
   // Noted first, because the proof of work takes seconds, in which they may ask again.
   writeLocalStorage(OFFERED_PREFIX + offer.chat, String(Date.now()))
   await knockDirectInWindow(context, offer, own).catch((error: unknown) => {
     writeLocalStorage(OFFERED_PREFIX + offer.chat, undefined)
     throw error
   })
+  return true
 }
