@@ -157,7 +157,8 @@ async function announceExit(
     everyone.size > 1 &&
     (!deps.canHear(chatId) || (hasReachedNobody && hasHeardAll && heard.some(isOther)))
   // Those who hung up just as we answered know better how long they talked, and tell it soon.
-  const isToldByOthers = hasReachedNobody && !session.isInitiator && reason === 'deserted'
+  const isToldByOthers =
+    hasReachedNobody && !session.isInitiator && (reason === 'deserted' || session.isEndLogged)
   // The call of those who have not greeted us yet goes on.
   if (others.length || isCutOff || isToldByOthers || (await mayBeGreeted(state, session))) {
     const now = Date.now()

@@ -89,7 +89,10 @@ export async function openMesh(
         }
         if (isTalk && !isJoining) noteTalk()
         // If they do not tell, they have joined only now as well.
-        else if (isTalk) session.after(GREETING_MS, () => session.secondsTalked ?? noteTalk())
+        else if (isTalk)
+          session.after(GREETING_MS, () => {
+            if (session.secondsTalked === undefined) noteTalk()
+          })
         welcomeCompany(state)
         state.connect()
       }

@@ -85,7 +85,7 @@ export class CallState {
   readonly leftToOthers = new Map<string, CallOfOthers>()
   /**
    * The calls in which the user took part, on any device, or that were declined before the page was
-   * reloaded. They can be joined, but do not ring.
+   * reloaded, and those whose caller has hung up. They can be joined, but do not ring.
    */
   readonly entered = new Set(declinedCalls())
   /** The newest offer in each chat that came with the history, if its call may still ring. */

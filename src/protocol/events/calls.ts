@@ -169,7 +169,7 @@ export function callState(call: CallRecord, now: number): CallState {
   const ended = call.durationSec !== undefined
   if (ended && callWasConnected(call)) return 'finished'
   if (!ended && now - call.startedAt <= CALL_ABANDONED_AFTER_MS) return 'ongoing'
-  return call.rejectedBy?.length ? 'declined' : 'missed'
+  return unansweredState(call)
 }
 
 /**
@@ -178,9 +178,11 @@ export function callState(call: CallRecord, now: number): CallState {
  */
 export function callStateForOthers(call: CallRecord, now: number): CallState {
   const state = callState(call, now)
-  if (state !== 'finished' || call.durationSec !== 0) return state
-  return call.rejectedBy?.length ? 'declined' : 'missed'
+  return state === 'finished' && call.durationSec === 0 ? unansweredState(call) : state
 }
+
+const unansweredState = ({ rejectedBy }: CallRecord): CallState =>
+  rejectedBy?.length ? 'declined' : 'missed'
 
 /**
  * Whether a decline concerns the user, because they have declined the call themselves, or are its caller and everybody

@@ -290,8 +290,11 @@ async function wasAnswered(
   const events = rows.flat().flatMap((row) => (row.call?.cid === cid ? row.call : []))
   const entered = new Set(events.flatMap(({ participants }) => participants))
   // If one person answered just as the caller hung up, the others have missed the call.
-  const hasLength = callers.length > 1 && call.durationSec !== 0
-  const isAnsweredInVain = entered.size === 2 && !hasLength && ![...entered].some(isUser)
+  // The length can be in another end, or unreadable for those who have joined the chat since.
+  const mayHaveTalked =
+    end.undecrypted ||
+    [call, ...events].some((event) => event.participants.length > 1 && event.durationSec)
+  const isAnsweredInVain = entered.size === 2 && !mayHaveTalked && ![...entered].some(isUser)
   // In a chat of their own, a person calls from one device to another.
   const spots = events.flatMap((event) => event.spots ?? [])
   const isAnswered = [...entered].some((did) => !callers.includes(did))

@@ -190,6 +190,29 @@ test.each([
   expect(await count()).toBe(2)
 })
 
+test('does not count a call again that its caller had left for another one, if a second end arrives', async () => {
+  await read(1)
+  const end = (second: number, senderAvatarId: string) => {
+    const times = { startedAt: START + 2000, durationSec: 0, endedTs: START + second * 1000 }
+    const facts = { cid: 'first', chatId: CHAT, initiator: '', media: 'audio' as const }
+    const participants = [ANNA, 'did:boris']
+    return call(`end ${second}`, second, 'first', {
+      senderAvatarId,
+      call: { ...facts, ...times, participants },
+    })
+  }
+  await save(
+    call('offer', 2, 'first'),
+    call('other offer', 2, 'second', { senderAvatarId: 'did:boris' }),
+    call('entry', 3, 'second', { type: 'call_participation' }),
+    end(4, ANNA),
+  )
+  expect(await count()).toBe(1)
+  await read(5)
+  await save(end(12, 'did:clara'))
+  expect(await count()).toBe(0)
+})
+
 test('counts every call if two members call each other again and again', async () => {
   await read(1)
   const media = 'audio' as const

@@ -582,6 +582,27 @@ describe('the chat preview', () => {
   )
 
   test.each([
+    ['whose end the reader cannot decrypt', { participants: [], undecrypted: true as const }],
+    ['whose end is logged again without its length', { participants: [BORIS, ANNA] }],
+  ])('does not take a call for missed %s', async (_, { participants, ...flags }) => {
+    const callRow = (id: string, ts: number, type: string, facts: object) =>
+      message(id, ts, { type, call: { ...call, ...parts, ...facts } })
+    const rows = [
+      callRow('anna', 1, 'call_participation', { participants: [ANNA] }),
+      callRow('boris', 2, 'call_participation', { participants: [BORIS] }),
+      ...('undecrypted' in flags
+        ? []
+        : [callRow('end', 300, 'call', { participants: [ANNA, BORIS], durationSec: 298 })]),
+      { ...callRow('last end', 309, 'call', { participants, durationSec: 0 }), ...flags },
+    ]
+    await persistMessages(
+      db,
+      rows.map((row) => ({ message: row })),
+    )
+    expect((await db.chats.get(CHAT))?.lastMessage?.call).toEqual({ event: 'ended' })
+  })
+
+  test.each([
     ['only one member', [BORIS], true],
     ['all members', [BORIS, CREATOR], undefined],
   ])(

@@ -317,32 +317,39 @@ class Unread {
       if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
-    for (const [call, end] of ends) if (this.isGivenUp(end)) ignored.add(call)
-    for (const [call, at] of times) if (at <= this.mark || ignored.has(call)) times.delete(call)
+    for (const [call, at] of times) {
+      const end = ends.get(call)
+      if (at <= this.mark || ignored.has(call) || (end && this.isGivenUp(end))) times.delete(call)
+    }
     return times
   }
 
   /**
-   * Whether this is the unread end of a call that somebody left for another one before anybody had talked, such
+   * Whether this is the end of a call that somebody left for another one before anybody had talked, such
    * as that of a member who had called at the same moment. The timeline then shows only that one. Whoever calls
    * again after hanging up enters the next call after this end.
    */
   private isGivenUp(row: MessageView): boolean {
     const { call: end, ts } = row
     const endedAt = rowOrderKey(row)
-    if (end?.durationSec !== 0 || end.participants.length < 2 || endedAt <= this.mark) return false
+    if (end?.durationSec !== 0 || end.participants.length < 2) return false
     // Both times are by the sender's clock.
     const beganAt = endedAt - (ts - end.startedAt * 1000)
     const entries = [...this.calls.values()].filter(
       ({ type, call }) => type === 'call_participation' && !call?.leftSpots,
     )
+    // They may also have come from the other call.
+    const enteredAt = new Map<string, number>()
+    for (const entry of entries)
+      if (entry.call?.cid === end.cid) {
+        const before = enteredAt.get(entry.senderAvatarId) ?? Infinity
+        enteredAt.set(entry.senderAvatarId, Math.min(before, rowOrderKey(entry)))
+      }
     return entries.some((other) => {
-      const did = other.senderAvatarId
-      if (other.call?.cid === end.cid || !end.participants.includes(did)) return false
-      const own = entries.filter((row) => row.call?.cid === end.cid && row.senderAvatarId === did)
-      // They may also have come from the other call.
-      const enteredAt = own.length ? Math.min(...own.map(rowOrderKey)) : beganAt
-      return enteredAt <= rowOrderKey(other) && rowOrderKey(other) <= endedAt
+      const { senderAvatarId: did, call } = other
+      if (call?.cid === end.cid || !end.participants.includes(did)) return false
+      const key = rowOrderKey(other)
+      return (enteredAt.get(did) ?? beganAt) <= key && key <= endedAt
     })
   }
 

@@ -217,7 +217,8 @@ export function endWithHistory(
 ): void {
   endReconnecting(state, chatId, event)
   // Somebody may be answering at this moment.
-  if (event.kind === 'end' && state.observed.get(chatId)?.from === event.from)
+  const call = state.observed.get(chatId)
+  if (event.kind === 'end' && call?.cid === event.cid && call.from === event.from)
     state.entered.add(event.cid)
   if (event.kind === 'end' && state.forget(chatId, 'звонок кончился', event.cid)) state.notify()
 }

@@ -61,7 +61,7 @@ it.each<[string, Facts, busy: Busy, shown: string]>([
 
 it('says that a call goes on while the user talks in another tab or on another device', () => {
   const chat = { id: '', type: 'group', lastMessagePreview: '', lastMessage: { kind: 'call' } }
-  const { text } = rowPreview(chat, [], i18n.global.t, 0, 'elsewhere')
+  const { text } = rowPreview(chat, [], i18n.global.t, { callPhase: 'elsewhere' })
   expect(text).toBe('Call in progress')
 })
 
@@ -71,5 +71,7 @@ it.each<[string, CallPhase, Busy]>([
   ['Incoming call', 'ringing_in', []],
 ])('shows "%s" if the last message is that of a blocked person', (shown, phase, busy) => {
   const chat = { id: '', type: 'group', lastMessagePreview: '', ...said }
-  expect(rowPreview(chat, busy, i18n.global.t, 0, phase, true).text).toBe(shown)
+  expect(
+    rowPreview(chat, busy, i18n.global.t, { callPhase: phase, isAuthorBlocked: true }).text,
+  ).toBe(shown)
 })

@@ -43,18 +43,20 @@ const CALL_TEXTS: Partial<Record<CallPhase, string>> = {
   elsewhere: 'call.in_call',
 }
 
-/**
- * Builds a chat's preview. `busy` holds the members who are typing, recording or sending right now,
- * `downloads` counts the chat's running and queued automatic downloads, and `callPhase`
- * is that of its call.
- */
+interface RowStates {
+  /** How many of the chat's automatic downloads run or wait. */
+  downloads?: number
+  callPhase?: CallPhase
+  /** Whether the user has blocked the author of the last message. */
+  isAuthorBlocked?: boolean
+}
+
+/** Builds a chat's preview. `busy` holds the members who are typing, recording or sending right now. */
 export function rowPreview(
   chat: RowFacts,
   busy: readonly Busy[],
   t: Translate,
-  downloads = 0,
-  callPhase: CallPhase = 'idle',
-  isAuthorBlocked = false,
+  { downloads = 0, callPhase = 'idle', isAuthorBlocked = false }: RowStates = {},
 ): RowPreview {
   if (chat.assemblyMissing) {
     const state = isGenesisChatId(chat.id) ? 'chat.sidebar.assembling' : 'folders.chat_gone'
