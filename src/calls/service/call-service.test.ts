@@ -1966,16 +1966,18 @@ describe('several tabs and devices', () => {
   )
 
   it.each([
-    ['just before', 30, 0],
-    ['just after', 0, 15],
+    ['just before', 30, 0, Infinity],
+    ['just after', 0, 15, Infinity],
+    ['and hangs up just after', 0, 15, 500],
   ])(
     'is soon over for everybody, and logged once, if somebody answers %s the caller hangs up',
-    async (_, hangUpMs, answerMs) => {
+    async (_, hangUpMs, answerMs, leaveMs) => {
       room.device('clara')
       await anna!.service.startCall('chat')
       await room.pass(3000)
       setTimeout(() => void boris!.service.acceptCall('chat'), answerMs)
       setTimeout(() => void anna!.service.leaveCall(), hangUpMs)
+      if (leaveMs < Infinity) setTimeout(() => void boris!.service.leaveCall(), leaveMs)
       await room.pass(5200)
       expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
       await room.pass(30_000)
