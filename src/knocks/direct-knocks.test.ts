@@ -494,6 +494,35 @@ it('offers the old direct chat also to a person who has deleted it and asked for
   await untilAllRead(chat, [anna, boris], ['Come back'])
 })
 
+it('offers the old direct chat no second time while the first offer is still being repeated', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage())
+  const { anna, boris, common, chat } = await deletedChat()
+  await boris.say(chat, 'Come back')
+  const request = await offer(anna, boris, common)
+  const knocks = vi.spyOn(boris.service.wsAdapter.getPoolRouter(), 'sendKnockAwaitingVerdict')
+  await knockForDirect(anna.service, request)
+  await until(() => expect(knocks).toHaveBeenCalledTimes(1))
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 61_000)
+  await knockForDirect(anna.service, request)
+  await until(async () => expect(await boris.db.knocks.count()).toBe(2))
+  await sleep(500)
+  expect(knocks).toHaveBeenCalledTimes(1)
+})
+
+it('leaves a request to the user whose earlier note he has not read', async () => {
+  const { anna, boris, common, chat } = await deletedChat()
+  const request = await offer(anna, boris, common)
+  await knockForDirect(anna.service, { ...request, note: 'It is urgent' })
+  await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
+  await boris.say(chat, 'Come back')
+  await knockForDirect(anna.service, request)
+  await acceptNext(anna, chat)
+  await untilAllRead(chat, [anna, boris], ['Come back'])
+  await sleep(500)
+  expect(await pendingKnocks(boris.db)).toMatchObject([{ content: { note: 'It is urgent' } }])
+})
+
 it('leaves a person alone who has deleted the old direct chat if no message waits for them there', async () => {
   const { anna, boris, common, chat } = await deletedChat()
   await knockForDirect(anna.service, await offer(anna, boris, common))

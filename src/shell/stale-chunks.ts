@@ -110,7 +110,13 @@ export async function isServerReachable(): Promise<boolean> {
   }
 }
 
-export async function untilServerReachable(): Promise<void> {
+let reaching: Promise<void> | undefined
+
+/** However many wait, only one of them asks the server. */
+export const untilServerReachable = (): Promise<void> =>
+  (reaching ??= askUntilReachable().finally(() => (reaching = undefined)))
+
+async function askUntilReachable(): Promise<void> {
   while (!navigator.onLine || !(await isServerReachable())) await sleep(SERVER_PROBE_PAUSE_MS)
 }
 

@@ -87,8 +87,8 @@ export class FileDownload {
   readonly #abort = new AbortController()
   #needsLane: boolean
   #releaseLock: ReleaseLock | undefined
-  /** Whether the chunks may come from another chat. They then do not show that anybody in this one has the file. */
-  #hasCopy = false
+  /** Set once the file has arrived in another chat. Its chunks then do not show that anybody in this one has it. */
+  #isCompletedByCopy = false
 
   constructor(
     private readonly deps: FileDownloadDeps,
@@ -113,7 +113,7 @@ export class FileDownload {
 
   /** Call when the row is complete, which it also is once the file has arrived in another chat. */
   takeCopy(): void {
-    this.#hasCopy = true
+    this.#isCompletedByCopy = true
     this.transfer.onReady((transfer) => {
       transfer
         .takeStored(this.request.fileId)
@@ -193,7 +193,9 @@ export class FileDownload {
       const isRecorded = await this.#write({
         ...NO_DOWNLOAD,
         ...completeState(row),
-        ...(hasFetched && !this.#hasCopy && isAnnouncedHere(row) && { isHeldElsewhere: true }),
+        ...(hasFetched &&
+          !this.#isCompletedByCopy &&
+          isAnnouncedHere(row) && { isHeldElsewhere: true }),
       }).catch((error: unknown) => {
         // The caller handles a `DiskFullError` by deleting some of the file's chunks, so that the failure
         // can be recorded. Chunks that were here before may belong to another complete file.
@@ -258,7 +260,8 @@ export class FileDownload {
     let writtenAt = isDeferred ? -Infinity : performance.now()
     return (received, total) => {
       onProgress?.(received, total)
-      if (received <= reported) return
+      // The row is complete already, and what has come through another chat was counted there.
+      if (received <= reported || this.#isCompletedByCopy) return
       this.hasReceived = true
       if (kind === 'file') this.deps.bytesReceived.emit((received - reported) * row.chunkSize)
       reported = received

@@ -8,7 +8,7 @@ import type { OwnIdentity } from '@/chat/ports'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
-import { isDirectRequestKnock } from '@/protocol/contact/knock-messages'
+import { isDirectRequestKnock, KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
@@ -33,9 +33,6 @@ const START_MS = 5000
  * work, also if they have the chat and ask on purpose.
  */
 const ASKED_PAUSE_MS = 60_000
-
-/** How long somebody who has asked for a new chat may take to come back to the old one. */
-const RETURN_MS = 60_000
 
 /** Starts the localStorage key of the time (ms) at which a chat was last offered again. */
 const OFFERED_PREFIX = 'kiv-offered-again:'
@@ -109,13 +106,15 @@ export async function offerLostChat(context: ChatContext, knock: KnockRecord): P
   // Since their first knock, the user may have written in such a chat. All else was decided then.
   const known = knock.status === 'repeat' ? left : [...seats.filter(hasJoined), ...left]
   const shared = await db.chats.bulkGet(known.map(({ chatId }) => chatId))
-  const direct = shared.filter(
-    (chat) => chat?.type === 'direct' && directPeerOf(chat, own?.did) === to,
+  const direct = shared.flatMap((chat) =>
+    chat?.type === 'direct' && directPeerOf(chat, own?.did) === to ? chat : [],
   )
+  // The offer is itself repeated for that long, unless they come back.
+  const pauseMs = knock.status === 'repeat' ? KNOCK_BEACON_CAP_MS : ASKED_PAUSE_MS
   for (const chat of direct) {
-    const offer = chat && (await offerOf(context, chat.id, to, own))
+    const offer = await offerOf(context, chat.id, to, own)
     if (!offer) continue
-    const isOffered = await offerAgain(context, offer, own, ASKED_PAUSE_MS)
+    const isOffered = await offerAgain(context, offer, own, pauseMs)
     const hadLeft = left.some(({ chatId }) => chatId === chat.id)
     if (isOffered && hadLeft && direct.length === 1) await acceptAfterReturn(context, knock, offer)
     return
@@ -132,16 +131,13 @@ async function acceptAfterReturn(
   { chat, to }: Offer,
 ): Promise<void> {
   const { db } = context
-  // A note is for them to read.
-  if (!isDirectRequestKnock(knock.content) || knock.content.note) return
-  if (!(await waitForJoin(db, chat, to, RETURN_MS))) return
+  if (!(await waitForJoin(db, chat, to, KNOCK_BEACON_CAP_MS))) return
   const ofSender = await db.knocks.where({ senderDid: to }).toArray()
-  const isAnswered = ofSender.some(
-    (each) =>
-      (each.status === 'accepted' || each.status === 'declined') &&
-      knockSubjectKey(each) === knockSubjectKey(knock),
-  )
-  const [request] = isAnswered ? [] : await withoutBlockedChats(db, [knock])
+  const same = ofSender.filter((each) => knockSubjectKey(each) === knockSubjectKey(knock))
+  const isAnswered = same.some(({ status }) => status === 'accepted' || status === 'declined')
+  // The user has to read a note, also that of an earlier request.
+  const hasNote = same.some(({ content }) => isDirectRequestKnock(content) && content.note)
+  const [request] = isAnswered || hasNote ? [] : await withoutBlockedChats(db, [knock])
   if (request) await acceptOffer(context, request)
 }
 

@@ -7,5 +7,9 @@ export async function withTabLock<Result>(
   signal?: AbortSignal,
 ): Promise<Result> {
   const release = await acquireTabLock(name, signal)
-  return work().finally(release)
+  try {
+    return await work()
+  } finally {
+    release()
+  }
 }
