@@ -56,9 +56,7 @@ async function afterMembershipChange(context: ChatContext, chatId: string): Prom
     logError(`[ChatService] Проверка сборки чата не удалась для ${chatId}:`),
   )
   sendMissing(context, chatId).catch(logError(`[ChatService] Own seat in ${chatId} not read:`))
-  tellOfOpening(context, chatId)
-  retryDownloads(context, chatId)
-  moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+  followSeats(context, chatId)
   reachMissedMembers(context, chatId).catch(logError('[ChatService] Members not reached:'))
   await context.seatWaits.wake(chatId)
 }
@@ -121,16 +119,17 @@ function afterOwnMembershipChange(context: ChatContext, chatId: string): void {
     // While the user was out of the chat, it was not assembled.
     .then(() => ensureChatAssembled(context, chatId))
     .catch(logError(`[ChatService] Шаг участия не удался для ${chatId}:`))
-  tellOfOpening(context, chatId)
-  retryDownloads(context, chatId)
-  moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
+  followSeats(context, chatId)
   resendChanges(context, (id) => id === chatId).catch(logError('[ChatService] Edits not resent:'))
 }
 
-function retryDownloads({ fileService }: ChatContext, chatId: string): void {
-  fileService
+/** Does what any change of the chat's seats may call for, wherever it was made. */
+function followSeats(context: ChatContext, chatId: string): void {
+  tellOfOpening(context, chatId)
+  context.fileService
     ?.retryAfterSeatChange(chatId)
     .catch(logError('[ChatService] Downloads were not tried again:'))
+  moveMuteToSeat(context, chatId).catch(logError('[ChatService] The mute was not announced:'))
 }
 
 function tellOfOpening(context: ChatContext, chatId: string): void {
