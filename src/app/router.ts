@@ -12,6 +12,7 @@ import { loadSettings } from '@/pages/lazy-settings'
 import { nativePlatform } from '@/platform/native/native-platform'
 import { settingsSectionOf } from '@/shell/navigation/rules'
 import { loadToasts } from '@/shell/dialogs/toast'
+import { preload } from '@/shell/lazy-component'
 import { isChunkLoadError, saveStaleChunkRoute } from '@/shell/stale-chunks'
 import ChatView from '@/views/chat/ChatView.vue'
 
@@ -95,12 +96,13 @@ const WARMING_DELAY_MS = 3000
 
 /**
  * Loads some code soon after the page: the settings and an invite then open at once, and the network view
- * and messages about failures show even when the network is down.
+ * and messages about failures show even when the network is down. After an outage, this goes on.
  */
 export function warmScreens(): void {
+  const loadDialogs = () => import('./load-dialogs-ahead')
   const loadAll = () =>
-    Promise.all([loadSettings(), loadLandingView(), loadNetworkView(), loadToasts()])
-      .then(() => import('./load-dialogs-ahead'))
+    preload(loadSettings, loadLandingView, loadNetworkView, loadToasts, loadDialogs)
+      .then(loadDialogs)
       .then(({ loadDialogsAhead }) => loadDialogsAhead())
       .catch(() => {})
   const warm = () => setTimeout(loadAll, WARMING_DELAY_MS)
