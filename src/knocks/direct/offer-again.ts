@@ -8,7 +8,7 @@ import type { OwnIdentity } from '@/chat/ports'
 import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
-import { isDirectRequestKnock, KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
+import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
@@ -16,8 +16,8 @@ import { acceptOffer } from '../accept-knock'
 import { cardOfMember, waitForJoin } from '../direct-knocks'
 import type { KnockSendParams } from '../feed'
 import { withoutBlockedChats } from '../inbox/answers-elsewhere'
-import { KNOCK_PENDING_TTL_MS } from '../inbox/knock-rows'
-import { knockSubjectKey, offeredChat } from '../inbox/knock-subjects'
+import { KNOCK_PENDING_TTL_MS, noteOf, sameSubject } from '../inbox/knock-rows'
+import { offeredChat } from '../inbox/knock-subjects'
 import { knockedIdentity } from '../inbox/knocked-identity'
 import { knockDirectInWindow } from './knock-direct-in-window'
 import { waitForCard } from './wait-for-card'
@@ -132,11 +132,10 @@ async function acceptAfterReturn(
 ): Promise<void> {
   const { db } = context
   if (!(await waitForJoin(db, chat, to, KNOCK_BEACON_CAP_MS))) return
-  const ofSender = await db.knocks.where({ senderDid: to }).toArray()
-  const same = ofSender.filter((each) => knockSubjectKey(each) === knockSubjectKey(knock))
+  const same = sameSubject(knock, await db.knocks.where({ senderDid: to }).toArray())
   const isAnswered = same.some(({ status }) => status === 'accepted' || status === 'declined')
   // The user has to read a note, also that of an earlier request.
-  const hasNote = same.some(({ content }) => isDirectRequestKnock(content) && content.note)
+  const hasNote = same.some(({ content }) => noteOf(content))
   const [request] = isAnswered || hasNote ? [] : await withoutBlockedChats(db, [knock])
   if (request) await acceptOffer(context, request)
 }

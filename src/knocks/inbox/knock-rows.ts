@@ -149,7 +149,8 @@ const store = (
     return row
   })
 
-function sameSubject(knock: KnockSubject, ofSender: readonly KnockRecord[]): KnockRecord[] {
+/** Returns those of a sender's knocks that offer the same chat as this one. */
+export function sameSubject(knock: KnockSubject, ofSender: readonly KnockRecord[]): KnockRecord[] {
   const subject = knockSubjectKey(knock)
   return subject ? ofSender.filter((row) => knockSubjectKey(row) === subject) : []
 }
@@ -160,7 +161,8 @@ function hasNewNote({ content }: KnockSubject, earlier: readonly KnockRecord[]):
   return Boolean(note) && !earlier.some((row) => noteOf(row.content) === note)
 }
 
-const noteOf = (content: KnockRecord['content']): string | undefined =>
+/** Returns what the sender of a request has written to the user, if anything. */
+export const noteOf = (content: KnockRecord['content']): string | undefined =>
   isDirectRequestKnock(content) ? content.note : undefined
 
 const olderPending = (newest: KnockRecord, ofSender: readonly KnockRecord[]): KnockRecord[] =>
