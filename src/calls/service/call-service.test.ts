@@ -138,7 +138,7 @@ describe('a call of two', () => {
     await room.pass(LINK_FAILS_AFTER_MS + 10_000)
     await anna!.service.leaveCall()
     await room.pass(100_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    const ends = room.ends().map(({ dur }) => dur)
     expect(ends).toEqual([60])
   })
 
@@ -155,7 +155,7 @@ describe('a call of two', () => {
     await room.pass(30_000)
     await anna!.service.leaveCall()
     await room.pass(20_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    const ends = room.ends().map(({ dur }) => dur)
     expect(ends).toEqual([seconds])
   })
 
@@ -175,7 +175,7 @@ describe('a call of two', () => {
     // Each of them logs the end of the call if they hang up at the same moment.
     await Promise.all(room.devices.map(({ service }) => service.leaveCall()))
     await room.pass(15_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toHaveLength(4)
     for (const startedAt of [...clocks, ...ends.map(({ st }) => st)])
       expect(Math.abs(Number(startedAt) - answeredAt)).toBeLessThan(1000)
@@ -207,7 +207,7 @@ describe('a call of two', () => {
       await room.pass(1000)
     }
     await room.pass(15_000)
-    const ended = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.cid)
+    const ended = room.ends().map(({ cid }) => cid)
     expect(new Set(ended)).toEqual(new Set(cids))
   })
 
@@ -263,7 +263,7 @@ describe('a call of two', () => {
     await room.pass(60_000)
     await Promise.all([anna!.service.leaveCall(), boris!.service.leaveCall()])
     await room.pass(15_000)
-    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    const lengths = room.ends().map(({ dur }) => dur)
     expect(new Set(lengths)).toEqual(new Set([70]))
   })
 
@@ -281,7 +281,7 @@ describe('a call of two', () => {
       await room.pass(500)
       if (hangsUp) await clara.service.leaveCall()
       await room.pass(15_000)
-      const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+      const lengths = room.ends().map(({ dur }) => dur)
       expect([clara.phase, new Set(lengths)]).toEqual(['idle', new Set(expected)])
     },
   )
@@ -304,7 +304,7 @@ describe('a call of two', () => {
     await room.pass(29_000)
     await back.service.leaveCall()
     await room.pass(100)
-    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    const lengths = room.ends().map(({ dur }) => dur)
     expect(lengths).toEqual([100])
   })
 
@@ -322,7 +322,7 @@ describe('a call of two', () => {
     await room.pass(30_000)
     await dora.service.leaveCall()
     await room.pass(100)
-    const lengths = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event.dur)
+    const lengths = room.ends().map(({ dur }) => dur)
     expect(lengths).toEqual([60, 30])
   })
 
@@ -367,7 +367,7 @@ describe('a call of two', () => {
     const cid = await anna!.service.startCall('chat')
     const reopened = room.device('anna', 'anna-phone')
     await room.pass(12_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])
     expect([anna!.phase, reopened.phase]).toEqual(['ringing_out', 'elsewhere'])
     expect(localStorage.getItem(`kiv-unfinished-call:${cid}`)).not.toBeNull()
@@ -403,7 +403,7 @@ describe('a call of two', () => {
     localStorage.setItem('kiv-unfinished-call:closed', note)
     room.device('anna', 'anna-phone')
     await room.pass(12_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     const sealed = expect.objectContaining({ cid, o: 1 })
     expect(ends).toEqual([sealed, sealed])
   })
@@ -433,7 +433,7 @@ describe('a call of two', () => {
     room.removed.clear()
     if (meanwhile === 'end') reopened.service.handleEvent('chat', end, { arrival: 'history' })
     await room.pass(200_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toEqual(expected)
   })
 
@@ -449,7 +449,7 @@ describe('a call of two', () => {
     localStorage.setItem('kiv-unfinished-call:lost', note)
     room.device('anna', 'anna-phone')
     await room.pass(30_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 60, ps: ['anna'] })])
   })
 
@@ -2242,7 +2242,7 @@ describe('several tabs and devices', () => {
       'idle',
       true,
     ])
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toEqual([expect.objectContaining({ dur: 0, ps: ['anna'] })])
   })
 
@@ -2326,7 +2326,7 @@ describe('several tabs and devices', () => {
     localStorage.clear()
     localStorage.setItem('kiv-unfinished-call:lost', note)
     await room.pass(30_000)
-    const ends = room.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+    const ends = room.ends()
     expect(ends).toEqual([expect.objectContaining({ cid: 'lost', dur: 0, ps: ['anna'] })])
   })
 

@@ -80,6 +80,9 @@ export class CallRoom {
   types = (from?: CallDevice): string[] =>
     this.sent.filter((each) => !from || each.from === from.did).map(({ type }) => type)
 
+  /** Returns the ends of calls that were logged, oldest first. */
+  ends = () => this.sent.filter(({ type }) => type === 'CE').map(({ event }) => event)
+
   pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
   close(): void {
