@@ -11,6 +11,14 @@ export function followCompany(state: CallState, chatId: string, event: IncomingC
   if (hasChanged || runningCallOfOthers(state, chatId) !== running) state.notify()
 }
 
+/**
+ * Notes that nobody is in a call, because it has just begun or ended. `since: 0` counts as having listened long enough
+ * to know.
+ */
+export function noteEmptyCall(company: CallState['company'], chatId: string, cid: string): void {
+  company.set(chatId, { cid, since: 0, heardAt: new Map() })
+}
+
 /** Returns whether somebody has come, left or fallen silent. */
 function noteCompany({ company }: CallState, chatId: string, event: IncomingCallEvent): boolean {
   if (!('cid' in event)) return false
@@ -19,9 +27,7 @@ function noteCompany({ company }: CallState, chatId: string, event: IncomingCall
   const known = company.get(chatId)
   const heardAt = known?.cid === cid ? known.heardAt : new Map<string, number>()
   if (kind === 'leave' || kind === 'exit') return heardAt.delete(spot)
-  // After its end, a call is known to be empty, so `since: 0` counts as having listened long enough.
-  if (kind === 'end' && known?.cid === cid)
-    company.set(chatId, { cid, since: 0, heardAt: new Map() })
+  if (kind === 'end' && known?.cid === cid) noteEmptyCall(company, chatId, cid)
   if (kind !== 'enter' && kind !== 'heartbeat') return false
 
   const now = Date.now()

@@ -6,6 +6,7 @@ import {
   buildCallOfferEnvelope,
 } from '@/protocol/events/builders'
 import type { LocalStreamHandle } from '../audio/types'
+import { noteEmptyCall } from './company'
 import { takeOverRestoring } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import {
@@ -185,8 +186,7 @@ async function offerCall(
     if (!session.restores) await endCallBeforeNext(state, chatId)
     if (state.session !== session) return undefined
     session.offering = state.deps.sendCallEvent(offer, chatId)
-    // Whoever enters from now on is heard here, so we know at once when they have all left.
-    state.company.set(chatId, { cid, since: 0, heardAt: new Map() })
+    noteEmptyCall(state.company, chatId, cid)
     // The heartbeat makes it ring, and does not wait until the offer is logged.
     state.announce()
     startHeartbeat(state, session)

@@ -131,13 +131,26 @@ export function applyEnd(
   const call = record ?? newCallRecord({ ...end, ts: startedAt })
   const named = end.participants.slice(0, MAX_PARTICIPANTS)
   const participants = union(call.participants, named).slice(0, MAX_PARTICIPANTS)
-  const hasLength = durationSec > 0
-  const isEarlier = endedTs < (call.endedTs ?? Infinity)
-  const isBetter = hasLength === Boolean(call.durationSec) ? isEarlier : hasLength
-  if (!isBetter)
+  const knownEnd = { durationSec: call.durationSec, at: call.endedTs ?? Infinity }
+  if (!isBetterEnd({ durationSec, at: endedTs }, knownEnd))
     return participants.length > call.participants.length ? write({ ...call, participants }) : SKIP
   const known = call.startedAt || startedAt
   return write({ ...call, startedAt: known, durationSec, participants, endedTs })
+}
+
+interface LoggedEnd {
+  durationSec?: number | undefined
+  /** When it was logged, on any scale that both share. */
+  at: number
+}
+
+/**
+ * Whether one event tells the end of a call better than another. Somebody who answers just as the others hang up logs a
+ * later end without a length.
+ */
+export function isBetterEnd(end: LoggedEnd, other: LoggedEnd): boolean {
+  const hasLength = ({ durationSec = 0 }: LoggedEnd) => durationSec > 0
+  return hasLength(end) === hasLength(other) ? end.at < other.at : hasLength(end)
 }
 
 /** How long a slow device may take to log the end of a call. */
@@ -158,12 +171,14 @@ export function callEndedBy(
 }
 
 /**
- * Whether the event tells of the end of a call that has long been over, such as one whose caller had closed
- * the app. A reader who has seen the call would otherwise find it unread again.
+ * Whether an event makes its call unread: its beginning, a refusal, or its end. The end of a call that has long been over,
+ * such as one whose caller had closed the app, does not, since readers who have seen the call would find it unread again.
  */
-export const isLateEnd = ({ call, ts }: Pick<MessageView, 'call' | 'ts'>): boolean =>
+export function makesCallUnread({ type, call, ts }: Pick<MessageView, 'type' | 'call' | 'ts'>) {
   // Both times are by the sender's clock.
-  call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
+  const isLateEnd = call?.endedTs !== undefined && callEndedBy(call, ts / 1000) < ts / 1000
+  return type === 'call' && !isLateEnd
+}
 
 export function callState(call: CallRecord, now: number): CallState {
   const ended = call.durationSec !== undefined

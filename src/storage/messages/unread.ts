@@ -1,5 +1,5 @@
 import { Dexie } from 'dexie'
-import { CALL_ABANDONED_AFTER_MS, isLateEnd } from '@/protocol/events/calls'
+import { CALL_ABANDONED_AFTER_MS, isBetterEnd, makesCallUnread } from '@/protocol/events/calls'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
@@ -181,14 +181,10 @@ const withoutRevoked = (
 // Cached per instance. Other instances of the same database are notified of the same changes.
 const countsOf = new WeakMap<ChatTables, UnreadCounts>()
 
-const hasLength = ({ call }: MessageView): boolean => Boolean(call?.durationSec)
-
-/**
- * Whether this event tells the end of a call better than the other one. Somebody who answers just as the others hang up
- * logs a later end without a length.
- */
-const isBetterEnd = (end: MessageView, other: MessageView): boolean =>
-  hasLength(end) === hasLength(other) ? rowOrderKey(end) < rowOrderKey(other) : hasLength(end)
+const endOf = (row: MessageView) => ({
+  durationSec: row.call?.durationSec,
+  at: rowOrderKey(row),
+})
 
 const isSentBy = (
   { senderAvatarId }: MessageView,
@@ -312,9 +308,9 @@ class Unread {
       const call = row.call?.cid || row.id
       if (this.isOurs(row)) ignored.add(call)
       const end = ends.get(call)
-      if (row.call?.durationSec !== undefined && (!end || isBetterEnd(row, end)))
+      if (row.call?.durationSec !== undefined && (!end || isBetterEnd(endOf(row), endOf(end))))
         ends.set(call, row)
-      if (row.type === 'call' && !this.blocked.has(row.senderAvatarId) && !isLateEnd(row))
+      if (makesCallUnread(row) && !this.blocked.has(row.senderAvatarId))
         times.set(call, Math.max(times.get(call) ?? 0, rowOrderKey(row)))
     }
     for (const [call, at] of times) {

@@ -19,7 +19,7 @@ import {
   callWasConnected,
   deviceOfSpot,
   didOfSpot,
-  isLateEnd,
+  makesCallUnread,
   RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
 import { applyClockOffset, orderKeyOf, sentAtOf } from '@/storage/messages/order'
@@ -75,9 +75,6 @@ const isCallRow = (row: MessageRow): row is CallRow =>
 const isOffer = ({ type, call }: CallRow): boolean =>
   type === 'call' && call.durationSec === undefined && !call.rejectedBy?.length
 
-/** Whether an event makes its call unread. Whoever has seen that somebody called need not hear of it again much later. */
-const isNews = (row: CallRow): boolean => row.type === 'call' && !isLateEnd(row)
-
 const isEntry = (row: CallRow): boolean =>
   row.type === 'call_participation' && !participationOf(row).isLeave
 
@@ -123,7 +120,7 @@ export function foldCallRows(
     const group = groups.get(cid)!
     if (isGivenUp(timed.get(cid)!, others) || hasMovedOn(timed.get(cid)!, entries)) continue
     const row = record.durationSec === undefined ? group[0]! : group.at(-1)!
-    const unreadKey = Math.max(0, ...group.filter(isNews).map(orderKeyOf))
+    const unreadKey = Math.max(0, ...group.filter(makesCallUnread).map(orderKeyOf))
     const next: MessageRow = { ...row, type: 'call', call: record, unreadKey }
     const cutOff = others.find((other) => wasCutOff(other, timed.get(cid)!))
     const redialledUntil =
