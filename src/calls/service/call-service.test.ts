@@ -1978,12 +1978,24 @@ describe('several tabs and devices', () => {
       setTimeout(() => void boris!.service.acceptCall('chat'), answerMs)
       setTimeout(() => void anna!.service.leaveCall(), hangUpMs)
       if (leaveMs < Infinity) setTimeout(() => void boris!.service.leaveCall(), leaveMs)
-      await room.pass(5200)
+      await room.pass(1000)
       expect(room.devices.map(({ phase }) => phase)).toEqual(['idle', 'idle', 'idle'])
       await room.pass(30_000)
       expect(room.types().filter((type) => type === 'CE')).toHaveLength(1)
     },
   )
+
+  it('brings two together who answer at the moment when the caller hangs up', async () => {
+    const clara = room.device('clara')
+    await anna!.service.startCall('chat')
+    await room.pass(3000)
+    clara.promptMs = 300
+    for (const { service } of [boris!, clara]) void service.acceptCall('chat')
+    await room.pass(30)
+    await anna!.service.leaveCall()
+    await room.pass(1000)
+    expect([boris!.hears, clara.hears]).toEqual([['clara'], ['boris']])
+  })
 
   it('does not offer to join a call whose caller fell silent while it rang', async () => {
     await anna!.service.startCall('chat')

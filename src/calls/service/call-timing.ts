@@ -8,6 +8,8 @@ export const PARTICIPANT_EXPIRY_MS = 15_000
 export const EMPTY_CALL_MS = HEARTBEAT_MS + 3000
 /** Everybody in a call greets a newcomer at once, so it takes no longer than this. */
 export const GREETING_MS = 2000
+/** Of two who answer a call at the same moment, one may need this much longer to enter it. */
+export const JOINT_ENTRY_MS = 500
 /** How long a participant may stay disconnected. */
 export const PEER_RECOVERY_MS = 60_000
 /** How long a participant stays after its connection has failed for good. */

@@ -1,5 +1,5 @@
 import { deviceOfSpot, didOfSpot, type IncomingCallEvent, spotOf } from '@/protocol/events/calls'
-import { EMPTY_CALL_MS, GREETING_MS } from './call-timing'
+import { EMPTY_CALL_MS } from './call-timing'
 import type { CallSession } from './session'
 import type { CallState } from './state'
 import type { ObservedCall } from './types'
@@ -71,16 +71,16 @@ export async function isDeserted(
 
 /**
  * Whether others may be in the call that we have just entered, although no participant is left. They greet a newcomer
- * within `GREETING_MS`, if nobody has been heard in the call before.
+ * within `greetingMs`, if nobody has been heard in the call before.
  */
 export async function mayBeGreeted(
   state: CallState,
-  { chatId, cid, isInitiator, announcedAt }: CallSession,
+  { chatId, cid, isInitiator, announcedAt, greetingMs }: CallSession,
 ): Promise<boolean> {
   const since = Date.now() - announcedAt
   if (isInitiator || since > EMPTY_CALL_MS) return false
   if (heardInCall(state, chatId, cid)) return true
-  if (since > GREETING_MS || hasListened(state, chatId, cid)) return false
+  if (since > greetingMs || hasListened(state, chatId, cid)) return false
   return (await state.deps.getChatPeers(chatId)).length > 1
 }
 

@@ -90,7 +90,13 @@ export async function leave(
   // Otherwise, nobody knows of us yet.
   if (stage === 'entering') return
   const isUnansweredRedial = session.isInitiator && session.restores && stage === 'waiting'
-  await announceExit(state, session, { talk, reason, others, hasEntered: !isUnansweredRedial })
+  await announceExit(state, session, {
+    talk,
+    reason,
+    stage,
+    others,
+    hasEntered: !isUnansweredRedial,
+  })
 }
 
 /** Lets the user join the call again at once, before the next heartbeat in it. */
@@ -126,9 +132,16 @@ async function announceExit(
   {
     talk,
     reason,
+    stage,
     others,
     hasEntered,
-  }: { talk: Talk; reason: LeaveReason; others: readonly string[]; hasEntered: boolean },
+  }: {
+    talk: Talk
+    reason: LeaveReason
+    stage: CurrentCall['stage']
+    others: readonly string[]
+    hasEntered: boolean
+  },
 ): Promise<void> {
   const { deps } = state
   const { chatId, cid, did, device, everyone, offering, restores } = session
@@ -156,9 +169,13 @@ async function announceExit(
   const isCutOff =
     everyone.size > 1 &&
     (!deps.canHear(chatId) || (hasReachedNobody && hasHeardAll && heard.some(isOther)))
-  // Those who hung up just as we answered know better how long they talked, and tell it soon.
+  // Those who hung up just as we answered know better how long they talked, and tell it soon. If they have greeted us
+  // without mentioning a talk, there was none, and they wait for us to log the end.
+  const mayHaveTalked = stage !== 'greeted' || session.secondsTalked !== undefined
   const isToldByOthers =
-    hasReachedNobody && !session.isInitiator && (reason === 'deserted' || session.isEndLogged)
+    hasReachedNobody &&
+    !session.isInitiator &&
+    (session.isEndLogged || (reason === 'deserted' && mayHaveTalked))
   // The call of those who have not greeted us yet goes on.
   if (others.length || isCutOff || isToldByOthers || (await mayBeGreeted(state, session))) {
     const now = Date.now()

@@ -3,6 +3,7 @@ import { spotOf } from '@/protocol/events/calls'
 import type { ProtocolEvent } from '@/protocol/types'
 import type { LocalStreamHandle } from '../audio/types'
 import type { LinkTrouble, Mesh } from '../mesh/types'
+import { GREETING_MS, JOINT_ENTRY_MS } from './call-timing'
 import type { CallMedia, CallParticipant, KeptChoices, ObservedCall } from './types'
 
 /** How the user has answered or joined a call. */
@@ -217,6 +218,14 @@ export class CallSession {
    */
   get addressees(): readonly string[] | undefined {
     return this.isInitiator && this.everyone.size === 1 ? this.restores?.peers : undefined
+  }
+
+  /**
+   * How long others may take to greet us. Whoever has heard the call's offer has heard everybody who entered before, so
+   * only those can still be missing who enter at this moment.
+   */
+  get greetingMs(): number {
+    return this.answer?.call.offeredBy ? JOINT_ENTRY_MS : GREETING_MS
   }
 
   get choices(): KeptChoices {

@@ -177,7 +177,7 @@ async function leaveIfDeserted(
   const hasCompany = () => session.others.some(({ did }) => leaver === user || did !== user)
   if (hasCompany()) return
   if (await mayBeGreeted(state, session))
-    return session.after(GREETING_MS, () => checkCompany(state, session, leaver))
+    return session.after(session.greetingMs, () => checkCompany(state, session, leaver))
   if (state.session === session && !hasCompany() && !replaceEndedCall(state))
     await leave(state, 'deserted')
 }
