@@ -2009,6 +2009,15 @@ describe('several tabs and devices', () => {
     expect([...phases]).toEqual(['ringing_in false', 'idle undefined'])
   })
 
+  it('stops ringing for everybody else once all who were in the call have closed the app', async () => {
+    const clara = room.device('clara')
+    await call()
+    await room.pass(5000)
+    for (const device of [anna!, boris!]) room.closePage(device)
+    await room.pass(18_000)
+    expect(clara.phase).toBe('idle')
+  })
+
   it('soon stops ringing for everybody else if both hang up a short call at the same moment', async () => {
     const clara = room.device('clara')
     await call()

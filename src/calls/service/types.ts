@@ -116,8 +116,11 @@ export interface ObservedCall {
   lastSeen: number
   /** The time of the last sign of the caller. Changes in place, too. */
   callerSeen: number
-  /** Whether somebody has left it. Then it only rings on as long as others are heard in it. Changes in place, too. */
-  hasBeenLeft?: boolean
+  /**
+   * Whether somebody has answered or left it. Then it only rings on as long as anybody is heard in it. Changes in place,
+   * too.
+   */
+  endsInSilence?: boolean
   /** Rises with each record, so that the newest can be found. */
   readonly seq: number
   readonly live?: boolean | undefined

@@ -146,8 +146,9 @@ function checkObservedCalls(state: CallState, now: number): boolean {
   for (const [chatId, call] of state.observed) {
     const silence = now - call.lastSeen
     const hasRung = call.ongoing || now - call.at > RING_EXPIRY_MS
-    // A call rings on if its caller falls silent, but not if somebody has left it: the caller may have hung up offline.
-    if ((hasRung || call.hasBeenLeft) && silence > PARTICIPANT_EXPIRY_MS) {
+    // A call rings on if its caller falls silent, but not if somebody had answered or left it: the caller may have hung up
+    // offline, or everybody has closed the app.
+    if ((hasRung || call.endsInSilence) && silence > PARTICIPANT_EXPIRY_MS) {
       const seconds = secondsBetween(call.lastSeen, now)
       isChanged = state.forget(chatId, `присутствие молчит дольше срока (${seconds} с)`)
       // The user may have closed the tab that was calling.

@@ -70,6 +70,7 @@ export function onHeartbeat(
     if (known.own) return
     known.lastSeen = now
     if (known.from === from) known.callerSeen = now
+    else known.endsInSilence = true
     // A caller who closes the app or loses the connection does not say so. They may also have reloaded the
     // page, and come back.
     const isCallerGone = known.hasCallerLeft || now - known.callerSeen > PARTICIPANT_EXPIRY_MS

@@ -39,7 +39,7 @@ export function onLeave(
   // heard by then, unless it has lost its connection.
   if (known?.cid === event.cid) {
     known.lastSeen = Math.min(known.lastSeen, Date.now() - PARTICIPANT_EXPIRY_MS + EMPTY_CALL_MS)
-    known.hasBeenLeft = true
+    known.endsInSilence = true
   }
   if (known?.cid === event.cid && known.from === event.from && !known.own) {
     replaceCaller(state, known)

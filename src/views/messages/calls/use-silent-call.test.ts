@@ -59,6 +59,10 @@ test('tells whether anybody is heard in a call, but not before we have been onli
   call.startedAt = Date.now()
   now.value = new Date()
   expect(await isSilentAfter({ phase: 'idle' })).toBe(false)
+  // Once somebody has answered, both would be heard.
+  call.spots = ['anna#phone', 'boris#phone']
+  now.value = new Date()
+  expect(await isSilentAfter({ phase: 'idle' }, 9000)).toBe(true)
 })
 
 test('need not listen for a call that everybody else has left', async () => {

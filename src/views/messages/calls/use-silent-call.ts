@@ -1,7 +1,12 @@
 import { createGlobalState, refDebounced } from '@vueuse/core'
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import { EMPTY_CALL_MS } from '@/calls/service/call-timing'
-import { type CallRecord, didOfSpot, RING_EXPIRY_MS } from '@/protocol/events/calls'
+import {
+  type CallRecord,
+  callWasConnected,
+  didOfSpot,
+  RING_EXPIRY_MS,
+} from '@/protocol/events/calls'
 import { calls } from '@/stores/calls'
 import { useChatStore } from '@/stores/chat'
 
@@ -57,7 +62,8 @@ export function useSilentCall(
     if (call.durationSec !== undefined) return false
     // The card of a new call can appear before its first heartbeat. And when the others leave a
     // call that the user has declined, no notification says so.
-    return now.value.getTime() - call.startedAt >= RING_EXPIRY_MS && isUnheard()
+    const isNew = now.value.getTime() - call.startedAt < RING_EXPIRY_MS && !callWasConnected(call)
+    return !isNew && isUnheard()
   })
   // If at most one person can still be in the call, there is no need to wait until this device has
   // been online for long enough.
