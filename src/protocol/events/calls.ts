@@ -180,6 +180,35 @@ export function makesCallUnread({ type, call, ts }: Pick<MessageView, 'type' | '
   return type === 'call' && !isLateEnd
 }
 
+/** Somebody entering a call. */
+export interface CallEntry {
+  cid: string
+  did: string
+  /** On the same scale as the times of the call with which it is compared. */
+  at: number
+}
+
+/**
+ * Whether people have left a call for another one of the chat before anybody had talked in it, such as one that a member
+ * had started at the same moment. Only the other one is then shown, and counts as unread.
+ */
+export function hasMovedOn(
+  { cid, participants, startedAt, durationSec, endedTs = 0 }: CallRecord,
+  entries: readonly CallEntry[],
+): boolean {
+  // An unanswered call stays a missed one, whatever the caller did before its end was logged.
+  if (durationSec !== 0 || participants.length < 2) return false
+  const own = entries.filter((entry) => entry.cid === cid)
+  // Others may have entered before they heard of the end, and talk in it.
+  if (own.some(({ at }) => at > endedTs)) return false
+  return entries.some(({ cid: other, did, at }) => {
+    if (other === cid || at > endedTs || !participants.includes(did)) return false
+    // They may also have come from the other call.
+    const before = own.filter((entry) => entry.did === did)
+    return before.length ? before.some((entry) => entry.at <= at) : startedAt <= at
+  })
+}
+
 export function callState(call: CallRecord, now: number): CallState {
   const ended = call.durationSec !== undefined
   if (ended && callWasConnected(call)) return 'finished'

@@ -161,6 +161,11 @@ test('does not count a call whose caller went over to another one', async () => 
   // Nobody answers this one.
   await save(call('o3', 4, 'third'), call('e3', 5, 'third', endOf('third', ANNA)))
   expect(await count()).toBe(2)
+
+  // Somebody has entered the first one before they heard of its end, and may talk there.
+  const entry = { type: 'call_participation', senderAvatarId: 'did:clara' }
+  await save(call('late', 6, 'first', entry))
+  expect(await count()).toBe(3)
 })
 
 test.each([

@@ -1,5 +1,11 @@
 import { Dexie } from 'dexie'
-import { CALL_ABANDONED_AFTER_MS, isBetterEnd, makesCallUnread } from '@/protocol/events/calls'
+import {
+  CALL_ABANDONED_AFTER_MS,
+  type CallEntry,
+  hasMovedOn,
+  isBetterEnd,
+  makesCallUnread,
+} from '@/protocol/events/calls'
 import { mayPublishDurable } from '@/protocol/trust/rules'
 import type { MessageView } from '@/protocol/types'
 import { OWN_MESSAGE_TYPES } from './changes'
@@ -186,6 +192,13 @@ const endOf = (row: MessageView) => ({
   at: rowOrderKey(row),
 })
 
+/** Returns when a call began and ended, as order keys, given its end event. */
+function timesOfEnd(row: MessageView): { startedAt: number; endedTs: number } {
+  const endedTs = rowOrderKey(row)
+  // Both times are by the sender's clock.
+  return { startedAt: endedTs - (row.ts - Number(row.call?.startedAt) * 1000), endedTs }
+}
+
 const isSentBy = (
   { senderAvatarId }: MessageView,
   { avatarDid, ownAvatarId }: ReaderIds,
@@ -304,8 +317,11 @@ class Unread {
     const times = new Map<string, number>()
     const ignored = new Set<string>()
     const ends = new Map<string, MessageView>()
+    const entries: CallEntry[] = []
     for (const row of this.calls.values()) {
       const call = row.call?.cid || row.id
+      if (row.type === 'call_participation' && !row.call?.leftSpots)
+        entries.push({ cid: call, did: row.senderAvatarId, at: rowOrderKey(row) })
       if (this.isOurs(row)) ignored.add(call)
       const end = ends.get(call)
       if (row.call?.durationSec !== undefined && (!end || isBetterEnd(endOf(row), endOf(end))))
@@ -315,38 +331,11 @@ class Unread {
     }
     for (const [call, at] of times) {
       const end = ends.get(call)
-      if (at <= this.mark || ignored.has(call) || (end && this.isGivenUp(end))) times.delete(call)
+      // The timeline leaves such a call out, too.
+      const isGivenUp = () => end?.call && hasMovedOn({ ...end.call, ...timesOfEnd(end) }, entries)
+      if (at <= this.mark || ignored.has(call) || isGivenUp()) times.delete(call)
     }
     return times
-  }
-
-  /**
-   * Whether this is the end of a call that somebody left for another one before anybody had talked, such
-   * as that of a member who had called at the same moment. The timeline then shows only that one. Whoever calls
-   * again after hanging up enters the next call after this end.
-   */
-  private isGivenUp(row: MessageView): boolean {
-    const { call: end, ts } = row
-    const endedAt = rowOrderKey(row)
-    if (end?.durationSec !== 0 || end.participants.length < 2) return false
-    // Both times are by the sender's clock.
-    const beganAt = endedAt - (ts - end.startedAt * 1000)
-    const entries = [...this.calls.values()].filter(
-      ({ type, call }) => type === 'call_participation' && !call?.leftSpots,
-    )
-    // They may also have come from the other call.
-    const enteredAt = new Map<string, number>()
-    for (const entry of entries)
-      if (entry.call?.cid === end.cid) {
-        const before = enteredAt.get(entry.senderAvatarId) ?? Infinity
-        enteredAt.set(entry.senderAvatarId, Math.min(before, rowOrderKey(entry)))
-      }
-    return entries.some((other) => {
-      const { senderAvatarId: did, call } = other
-      if (call?.cid === end.cid || !end.participants.includes(did)) return false
-      const key = rowOrderKey(other)
-      return (enteredAt.get(did) ?? beganAt) <= key && key <= endedAt
-    })
   }
 
   private isOurs(row: MessageView): boolean {

@@ -19,6 +19,7 @@ import {
   callWasConnected,
   deviceOfSpot,
   didOfSpot,
+  hasMovedOn,
   makesCallUnread,
   RING_EXPIRY_MS,
 } from '@/protocol/events/calls'
@@ -114,7 +115,9 @@ export function foldCallRows(
   const lastAttempt = records.findLast(isAttempt)
   const attempt = lastAttempt && withRelayTimes(lastAttempt, groups.get(lastAttempt.cid)!)
   const restoredCall = attempt && others.findLast((call) => wasCutOff(call, attempt))
-  const entries = events.filter(isEntry)
+  const entries = events
+    .filter(isEntry)
+    .map((row) => ({ ...participationOf(row), cid: row.call.cid, at: sentAtOf(row).getTime() }))
   for (const record of candidates) {
     const { cid } = record
     const group = groups.get(cid)!
@@ -263,29 +266,6 @@ const isGivenUp = (record: CallRecord, records: readonly CallRecord[]): boolean 
           wasCutOff(other, record) ||
           (record.participants.includes(other.initiator) && isCrossing(record, other)),
       )
-
-/**
- * Whether people have left this call for another one before anybody had talked in it. If several members call at the
- * same moment, others may have answered this call by then.
- */
-function hasMovedOn(
-  { cid, participants, startedAt, durationSec, endedTs = 0 }: CallRecord,
-  entryRows: readonly CallRow[],
-): boolean {
-  // An unanswered call stays a missed one, whatever the caller did before its end was logged.
-  if (durationSec !== 0 || participants.length < 2) return false
-  const entries = entryRows.map((row) => ({ row, at: sentAtOf(row).getTime() }))
-  // Others may have entered before they heard of the end, and talk in it.
-  const own = entries.filter(({ row }) => row.call.cid === cid)
-  if (own.some(({ at }) => at > endedTs)) return false
-  return entries.some(({ row, at }) => {
-    const { did } = participationOf(row)
-    if (row.call.cid === cid || !participants.includes(did)) return false
-    // They may also have come from the other call.
-    const enteredAt = own.find((entry) => participationOf(entry.row).did === did)?.at ?? startedAt
-    return enteredAt <= at && at <= endedTs
-  })
-}
 
 /**
  * Whether the caller is about to leave for the other call, by the rule that their device follows: whoever
