@@ -20,9 +20,12 @@ it('stores what the user changes while the engine is still loading, and announce
   const seat = { id: 'seat', chatId: 'dev:tea', avatarId: id, avatarDid: did, isActive: true }
   await db.table('chatIntroductions').add(seat)
 
+  // Nor does a change wait until more of the page's code has loaded.
+  vi.doMock('@/account/identity/avatar-actions', () => Promise.reject(new Error('offline')))
   await setIdentityName(id, 'Annie')
   await setIdentityLanguage(id, 'de')
   await setIdentityImage(id, btoa('JPEG'))
+  vi.doUnmock('@/account/identity/avatar-actions')
   await useAvatarStore().updateAvatar(id, { description: 'Color: #112233' })
   const changed = { name: 'Annie', language: 'de', image: btoa('JPEG') }
   expect(await db.avatars.get(id)).toMatchObject({ ...changed, description: 'Color: #112233' })
