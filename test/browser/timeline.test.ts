@@ -20,6 +20,7 @@ beforeEach(async () => {
 })
 
 const latest = page.getByTestId('back-to-latest')
+const firstUnread = page.getByTestId('jump-to-unread')
 const divider = page.getByTestId('new-messages-divider')
 
 type Chat = Awaited<ReturnType<typeof openTimelinePage>>
@@ -394,7 +395,7 @@ describe('scroll position', () => {
   })
 
   it.each<[string, (chat: Chat) => Promise<void> | void]>([
-    ['by "Jump to unread"', () => page.getByTestId('jump-to-unread').click()],
+    ['by "Jump to unread"', () => firstUnread.click()],
     ['by opening the chat again', ({ store }) => store.reopenChat(CHAT)],
   ])(
     'leaves messages unread that come late above the view, until the user is there %s',
@@ -450,7 +451,7 @@ describe('scroll position', () => {
     expect(readCursors.getCursor(CHAT)?.late).toMatchObject([{ id: 'm1050' }])
   })
 
-  it('counts beside "Jump to latest messages" what is below the view, and not what came late above it', async () => {
+  it('counts beside the jump buttons what is unread below the view, and what came late above it', async () => {
     const chat = await openTimelinePage({ messages: 99 })
     await chat.open()
     await chat.arrive(1)
@@ -462,6 +463,11 @@ describe('scroll position', () => {
     await chat.wheel(-40)
     await chat.arrive(2)
     await until(() => expect(chat.unread()).toBe(3))
+    await expect.element(latest).toHaveTextContent('2')
+    await expect.element(firstUnread).toHaveTextContent('1')
+    // The user reads it on another device.
+    await chat.state.readCursors.removeLate(CHAT, [late.id])
+    await expect.element(firstUnread).not.toBeInTheDocument()
     await expect.element(latest).toHaveTextContent('2')
   })
 
@@ -519,7 +525,8 @@ describe('scroll position', () => {
       await chat.state.readCursors.handleLateMessages(CHAT, late)
       await until(() => expect(chat.unread()).toBe(5))
 
-      await page.getByTestId('jump-to-unread').click()
+      await expect.element(firstUnread).toHaveTextContent('5')
+      await firstUnread.click()
       await until(() => expect(chat.inView()).toContain(1000 + place))
       await until(() => expect(chat.unread()).toBeLessThan(5))
       expect(chat.unread()).toBeGreaterThanOrEqual(2)
