@@ -31,12 +31,14 @@ import { openChatsFromUrl } from '@/shell/opening/open-chats-from-url'
 import { createAppRouter } from '@/app/router'
 import { useChatStore } from '@/stores/chat'
 import { visibleChats } from '@/stores/panes'
+import { playlistAddress } from '@/views/chat/screen/playlist-address'
 import { answerRequest } from '@/views/knocks/answer-request'
 import { fakeStores } from '../support/fakes/stores'
 
 const row = (id: string, title: string, fields: Partial<ChatRow> = {}) =>
   ({ id, chatId: id, title, name: title, type: 'group', unreadCount: 0, ...fields }) as ChatRow
 const TEA = 'dev:tea:7W1tdVYjrHZc'
+const PLAYLIST = { chat: TEA, owner: 'did:kiv:anna', name: 'songs' }
 const chats = [row(TEA, 'Tea'), row('dev:work:7W1tdVYjrHZc', 'Work')]
 
 let app: App
@@ -152,6 +154,32 @@ it.each([0, 300])(
     // The list may still be closing, and then opens again.
     await sleep(1500)
     expect(await isSideMenuOpen()).toBe(true)
+  },
+)
+
+it.each([
+  ['the settings', 'settings=account', chats],
+  ['the settings', 'settings=account', []],
+  ['a search', 'search=tea', chats],
+  ['a playlist', `playlist=${encodeURIComponent(playlistAddress(PLAYLIST))}`, []],
+])(
+  'leads a phone back from %s to the chat list, and not to the card below it first',
+  async (_, query, known) => {
+    stores.contract.push('chats', known)
+    await open('/', 390)
+    await openSideMenu()
+    await router.push(`/?${query}`)
+    await closeOpenMenus()
+    await expect.element(seen('pool-welcome')).not.toBeInTheDocument()
+
+    const findCard = () => document.querySelector('[data-testid=pool-welcome]')
+    let wasCardShown = false
+    const observer = new MutationObserver(() => (wasCardShown ||= findCard() !== null))
+    observer.observe(document, { childList: true, subtree: true })
+    document.addEventListener('ionDidOpen', () => observer.disconnect(), { once: true })
+    router.back()
+    await expect.poll(isSideMenuOpen).toBe(true)
+    expect(wasCardShown).toBe(false)
   },
 )
 

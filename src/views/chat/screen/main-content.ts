@@ -29,7 +29,7 @@ export interface MainContentFacts {
   /** Whether any chat is open, which need not be the one in the URL. */
   isChatOpen: boolean
   isSplit: boolean
-  /** Whether the chat list is about to cover the content, as on a phone at the start, or to be imported. */
+  /** Whether the chat list is about to cover the content, as on a phone at the start or after Back, or to be imported. */
   isListComing: boolean
 }
 

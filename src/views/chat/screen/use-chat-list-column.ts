@@ -107,10 +107,15 @@ export function useChatListColumn(
     (hasOther) => hasOther && (isStarting.value = false),
     { immediate: true, flush: 'sync' },
   )
-  // Going back from a chat, or from the settings or a search without one, opens the chat list.
-  const isCovered = () => ['search', 'settings'].includes(current.value.screen.kind)
-  watch([routeChat, isCovered], ([chatId, isHidden]) => {
-    if (!chatId && !isHidden && store.chats.length) void openAutomatically()
+  // Going back from a chat opens the chat list. So does going back from what the list itself had opened,
+  // such as the settings, even if the user has no chats.
+  const isCovered = () => ['playlist', 'search', 'settings'].includes(current.value.screen.kind)
+  const isReturning = shallowRef(false)
+  watch([routeChat, isCovered], async ([chatId, isHidden], [, wasHidden]) => {
+    if (chatId || isHidden || !(wasHidden || store.chats.length)) return
+    isReturning.value = true
+    await openAutomatically()
+    isReturning.value = false
   })
   // Without chats, a narrow window shows the welcome card, which does not tell of requests.
   const { requests } = useKnockRequests()
@@ -138,8 +143,10 @@ export function useChatListColumn(
   return {
     isShown,
     isAwaited,
-    /** Whether a narrow window is about to show the list for the first time. */
-    isAboutToOpen: computed(() => isStarting.value && (isAwaited.value || store.chats.length > 0)),
+    /** Whether a narrow window is about to show the list, at the start or after Back. */
+    isAboutToOpen: computed(
+      () => isReturning.value || (isStarting.value && (isAwaited.value || store.chats.length > 0)),
+    ),
     showOfflineBanner: computed(() => isNodeAway.value || isConnectionLost.value),
     open,
   }
