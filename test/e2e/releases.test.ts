@@ -77,10 +77,11 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
   visitor,
 }) => {
   const anna = await visitor('Anna', DESKTOP)
-  const code = /assets\/ChatInfoModal-.*\.js/
+  const code = /assets\/(ChatInfoModal|MessagePopups)-.*\.js/
   await anna.page.goto('/')
   await anna.createIdentity()
   await anna.createChat('Tea')
+  await anna.say('Hello')
   await anna.page.waitForFunction(() => localStorage.getItem('kiv.dialogs-loaded'))
   await anna.context.setOffline(true)
   await anna.see('sidebar-tab-settings').click()
@@ -102,7 +103,7 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
   await anna.context.route(code, (route) => route.abort())
   const warning = anna.page.waitForResponse(/assets\/toast-overlay-/)
   await anna.page.reload()
-  await anna.see('message-input').waitFor()
+  await anna.message('Hello').waitFor()
   // The warning also needs the modules that its code imports.
   await anna.page.evaluate(`import('${(await warning).url()}').then(() => {})`)
   await anna.context.setOffline(true)
@@ -110,8 +111,12 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
   await anna.see('chat-title').click()
   await anna.page.locator('ion-toast').getByText('Part of the app could not be loaded.').waitFor()
   await isRefused
+  const isMenuRefused = anna.page.waitForEvent('console', (line) => /lazyDialog/.test(line.text()))
+  await anna.message('Hello').click({ button: 'right' })
+  await isMenuRefused
   await anna.context.unroute(code)
   await anna.context.setOffline(false)
   await anna.see('chat-subtitle').getByText('1 of 1').waitFor()
-  expect(await anna.see('chat-info-modal').count()).toBe(0)
+  for (const id of ['chat-info-modal', 'context-menu-overlay'])
+    expect(await anna.see(id).count()).toBe(0)
 })
