@@ -6,7 +6,12 @@ import { until } from '@test/support/until'
 import { useVirtualTime } from '@test/support/virtual-time'
 import { sleep } from '@/base/sleep'
 import type { KnockEntry } from '@/client/contract/types'
-import { buildDirectRequest } from '@/protocol/contact/knock-messages'
+import {
+  buildDirectRefused,
+  buildDirectRequest,
+  type DirectRefused,
+  type DirectRequest,
+} from '@/protocol/contact/knock-messages'
 import { storeKnock } from './inbox/knock-rows'
 
 beforeEach(useVirtualTime)
@@ -18,15 +23,22 @@ async function twoDevices() {
   return { relay, phone, laptop: await phone.device('laptop', relay) }
 }
 
-/** Brings a request for a direct chat to both devices, declines it on the phone, and waits for the laptop. */
-async function declineOnPhone(
-  [phone, laptop]: [AccountDevice, AccountDevice],
-  { chatId, senderDid }: { chatId: string; senderDid: string },
-): Promise<void> {
+const requestFor = (chatId: string) => {
   const invite = { chatId, chatName: 'Tea', metaKey: 'm', contentKey: 'c' }
-  const content = buildDirectRequest({
+  return buildDirectRequest({
     invite: { ...invite, inviteToken: 't', encryptionMode: 'enhanced' },
   })
+}
+
+/** Brings a knock to both devices, declines it on the phone, and waits for the laptop. */
+async function declineOnPhone(
+  [phone, laptop]: [AccountDevice, AccountDevice],
+  {
+    chatId,
+    senderDid,
+    content = requestFor(chatId),
+  }: { chatId: string; senderDid: string; content?: DirectRequest | DirectRefused },
+): Promise<void> {
   const knock = {
     id: 'sig:1',
     mailboxChatId: 'mailbox',
@@ -53,6 +65,16 @@ it("declines a request on the account's other device too", async () => {
   const chatId = 'dev:anna:1'
   await declineOnPhone([phone, laptop], { chatId, senderDid: 'did:anna' })
   expect(await laptop.client.db.chats.get(chatId)).toBeUndefined()
+})
+
+it("dismisses a refusal on the account's other device too", async () => {
+  const { phone, laptop } = await twoDevices()
+  const chatId = await phone.client.create({ chatType: 'direct', targetDid: 'did:anna' })
+  await until(async () =>
+    expect(await laptop.client.db.chats.get(chatId)).toMatchObject({ type: 'direct' }),
+  )
+  const content = buildDirectRefused('blocked')
+  await declineOnPhone([phone, laptop], { chatId, senderDid: 'did:anna', content })
 })
 
 it('declines a request on the other device once the keys are unlocked', async () => {

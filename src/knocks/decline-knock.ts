@@ -3,16 +3,16 @@ import type { ChatContext } from '@/chat/chat-context'
 import { announceDeclinedChat } from '@/chat/devices/chat-list-sync'
 import { addresseeOf } from './accept-knock'
 import { answerPendingKnock } from './inbox/knock-rows'
-import { offeredChat } from './inbox/knock-subjects'
+import { notedAs } from './inbox/knock-subjects'
 
-/** Declines a pending knock, on the account's other devices too. */
+/** Declines a pending knock, or dismisses a refusal, on the account's other devices too. */
 export async function declineKnock(context: ChatContext, id: string): Promise<void> {
   const { db } = context
   const knock = await db.knocks.get(id)
   await answerPendingKnock(db, id, 'declined')
-  const chatId = knock && offeredChat(knock)
-  if (!chatId) return
+  const notedId = knock && notedAs(knock)
+  if (!notedId) return
   addresseeOf(context, knock)
-    .then((identity) => announceDeclinedChat(context, chatId, identity.id))
+    .then((identity) => announceDeclinedChat(context, notedId, identity.id))
     .catch(logError('[knocks] The other devices were not told of the answer:'))
 }

@@ -16,7 +16,7 @@ import type { AvatarRow, ChatRow, LocalUserRow, SeatRow } from '@/storage/schema
 import { seatIdOf } from '@/storage/user/identities'
 import { acceptLastOfferOf } from './accept-knock'
 import { createKnockFeed } from './feed'
-import { pendingKnocks, storeKnock } from './inbox/knock-rows'
+import { answerPendingKnock, pendingKnocks, storeKnock } from './inbox/knock-rows'
 
 it('lists requests and the refusals of people we wrote to, and follows the table', async () => {
   const db = new ChatDatabase(opaqueId())
@@ -137,7 +137,8 @@ it('no longer shows a refusal once the user has asked again, unless that is refu
       receivedAt,
     })
   const send = vi.fn(async () => 'tea')
-  const feed = createKnockFeed({ db, accept: vi.fn(), decline: vi.fn(), send })
+  const decline = (id: string) => answerPendingKnock(db, id, 'declined')
+  const feed = createKnockFeed({ db, accept: vi.fn(), decline, send })
   await refuse('first', new Date(0))
   await feed.send({ to: 'boris', chat: 'tea' })
   expect(await pendingKnocks(db)).toEqual([])

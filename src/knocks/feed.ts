@@ -12,7 +12,7 @@ import { liveQuery } from '@/storage/db/live-query'
 import type { KnockRecord } from '@/storage/schema'
 import { findNamedSeats } from '@/storage/user/identities'
 import { answersElsewhere, knockedAt, withoutBlockedChats } from './inbox/answers-elsewhere'
-import { answerPendingKnock, dismissRefusals, pendingKnocks } from './inbox/knock-rows'
+import { answerPendingKnock, pendingKnocks, shownRefusals } from './inbox/knock-rows'
 
 /** A pending knock as the chat list shows it. */
 export interface KnockViewRow {
@@ -91,7 +91,7 @@ export function createKnockFeed({ db, accept, decline, send }: KnockFeedDeps) {
       const askedAt = new Date()
       const chatId = await send(params)
       // An earlier refusal may no longer hold: the person may have unblocked the user.
-      await dismissRefusals(db, params.to, askedAt)
+      for (const { id } of await shownRefusals(db, params.to, askedAt)) await decline(id)
       return chatId
     },
   }

@@ -12,7 +12,7 @@ import { relayTimeNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { goneSince, hasJoined } from '@/storage/user/identities'
 import { KNOCK_ANSWERED_TTL_MS } from './knock-rows'
-import { offeredChat } from './knock-subjects'
+import { notedAs, offeredChat } from './knock-subjects'
 
 export type KnockAnswer = 'accepted' | 'declined'
 
@@ -25,21 +25,24 @@ export async function answersElsewhere(
   knocks: readonly KnockRecord[],
 ): Promise<ReadonlyMap<string, KnockAnswer>> {
   const answers = new Map<string, KnockAnswer>()
-  const offered = new Set(knocks.flatMap((knock) => offeredChat(knock) ?? []))
-  if (!offered.size) return answers
+  const noted = new Set(knocks.flatMap((knock) => notedAs(knock) ?? []))
+  if (!noted.size) return answers
   const dids = await ownDids(db)
-  const entered = await enteredChats(db, offered, dids)
-  const declined = await declinedChats(db, offered, dids)
+  const entered = await enteredChats(db, noted, dids)
+  const declined = await declinedChats(db, noted, dids)
   for (const knock of knocks) {
-    const chatId = offeredChat(knock) ?? ''
+    const chatId = notedAs(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
     const isEntered = entered.has(chatId)
     const leftAt = isEntered ? await exitOfSender(db, knock) : undefined
     if (isEntered && !leftAt) answers.set(knock.id, 'accepted')
     // A day later, the same person may ask again, and at once if they were let back in and have left again.
+    // A refusal counts as the same one whenever it arrives.
     else if (
       knock.status === 'pending' &&
-      knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS &&
+      (chatId === knock.id
+        ? declined.has(chatId)
+        : knock.receivedAt.getTime() <= declinedAt + KNOCK_ANSWERED_TTL_MS) &&
       !(leftAt && leftAt.getTime() > declinedAt)
     )
       answers.set(knock.id, 'declined')

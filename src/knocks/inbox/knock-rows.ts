@@ -218,20 +218,19 @@ export const answerPendingKnock = (
     await db.knocks.bulkUpdate(ids.map((key) => ({ key, changes: { status } })))
   })
 
-/** Marks the refusals that a person sent before that time as declined, which takes them off the screen. */
-export const dismissRefusals = async (
+/** Returns the refusals that a person sent before that time and that are still shown. */
+export const shownRefusals = (
   { knocks }: ChatDatabase,
   senderDid: string,
   before: Date,
-): Promise<void> => {
-  await knocks
+): Promise<KnockRecord[]> =>
+  knocks
     .where({ senderDid })
     .filter(
       ({ status, kind, receivedAt }) =>
         status === 'pending' && kind === DIRECT_REFUSED_KIND && receivedAt < before,
     )
-    .modify({ status: 'declined' })
-}
+    .toArray()
 
 /** Deletes expired rows and returns their number. */
 export async function sweepExpiredKnocks(db: ChatDatabase, now: number): Promise<number> {
