@@ -1365,6 +1365,7 @@ describe('a call that is cut off', () => {
     ['gives it up after ten minutes', 610_000, 'clara'],
     ['stops restoring it on one of two devices', 0, 'anna'],
   ])('is not declared over by whoever %s offline while others go on', async (_, wait, did) => {
+    room.isOlder = true
     const third = room.device(did, 'tablet')
     await call()
     await third.service.acceptCall('chat')
@@ -1884,6 +1885,7 @@ describe('several tabs and devices', () => {
   it.each(['anna', 'zoe'])(
     'moves a call to another tab just after %s has joined it',
     async (did) => {
+      room.isOlder = true
       const tab = room.device('boris', 'boris-phone')
       const newcomer = room.device(did, 'tablet')
       await call()
@@ -2124,6 +2126,96 @@ describe('several tabs and devices', () => {
     expect(tablet.phase).toBe('active')
   })
 
+  it.each([
+    ['two', []],
+    ['three', ['clara']],
+  ])('moves a call of %s to another device of the user and back', async (_, more) => {
+    const [tab, laptop] = [1, 2].map(() => room.device('boris', 'boris-laptop'))
+    const guests = more.map((did) => room.device(did))
+    const cid = await call()
+    for (const { service } of guests) await service.acceptCall('chat')
+    await room.pass(10_000)
+    const phasesInTab = new Set<string>()
+    tab!.service.onStateChanged(() => phasesInTab.add(tab!.phase))
+    let from = boris!
+    for (const to of [laptop!, boris!, laptop!]) {
+      from.service.setMuted(true)
+      await room.pass(100)
+      await to.service.acceptCall('chat')
+      await room.pass(100)
+      expect(to.service.viewFor('chat')).toMatchObject({ cid, phase: 'active', muted: true })
+      to.service.setMuted(false)
+      await room.pass(100)
+      expect([from.phase, from.openMicrophones, to.hears]).toEqual([
+        'elsewhere',
+        0,
+        ['anna', ...more],
+      ])
+      for (const each of [anna!, ...guests])
+        expect(each.service.viewFor('chat').participants).toHaveLength(2 + more.length)
+      from = to
+    }
+    expect(phasesInTab).toEqual(new Set(['elsewhere']))
+    await room.pass(49_000)
+    for (const { service } of [laptop!, anna!]) {
+      await service.leaveCall()
+      await room.pass(100)
+    }
+    await room.pass(15_000)
+    const ends = room.ends().map(({ dur }) => dur)
+    expect(ends).toEqual([60])
+    expect(room.devices.map(({ phase }) => phase)).toEqual(room.devices.map(() => 'idle'))
+  })
+
+  it('moves a call to another device of the user only once that one is heard', async () => {
+    const laptop = room.device('boris', 'boris-laptop')
+    await call()
+    await room.pass(6000)
+    room.isPathless = true
+    await laptop.service.acceptCall('chat')
+    await room.pass(6000)
+    expect([boris!.phase, boris!.hears]).toEqual(['active', ['anna']])
+  })
+
+  it.each([
+    ['is still connected to the others', 10_000, false],
+    ['has lost the call', 40_000, true],
+  ])('leaves a call that was moved while this device was offline and %s', async (_, ms, isCut) => {
+    const laptop = room.device('boris', 'boris-laptop')
+    await call()
+    await room.pass(6000)
+    if (isCut) room.cut(boris!)
+    else room.offline.add(boris!)
+    await laptop.service.acceptCall('chat')
+    await room.pass(ms)
+    room.offline.clear()
+    await room.pass(20_000)
+    expect([boris!.phase, boris!.openMicrophones]).toEqual(['elsewhere', 0])
+    expect([laptop.hears, anna!.hears]).toEqual([['anna'], ['boris']])
+    expect(room.types()).not.toContain('CE')
+  })
+
+  it('restores a call that is cut off just after it was moved to another device', async () => {
+    const laptop = room.device('boris', 'boris-laptop')
+    await call()
+    await room.pass(6000)
+    await laptop.service.acceptCall('chat')
+    await room.pass(1000)
+    room.cut(laptop)
+    await room.pass(45_000)
+    expect(anna!.service.viewFor('chat').reconnect).toBeDefined()
+  })
+
+  it('moves a call to one device if the user presses the button on two at once', async () => {
+    const devices = ['boris-laptop', 'boris-tablet'].map((device) => room.device('boris', device))
+    await call()
+    await room.pass(6000)
+    await Promise.all(devices.map(({ service }) => service.acceptCall('chat')))
+    await room.pass(11_000)
+    expect(devices.map(({ phase }) => phase).toSorted()).toEqual(['active', 'elsewhere'])
+    expect([boris!.phase, anna!.hears]).toEqual(['elsewhere', ['boris']])
+  })
+
   it('moves a call to a new tab that has heard only of the others in it', async () => {
     await call()
     const tab = room.device('boris', 'boris-phone')
@@ -2237,6 +2329,7 @@ describe('several tabs and devices', () => {
   })
 
   it("ends on all of the user's devices when everybody else has left", async () => {
+    room.isOlder = true
     const tablet = room.device('boris', 'boris-tablet')
     await anna!.service.startCall('chat')
     await room.pass(100)
@@ -2397,6 +2490,15 @@ describe('a hostile member', () => {
     expect(room.devices.map(({ hears }) => hears.length)).toEqual([2, 2, 2])
   })
 
+  it('cannot make a device of somebody else leave a call', async () => {
+    const cid = await call()
+    const heartbeat = buildCallJoinEnvelope('clara', cid, Date.now(), { device: 'x', turn: 9 })
+    for (const { service } of [anna!, boris!])
+      service.handleEvent('chat', heartbeat, { arrival: 'live', sentAt: Date.now() })
+    await room.pass(1000)
+    expect([anna!.hears, boris!.hears]).toEqual([['boris'], ['anna']])
+  })
+
   it('cannot draw anybody out of a talk', async () => {
     const cid = await call()
     for (let at = 0; at < 20_000; at += 5000) {
@@ -2492,6 +2594,7 @@ describe('a hostile member', () => {
 it.each(['answer', 'wait for an answer'])(
   'tells the third device of one person that nobody will connect to it, when they %s',
   async (role) => {
+    room.isOlder = true
     const [tablet, laptop] = ['tablet', 'laptop'].map((id) => room.device('anna', `anna-${id}`))
     const own = [anna!, tablet!, laptop!]
     const refused: CallDevice[] = []

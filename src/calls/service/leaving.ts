@@ -29,6 +29,8 @@ export type LeaveReason =
   | 'full'
   /** We go on in another call of the same chat. */
   | 'switched'
+  /** The user goes on with the call on another device. */
+  | 'moved'
 
 /** Hangs up, or gives up a start or an answer that is under way. */
 export async function hangUp(state: CallState): Promise<void> {
@@ -81,7 +83,7 @@ export async function leave(
     .filter(({ isSelf }) => !isSelf || reason !== 'deserted')
     .map(({ spot }) => spot)
   if (reason === 'hung-up') leaveToOthers(state, session)
-  close(state, session)
+  close(state, session, { isSilent: reason === 'moved' })
   if (reason === 'unanswered' && !redialOf) on.unanswered.emit(chatId)
   if (reason === 'full') on.full.emit(chatId)
   if (reason === 'deserted' && stage === 'greeted' && trouble) on.unreached.emit(chatId, trouble)
@@ -235,7 +237,7 @@ export function close(state: CallState, session: CallSession, { isSilent = false
   state.end()
   session.close()
   const { chatId, cid } = session
-  // Another tab that goes on with the call has told the others already.
+  // Another tab or device that goes on with the call has told the others already.
   if (!isSilent) state.deps.tabs.announce({ kind: 'idle', chatId, cid })
   state.notify()
 }

@@ -101,6 +101,8 @@ export async function openMesh(
       const quality = link === 'disconnected' || link === 'failed' ? 'bad' : known.quality
       session.trouble = trouble ?? session.trouble
       update(spot, { state: link, stateSince, quality, trouble })
+      // The user's other device can leave now.
+      if (session.turn && link === 'connected' && !known.isSelf) sendHeartbeat(state, session)
     },
   })
   if (session.microphone) session.mesh.setLocalStream(session.microphone.stream)
@@ -125,7 +127,10 @@ export function sendHeartbeat(state: CallState, session: CallSession): void {
   if (state.session !== session || current.stage === 'entering') return
   noteCall(session)
   const { chatId, cid, did, device, startedAt, isMuted: mute, listenOnly: recv } = session
-  const options = { device, mute, recv, secondsTalked: session.secondsTalked }
+  // Until somebody else hears this device, the user's other one stays in the call.
+  const isHeard = session.others.some((person) => !person.isSelf && person.state === 'connected')
+  const turn = isHeard && session.turn ? session.turn : undefined
+  const options = { device, mute, recv, secondsTalked: session.secondsTalked, turn }
   const heartbeat = buildCallJoinEnvelope(did, cid, startedAt, options)
   deps.sendEnvelope(addressCallEvent(heartbeat, session.addressees), chatId)
   tellTabs(state, session)

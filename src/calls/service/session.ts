@@ -128,6 +128,11 @@ export class CallSession {
   /** The members who have declined the call. */
   readonly decliners = new Set<string>()
   readonly restores: InterruptedCall | undefined
+  /**
+   * Orders the user's devices if they have moved the call between them: the one with the highest turn keeps it, and the
+   * others leave. 0 if this device has not taken the call over.
+   */
+  readonly turn: number
   /** Whether the chat had other people when this device entered the call. */
   readonly hadPeers: boolean
   /** The spots to which a connection has worked, in this call or in the one that it restores. */
@@ -172,6 +177,8 @@ export class CallSession {
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted
     this.restores = options.restores
+    const { own, turn = 0 } = options.answer?.call ?? {}
+    this.turn = own === 'device' ? turn + 1 : 0
     this.hadPeers = options.hasPeers
     this.reached = new Set(options.restores?.reached)
     this.#microphone = options.microphone

@@ -135,14 +135,16 @@ export interface ObservedCall {
   /** Set if the user takes part from another tab or another device. */
   readonly own?: 'tab' | 'device' | undefined
   /**
-   * The user's choices in the other tab that is in this call. Updated without notifying listeners.
+   * The user's choices in the other tab or on the other device that is in this call. Updated without notifying listeners.
    */
   kept?: KeptChoices | undefined
+  /** The `CallSession.turn` of the user's other device. Updated without notifying listeners, too. */
+  turn?: number
   /** Whether the user's own call in the other tab still rings. Updated without notifying listeners, too. */
   isUnanswered?: boolean | undefined
 }
 
-/** The user's choices, kept when they switch to another call or continue a call in another tab. */
+/** The user's choices, kept when they switch to another call or continue a call in another tab or on another device. */
 export interface KeptChoices {
   readonly listenOnly: boolean
   readonly isMuted: boolean

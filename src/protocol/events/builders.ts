@@ -327,13 +327,15 @@ export type CallJoinOptions = Options<{
   recv: boolean
   /** How long people have talked in the call. */
   secondsTalked: number
+  /** Set if the call was moved to this device, and higher each time. The user's other devices then leave it. */
+  turn: number
 }>
 
 export const buildCallJoinEnvelope = (
   did: string,
   callId: string,
   startedAt: number,
-  { device, hold, mute, recv, secondsTalked }: CallJoinOptions = {},
+  { device, hold, mute, recv, secondsTalked, turn }: CallJoinOptions = {},
 ) =>
   event('CJ', did, {
     cid: callId,
@@ -343,6 +345,7 @@ export const buildCallJoinEnvelope = (
     hold: hold || undefined,
     mute: mute || undefined,
     recv: recv || undefined,
+    turn,
   })
 
 export const buildCallQueryEnvelope = (did: string, device?: string) =>

@@ -286,6 +286,8 @@ export type IncomingCallEvent =
       secondsTalked: number | undefined
       muted: boolean
       listenOnly: boolean
+      /** Greater than 0 if the sender has moved the call to this device. See `CallSession.turn`. */
+      turn: number
     })
   | (CallEventBase & { kind: 'decline'; reason: string })
   /** Addressed to one device of one member. */
@@ -330,7 +332,8 @@ export function readCallEvent(event: ProtocolEvent): IncomingCallEvent | undefin
       const startedAt = Number.isFinite(event.st) ? Number(event.st) : undefined
       const secondsTalked = Number.isFinite(event.dur) ? Math.max(0, Number(event.dur)) : undefined
       const [muted, listenOnly] = [event.mute === true, event.recv === true]
-      const facts = { startedAt, secondsTalked, muted, listenOnly }
+      const turn = Number.isSafeInteger(event.turn) ? Number(event.turn) : 0
+      const facts = { startedAt, secondsTalked, muted, listenOnly, turn }
       return { ...base, addressees, kind: 'heartbeat', ...facts }
     }
     case 'CS': {

@@ -40,6 +40,8 @@ export class CallRoom {
   readonly offline = new Set<CallDevice>()
   /** Whether no connection works, although events arrive. */
   isPathless = false
+  /** Whether the devices run an older version, in which all of a user's devices stay in a call. */
+  isOlder = false
   readonly meshes: FakeMesh[] = []
 
   constructor() {
@@ -56,6 +58,7 @@ export class CallRoom {
     this.sent.push({ type: event.T, from: event.S, event })
     if (this.offline.has(from) || this.readers.has(event.S)) return
     const copy = JSON.parse(JSON.stringify(event)) as ProtocolEvent
+    if (this.isOlder) delete copy.turn
     const sentAt = isLogged ? Date.now() : undefined
     setTimeout(() => {
       for (const to of this.devices)

@@ -52,8 +52,12 @@ export function onHeartbeat(
   const now = Date.now()
   if (session && state.current.stage !== 'entering') {
     const { secondsTalked } = event
-    if (!admit(state, session, event, event) || secondsTalked === undefined) return
-    if (session.noteTalk(now - secondsTalked * 1000)) state.notify()
+    if (!admit(state, session, event, event)) return
+    if (secondsTalked !== undefined && session.noteTalk(now - secondsTalked * 1000)) state.notify()
+    if (isOwnOtherDevice(state, chatId, from) && isMovedAway(session, event)) {
+      leave(state, 'moved').catch(logError('[CallService] Leaving for another device:'))
+      markElsewhere(state, chatId, event, session.startedAt)
+    }
     return
   }
   // Nobody can start a call in the future, where it would ring for ever, nor ages ago.
@@ -262,21 +266,37 @@ function answerIfRestored(state: CallState, call: ObservedCall, did: string): bo
   return true
 }
 
+/** Whether the user has moved the call from this device to the one that sends the heartbeat. */
+function isMovedAway(
+  { turn, spot }: CallSession,
+  { turn: otherTurn, from, device }: EventOf<'heartbeat'>,
+): boolean {
+  // Two other devices may have taken the call over at the same moment.
+  const isLater = otherTurn === turn ? spotOf(from, device) > spot : otherTurn > turn
+  return otherTurn > 0 && isLater
+}
+
 /** Shows that the user takes part in the call from another of their devices. */
 function markElsewhere(
   state: CallState,
   chatId: string,
-  { cid, from, device, addressees: redialTo }: EventOf<'offer' | 'heartbeat'>,
+  event: EventOf<'offer' | 'heartbeat'>,
   at: number,
 ): void {
+  const { cid, from, device, addressees: redialTo } = event
   if (state.session?.chatId === chatId) return
   const answered = answeredCall(state, chatId, cid)
   if (answered) return noteIfRestored(answered, redialTo)
+  const news = event.kind === 'heartbeat' && {
+    turn: event.turn,
+    // Somebody who only listens there can also speak here, but is not heard unasked.
+    kept: { listenOnly: false, isMuted: event.muted || event.listenOnly, hasCamera: false },
+  }
   const known = state.observed.get(chatId)
   // Once somebody has answered an attempt to restore a call, it is like any other call.
   const isSame = known?.cid === cid && !known.redialTo === !redialTo
   if (isSame && known.own === 'device') {
-    known.lastSeen = Date.now()
+    Object.assign(known, news, { lastSeen: Date.now() })
     return
   }
   const fromName = state.deps.getParticipantName(chatId, from)
@@ -291,6 +311,7 @@ function markElsewhere(
     ongoing: true,
     own: 'device',
     redialTo,
+    ...news,
   })
   state.notify()
 }

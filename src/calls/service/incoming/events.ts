@@ -33,7 +33,14 @@ export function handleCallEvent(
   if (deps.isSeated(chatId, from) === false || deps.isSeated(chatId, me) === false) return
   if (from === me && device === deps.getDeviceId()) return
   followLeftCall(state, chatId, event)
-  if (isFarewell(event)) ownSession(state, chatId, event)?.leavers.add(from)
+  if (isFarewell(event)) {
+    const session = ownSession(state, chatId, event)
+    // Somebody who leaves on one device may go on with the call on another.
+    const goesOn =
+      event.kind !== 'decline' &&
+      session?.others.some((person) => person.did === from && person.device !== device)
+    if (!goesOn) session?.leavers.add(from)
+  }
   const isAnnouncement = event.kind === 'offer' || event.kind === 'heartbeat'
   if (isAnnouncement && deps.isBlocked(from) && !ownSession(state, chatId, event))
     return ignoreCaller(state, chatId, event)
