@@ -2180,6 +2180,7 @@ describe('several tabs and devices', () => {
   it.each([
     ['is still connected to the others', 10_000, false],
     ['has lost the call', 40_000, true],
+    ['has given up restoring it', 700_000, true],
   ])('leaves a call that was moved while this device was offline and %s', async (_, ms, isCut) => {
     const laptop = room.device('boris', 'boris-laptop')
     await call()

@@ -18,7 +18,7 @@ export function finishInterruptedCall(state: CallState): void {
   // We have just returned to this very call, which the others never left. It has not ended.
   if (!interrupted || interrupted.isTakenOver || interrupted.cid === state.session?.cid) return
   const { deps, leftCalls } = state
-  const { chatId, cid, did, peers, reached, talk, roster } = interrupted
+  const { chatId, cid, did, talk, roster } = interrupted
   const publish = (event: ProtocolEvent) =>
     deps
       .sendCallEvent(event, chatId)
@@ -30,10 +30,8 @@ export function finishInterruptedCall(state: CallState): void {
     secondsBetween(talk.from, talk.to),
     roster,
   )
-  // Perhaps only we have lost the connection, and the others are still talking to each other. One of them can be
-  // another device of ours.
-  const hadSeveral = peers.length > 1 || reached.size > 1
-  if (deps.canHear(chatId) || !hadSeveral) return void publish(summary)
+  // Perhaps only we have lost the connection, and the others are still talking, maybe to another device of ours.
+  if (deps.canHear(chatId)) return void publish(summary)
   void publish(buildCallExitEnvelope(did, cid, deps.getDeviceId()))
   const overAt = Date.now() + EMPTY_CALL_MS
   leftCalls.set(cid, { chatId, cid, summary, others: new Map(), overAt })
