@@ -27,8 +27,8 @@ export function startCalls(): CallsPort {
       receiving
         .run(chatId, async () => {
           // Nobody is called into a channel where they may not speak.
-          if (isNew && !(await deps.mayPost(chatId))) return
-          service.handleEvent(chatId, event, arrival)
+          if (isNew && !(await deps.mayPost(chatId))) service.handleAsReader(chatId, event)
+          else service.handleEvent(chatId, event, arrival)
         })
         .catch(logError('[CallService] Call event not handled:'))
     },

@@ -828,6 +828,18 @@ it('is no longer offered to somebody who has lost the right to publish in the ch
   expect([clara.phase, boris!.phase]).toEqual(['idle', 'active'])
 })
 
+it('tells the readers of a channel who is in a call, without offering it to them', async () => {
+  const clara = room.device('clara')
+  room.readers.add('clara')
+  const cid = await call()
+  await room.pass(60_000)
+  const { phase, cid: shown, heard } = clara.service.viewFor('chat')
+  expect([phase, shown, heard]).toEqual(['idle', cid, ['anna', 'boris']])
+  for (const device of [anna!, boris!]) room.closePage(device)
+  await room.pass(10_000)
+  expect(clara.service.viewFor('chat').cid).toBeUndefined()
+})
+
 it('logs how long a call lasted if only a former author of the channel stays in it', async () => {
   await call()
   await room.pass(30_000)

@@ -7,7 +7,7 @@ import type { ProtocolEvent } from '@/protocol/types'
 import type { CallDeps } from './call-deps'
 import { CALL_TICK_MS, QUERY_THROTTLE_MS, UNFINISHED_CALL_LOOK_MS } from './call-timing'
 import { buildCallOverview, buildCallView } from './call-view'
-import { reviveCallOfOthers } from './company'
+import { followAsReader, reviveCallOfOthers } from './company'
 import { acceptCall, startCall } from './entering'
 import { handleCallEvent } from './incoming/events'
 import { handleTabMessage } from './incoming/tabs'
@@ -134,6 +134,12 @@ export class PageCallService implements CallService {
       const late = { ...arrival, arrival: 'history' } as const
       this.deps.tabs.announce({ kind: 'synced', chatId, event: read, arrival: late })
     }
+  }
+
+  /** Handles the announcement of a call to which the user is not called, because they may not speak in the channel. */
+  handleAsReader(chatId: string, event: ProtocolEvent): void {
+    const read = readCallEvent(event)
+    if (read) followAsReader(this.#state, chatId, read)
   }
 
   /** Asks a chat's members whether a call is running. */

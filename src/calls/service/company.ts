@@ -11,6 +11,14 @@ export function followCompany(state: CallState, chatId: string, event: IncomingC
   if (hasChanged || runningCallOfOthers(state, chatId) !== running) state.notify()
 }
 
+/** Follows a call in a channel where the user may not speak. It is not offered to them, but its card tells who is in it. */
+export function followAsReader(state: CallState, chatId: string, event: IncomingCallEvent): void {
+  if (event.kind !== 'heartbeat') return
+  const { cid, secondsTalked = 0 } = event
+  state.leftToOthers.set(chatId, { cid, media: 'audio', at: Date.now() - secondsTalked * 1000 })
+  followCompany(state, chatId, event)
+}
+
 /**
  * Notes that nobody is in a call, because it has just begun or ended. `since: 0` counts as having listened long enough
  * to know.

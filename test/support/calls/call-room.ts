@@ -32,7 +32,7 @@ export class CallRoom {
   readonly sent: { type: string; from: string; event: ProtocolEvent }[] = []
   /** DIDs without a seat. */
   readonly removed = new Set<string>()
-  /** DIDs of members who may only read. Their events are refused, and they hear nothing of running calls. */
+  /** DIDs of members who may only read. Their events are refused, and no calls are offered to them. */
   readonly readers = new Set<string>()
   /** Whether the devices have yet to load the member list. */
   isLoading = false
@@ -62,8 +62,9 @@ export class CallRoom {
     const sentAt = isLogged ? Date.now() : undefined
     setTimeout(() => {
       for (const to of this.devices)
-        if (to !== from && !this.offline.has(to) && (isLogged || !this.readers.has(to.did)))
-          to.service.handleEvent(chatId, copy, { arrival: 'live', sentAt })
+        if (to === from || this.offline.has(to)) continue
+        else if (!isLogged && this.readers.has(to.did)) to.service.handleAsReader(chatId, copy)
+        else to.service.handleEvent(chatId, copy, { arrival: 'live', sentAt })
     }, LATENCY_MS)
   }
 
