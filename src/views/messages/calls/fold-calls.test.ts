@@ -3,7 +3,7 @@ import type { MessageRow } from '@/chat/lists/chat-message-cache'
 import { type CallRecord, callState, MAX_PARTICIPANTS } from '@/protocol/events/calls'
 import { eventToMessage } from '@/protocol/events/event-to-message'
 import { unreadDividerIndex } from '../rules/initial-position'
-import { foldCallRows, withChatExits } from './fold-calls'
+import { foldCallRows, peopleIn, withChatExits } from './fold-calls'
 
 const START = Date.UTC(2026, 0, 5, 12)
 
@@ -319,6 +319,17 @@ test.each<[string, MessageRow[], string[]]>([
   const call = { cid: 'b', initiator: 'boris' }
   const counter = row({ id: 'counter', by: 'boris', at: 1, call })
   expect(idsOf(foldCallRows([offer(), counter, ...more]).rows)).toEqual(shown)
+})
+
+test('counts somebody as being in a call who has come back to it on the same device', () => {
+  const moves = [enter('boris#laptop', 5), exit('boris#phone', 6)]
+  const back = [enter('boris#phone', 8), exit('boris#laptop', 9)]
+  const peopleAfter = (rows: MessageRow[]) =>
+    [...foldCallRows([...finished.slice(0, 4), ...rows]).widgets.values()].map(({ record }) => [
+      ...peopleIn(record),
+    ])
+  expect(peopleAfter([...moves, ...back])).toEqual([['anna', 'boris']])
+  expect(peopleAfter([...moves, ...back, exit('boris#phone', 10)])).toEqual([['anna']])
 })
 
 test('tells a redial of a call that was cut off from a new call', () => {

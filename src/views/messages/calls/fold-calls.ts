@@ -337,7 +337,7 @@ function secondsTalked({ initiator }: CallRecord, rows: readonly CallRow[]): num
 
 function foldEvents(events: readonly CallRow[]): CallRecord | undefined {
   let record: CallRecord | undefined
-  for (const row of events)
+  for (const row of withoutBreaks(events))
     for (const apply of stepsOf(row)) {
       const step = apply(record)
       if (step.kind === 'write') record = step.record
@@ -350,6 +350,19 @@ function foldEvents(events: readonly CallRow[]): CallRecord | undefined {
   const startedAt = Math.min(record.startedAt, end.startedAt)
   const [initiator = '', ...others] = record.participants
   return { ...record, startedAt, ...(!others.length && { initiator }) }
+}
+
+/** Leaves out the exits of devices that have entered the call again. In a call's record, each exit is final. */
+function withoutBreaks(events: readonly CallRow[]): CallRow[] {
+  const enteredLater = new Set<string>()
+  const isKept = (row: CallRow) => {
+    if (row.type !== 'call_participation') return true
+    const { isLeave, spots } = participationOf(row)
+    if (isLeave) return spots.some((spot) => !enteredLater.has(spot))
+    for (const spot of spots) enteredLater.add(spot)
+    return true
+  }
+  return events.toReversed().filter(isKept).toReversed()
 }
 
 /**
