@@ -21,6 +21,7 @@ import {
   unblockJoinedChat,
 } from './chat-list-sync'
 import { anySeatOf } from '../membership/any-seat-of'
+import { readPackChat } from '../membership/pack-chat'
 import { isPublicChannel } from '@/storage/is-public-channel'
 import { purgeChatData } from '../participation/erase-chat-data'
 import { resyncDropped } from '../receive/resync-dropped'
@@ -186,13 +187,19 @@ async function followDeparture(
   await sleep(DEPARTURE_WAIT_MS)
   if (!chatId || signal.aborted || (await account.value(place, key))) return
   await leaveAgain(context, chatId)
-  // A removed member and a public channel's reader send no departure, so this device learns of it only here.
+  // A removed member and those without a seat send no departure, so this device learns of it only here.
   const seat = await anySeatOf(context, chatId, identity.did)
-  const isSilent = seat ? !seat.isActive : isPublicChannel(await context.db.chats.get(chatId))
+  const isSilent = seat ? !seat.isActive : await isReadWithoutSeat(context, chatId)
   const speaker = await context.identities.seatIdentityOf(chatId)
   // Another identity of the user may be in the chat.
-  if (isSilent && speaker?.did === identity.did) await leaveChat(context, chatId)
+  if (isSilent && speaker?.did === identity.did)
+    await leaveChat(context, chatId, { isListed: false })
 }
+
+/** Whether a chat is a public channel or a sticker pack. The user has no seat in one of somebody else's. */
+const isReadWithoutSeat = async (context: ChatContext, chatId: string): Promise<boolean> =>
+  isPublicChannel(await context.db.chats.get(chatId)) ||
+  (await readPackChat(context, chatId)).kind !== 'other'
 
 /** Drops the records whose chat and keys are all stored, since every start meets them again. */
 async function withoutAdopted(
@@ -214,8 +221,8 @@ async function withoutAdopted(
 
 /**
  * Publishes a record for each of the identity's chats that the account does not list, except those that another device
- * took off the list. Of these, leaves the public channels: nothing else tells that the user has left them, and this
- * device may have been closed before it could follow.
+ * took off the list. Of these, leaves the public channels and sticker packs: nothing else tells that the user has left
+ * them, and this device may have been closed before it could follow.
  */
 async function reconcileUnlistedChats(watch: CollectionWatch): Promise<void> {
   const { context, account, identity, place, signal } = watch
@@ -234,7 +241,7 @@ async function reconcileUnlistedChats(watch: CollectionWatch): Promise<void> {
     if (signal.aborted) return
     const removedAt = removed.get(key)
     if (removedAt !== undefined) {
-      if (!isPublicChannel(chat)) continue
+      if (!(await isReadWithoutSeat(context, chatId))) continue
       if (!isJoinedSince(chat, removedAt)) {
         void leaveDroppedChat(watch, key)
         continue

@@ -996,6 +996,37 @@ it('leaves a public channel also on a device that is restarted as soon as it has
   expect(await isLeftOn(again)).toBe(false)
 })
 
+it('uninstalls a sticker pack on both devices, unless the user soon installs it again', async () => {
+  const { relay, phone, laptop, both } = await twoDevices()
+  const { service, avatar } = await ChatClient.named('boris', relay)
+  const { packChatId: pack } = await service.stickers!.createPack({
+    name: 'Cats',
+    stickers: [{ webpBlob: new Blob(['cat']), thumbBase64: '', width: 1, height: 1 }],
+    poolSlug: 'dev',
+    creatorAvatarId: avatar.id,
+  })
+  const invite = await service.stickers!.buildPackInvite(pack)
+  const install = () => phone.client.service.stickers!.installPackFromInvite(invite!)
+  const hasPack = ({ client }: AccountDevice) => client.service.stickers!.hasPack(pack)
+  const uninstall = async () => {
+    await both(async () => expect(await hasPack(laptop)).toBe(true))
+    await phone.command('chat.leave', { chat: pack })
+    await both(async () => expect(await laptop.values('chats')).toHaveLength(0))
+  }
+  await install()
+  await uninstall()
+  await sleep(7000)
+  await install()
+  await sleep(20_000)
+  expect([await hasPack(phone), await hasPack(laptop)]).toEqual([true, true])
+
+  await uninstall()
+  const restarted = await laptop.restart()
+  expect(await hasPack(restarted)).toBe(true)
+  await settled([phone, restarted], async () => expect(await hasPack(restarted)).toBe(false))
+  expect(await hasPack(phone)).toBe(false)
+})
+
 it.each(['this', 'an older'])(
   'comes back on both devices to a chat that was left over a week ago with %s version',
   async (version) => {

@@ -17,9 +17,14 @@ import { datedAfter, newSystemMessage, publishMembershipEvent } from './membersh
 
 /**
  * Leaves a chat. A removed member and a public channel's reader have no seat to close, so they send
- * no event: the members would refuse it, and the reader's would name them to the relay.
+ * no event: the members would refuse it, and the reader's would name them to the relay. Pass `isListed: false` if
+ * another device has taken the chat off the account's list.
  */
-export async function leaveChat(context: ChatContext, chatId: string): Promise<void> {
+export async function leaveChat(
+  context: ChatContext,
+  chatId: string,
+  { isListed = true } = {},
+): Promise<void> {
   const { db } = context
   const chat = await db.chats.get(chatId)
   if (!chat) throw new Error('Нет чата')
@@ -30,7 +35,8 @@ export async function leaveChat(context: ChatContext, chatId: string): Promise<v
   // The row says so for some seconds more after the user has rejoined.
   if (standingInRow(chat, seat, did).kind === 'left' && joinedAt <= leftAt) return
   const isPack = (await readPackChat(context, chatId)).kind !== 'other'
-  if (isPack && !seat) await erasePack(context, chatId)
+  // If that device has listed the pack again meanwhile, a second removal would undo it.
+  if (isPack && !seat) await (isListed ? erasePack : purgeChatData)(context, chatId)
   else if (seat ? seat.isActive : !isPublicChannel(chat)) await sendLeaveEvent(context, chatId, id)
   else {
     context.state.returns.delete(chatId)
