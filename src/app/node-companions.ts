@@ -4,7 +4,13 @@
 import { currentIdentity, localUser } from '@/account/current-user'
 import { logError } from '@/base/errors'
 import { chatState } from '@/chat/chat-state'
-import type { GuardValue, NodeClient, StopWatch, ViewValues } from '@/client/contract/types'
+import type {
+  ChatRow,
+  GuardValue,
+  NodeClient,
+  StopWatch,
+  ViewValues,
+} from '@/client/contract/types'
 import { startFrontReporter } from '@/client/node/companions/front-reporter'
 import { guardNoticeDue } from '@/client/node/companions/guard-notice'
 import { type NodeNotice, startNodeInAppNotice } from '@/client/node/companions/in-app-notice'
@@ -134,9 +140,9 @@ function keepOpenDuringCalls(): void {
   }, CALL_REPORT_MS)
 }
 
-function showNotice(notice: NodeNotice, chatType: string | undefined): boolean {
+function showNotice(notice: NodeNotice, chat: ChatRow): boolean {
   const settings = localUser()?.settings
-  const isAllowed = noticeAllowedForChat(settings, chatType)
+  const isAllowed = noticeAllowedForChat(settings, chat)
   // A phone's own shell notifies the user while the app is in the background.
   if (!personIsLooking()) {
     if (!isAllowed || nativePlatform.notifications || !mayShowNotifications()) return false

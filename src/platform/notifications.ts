@@ -20,9 +20,19 @@ function isOn(settings: NoticeSettings, name: NoticeSwitch): boolean {
 export const personAllowsNotices = (settings: NoticeSettings): boolean => isOn(settings, 'enabled')
 export const noticeSoundAllowed = (settings: NoticeSettings): boolean => isOn(settings, 'sounds')
 
-export function noticeAllowedForChat(settings: NoticeSettings, chatType?: string): boolean {
-  if (!personAllowsNotices(settings) || !chatType) return personAllowsNotices(settings)
-  return isOn(settings, chatType === 'direct' ? 'directMessages' : 'groupMessages')
+interface NoticeChat {
+  type?: string | undefined
+  isStickerPack?: boolean | undefined
+}
+
+export function noticeAllowedForChat(
+  settings: NoticeSettings,
+  { type, isStickerPack }: NoticeChat,
+): boolean {
+  if (!personAllowsNotices(settings)) return false
+  // Whoever installs a sticker pack joins no conversation, and could not mute one that the chat list hides.
+  if (isStickerPack && !settings?.showStickerPackFolder) return false
+  return !type || isOn(settings, type === 'direct' ? 'directMessages' : 'groupMessages')
 }
 
 export const shouldNotify = (): boolean => !personIsLooking()

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { groupOf } from '@test/support/chat/group'
+import { groupOf, untilAllRead } from '@test/support/chat/group'
 import { bootstrapGuest, createChat, deliver, join } from '@test/support/chat/guest'
 import { Writer } from '@test/support/chat/writer'
 import { testRelay } from '@test/support/relay/relay-client'
@@ -65,6 +65,23 @@ it('takes back the notification of a photo that is deleted', async () => {
   await until(() => expect([...onScreen.keys()]).toEqual([expect.stringContaining('sunset')]))
   await anna.service.fileService!.sendFileDeleted(id, chat)
   await until(() => expect(onScreen.size).toBe(0))
+})
+
+it('tells of messages in the chat of a sticker pack only if the chat list shows packs', async () => {
+  const { chat, all } = await groupOf(await testRelay(), ['anna', 'boris'])
+  const [anna, boris] = all
+  const id = await anna.say(chat, 'Buy more stickers')
+  await untilAllRead(chat, [boris], ['Buy more stickers'])
+  const { db, service } = boris
+  await db.chats.update(chat, { metadata: { isStickerPack: true } })
+  const message = (await db.getMessageView(id))!
+
+  const onScreen = phoneNotifications()
+  await showNotificationForMessage(service, message, 'live')
+  expect(onScreen.size).toBe(0)
+  vi.spyOn(service.ports.identity, 'settings').mockReturnValue({ showStickerPackFolder: true })
+  await showNotificationForMessage(service, message, 'live')
+  await until(() => expect(onScreen.size).toBe(1))
 })
 
 it('replaces the notification of a call, but not that of a message whose id a call bears', () => {

@@ -18,6 +18,7 @@ import { isAttachedTo } from '@/storage/messages/is-attached-to'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
 import { getMessagePreview, type PreviewFile } from '@/text/previews'
 import type { ChatContext } from '../chat-context'
+import { isMarkedAsPack } from '../membership/pack-chat'
 import type { Arrival } from '../receive/outcomes'
 
 /**
@@ -50,7 +51,8 @@ export async function showNotificationForMessage(
     : shouldShowToast(context, message, arrival)
   if (!canShow) return
   const chat = await db.chats.get(chatId)
-  if (!noticeAllowedForChat(settings, chat?.type)) return
+  const isStickerPack = chat && isMarkedAsPack(chat)
+  if (!noticeAllowedForChat(settings, { type: chat?.type, isStickerPack })) return
 
   const [roster, own] = await Promise.all([
     state.membershipCache.ensureLoaded(chatId, db),

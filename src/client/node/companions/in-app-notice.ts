@@ -17,7 +17,7 @@ export interface NodeNotice {
 export interface NodeInAppNoticeDeps {
   watchChats: (onRows: (rows: readonly ChatRow[]) => void) => StopWatch
   /** Shows the notice if the settings and what is on screen allow it. Returns whether it was shown. */
-  show: (notice: NodeNotice, chatType: string | undefined) => boolean
+  show: (notice: NodeNotice, chat: ChatRow) => boolean
   now?: () => number
 }
 
@@ -48,7 +48,7 @@ export function startNodeInAppNotice(deps: NodeInAppNoticeDeps): StopWatch {
       preview: lastMessageText(row, translate),
       key,
     }
-    if (show(notice, row.type)) announced.set(id, key)
+    if (show(notice, row)) announced.set(id, key)
   }
 
   return watchChats((rows) => {
