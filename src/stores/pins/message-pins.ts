@@ -83,7 +83,8 @@ export class MessagePins {
     const owner = await this.#ownerOf(chat)
     if (!owner) throw new Error('no_collection')
     const key = pinKey(messageId)
-    const record = { chat, owner, name: PINS_COLLECTION_NAME, key, ...value }
+    // The members are looking at the chat, so the record must not wait for others to be sent with it.
+    const record = { chat, owner, name: PINS_COLLECTION_NAME, key, ...value, now: true }
     valueOrThrow(await commandUntilDone(this.client, 'collection.write', record, `${chat} ${key}`))
   }
 }

@@ -86,3 +86,16 @@ it('dates a pin by the clock of the relay, so that the newest is on top for ever
   const { state } = contract.asked[0]!.params as { state: { t: number } }
   expect(Math.abs(state.t - relayTime)).toBeLessThan(1_000_000)
 })
+
+it('sends a pin and its removal at once', async () => {
+  const { contract, showMembers, pins } = setUp()
+  showMembers([CREATOR])
+  pins.open('tea')
+  await vi.advanceTimersByTimeAsync(10)
+  await pins.toggle('tea', 'two')
+  await pins.toggle('tea', 'tea-1')
+  expect(contract.asked.map(({ params }) => params)).toMatchObject([
+    { key: 'msg:two', now: true },
+    { key: 'msg:tea-1', now: true },
+  ])
+})
