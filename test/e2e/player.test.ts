@@ -109,7 +109,7 @@ test('sounds go on while the user is in another chat, until their own is deleted
   await anna.createChat('Work')
   await anna.createChat('Tea')
   await sendSongs(anna, 'first.opus', 'second.opus')
-  await sendVoiceMessages(anna, 'one.webm', 'two.webm')
+  await sendVoiceMessages(anna, 'one.webm', 'two.webm', 'voice_20270103141555.webm')
   const isPlaying = async (name: string) => {
     await anna.see('mini-player-title').getByText(name).waitFor()
     await expect.poll(() => anna.see('mini-player-toggle').getAttribute('aria-label')).toBe('Pause')
@@ -127,6 +127,9 @@ test('sounds go on while the user is in another chat, until their own is deleted
     await anna.see('mini-player-next').click()
     await isPlaying(second)
   }
+  await anna.see('mini-player-next').click()
+  await isPlaying('Voice message')
+  expect(await anna.see('mini-player-title').innerText()).toContain('Anna')
 
   await anna.choose('Tea')
   await anna.withEngine(({ chat }) => engine.service.purgeChat(chat), {})

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { omitNullish } from '@/base/values'
+import { translate } from '@/locales'
 import { infoTagsOf } from '@/protocol/events/info-tags'
 import type { FileRecord } from '@/stores/files/file-record'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
@@ -7,7 +8,11 @@ import { announceWidgetArt } from '../now-playing/announce-track'
 import { readThumbnail } from '../pictures/read-thumbnail'
 import { useCoverUrl } from '../pictures/use-cover-url'
 import { type AudioPlayer, useAudioPlayer } from '../player/use-audio-player'
+import { mediaPorts } from '../ports'
 import { messageIdOfFile } from './message-id-of-file'
+
+/** The names that the app gives to voice messages. They only tell when those were recorded. */
+const RECORDING_NAME = /^voice_\d{14}\./
 
 /** What the mini player shows about the current track. */
 export interface NowPlaying {
@@ -61,8 +66,13 @@ export function useNowPlaying(): {
 
   const nowPlaying = computed<NowPlaying | undefined>(() => {
     if (!file.value || file.value.isDeleted) return undefined
-    const { id, chatId, name, info, thumb } = file.value
-    const { title, artist } = infoTagsOf(info)
+    const { id, chatId, name, info, thumb, senderDid } = file.value
+    const { title, artist } = RECORDING_NAME.test(name)
+      ? {
+          title: translate('voice.now_playing'),
+          artist: mediaPorts.get().personName?.(chatId, senderDid),
+        }
+      : infoTagsOf(info)
     return {
       fileId: id,
       chatId,
