@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import type { BlockedEntry, ContractClient } from '@/client/contract/types'
 import { translate } from '@/locales'
 import { useChatStore } from './chat'
+import { chatContract } from './chat/chat-contract'
 import { watchView } from './chat/watch-view'
 
 /** The times of blocking, by DID and by chat id. */
@@ -14,6 +15,9 @@ let watched: ContractClient | undefined
 /** False for everybody until `useBlockedList` has been called and the list has arrived. */
 export const isPersonBlocked = (did: string | undefined): boolean => people.value.has(did ?? '')
 export const isChatBlocked = (chatId: string | undefined): boolean => chats.value.has(chatId ?? '')
+
+/** Whether people can be blocked and unblocked here. A local node can only block chats. */
+export const mayBlockPeople = (): boolean => chatContract().supportsOption('block.add', 'did')
 
 /** The people and chats that the user has blocked. The first call starts following the list. */
 export function useBlockedList() {

@@ -155,6 +155,19 @@ test('a blocked person must be unblocked before they can be written to', async (
   await boris.isIn('Anna')
   await boris.say('Hello')
   await anna.message('Hello').waitFor()
+
+  await openCard()
+  await anna.see('participant-block').click()
+  await anna.page.getByRole('button', { name: 'Block', exact: true }).click()
+  // The chat says why no answers come, and the card where to change that.
+  await anna.see('blocked-peer').waitFor()
+  await openCard()
+  await anna.see('participant-unblock-place').getByText('Privacy').waitFor()
+  await anna.see('participant-card-close').click()
+  await anna.see('unblock-peer').click()
+  await anna.see('blocked-peer').waitFor({ state: 'detached' })
+  await boris.say('Still there?')
+  await anna.message('Still there?').waitFor()
 })
 
 test('a chat whose request the relay refuses waits for the invite link to be opened', async ({

@@ -5,8 +5,7 @@ import { translate as t } from '@/locales'
 import { failureWords, reasonWords, refusalWords } from '@/locales/refusal-words'
 import { confirmDialog } from '@/shell/dialogs/dialog-queue'
 import { showOutcome } from '@/shell/dialogs/toast'
-import { useBlockedList } from '@/stores/blocked-list'
-import { chatContract } from '@/stores/chat/chat-contract'
+import { mayBlockPeople, useBlockedList } from '@/stores/blocked-list'
 import { useOwnStanding } from '@/stores/chat/use-own-standing'
 import { type ParticipantView, useParticipantsStore } from '@/stores/participants'
 import { useBusy } from '@/stores/use-busy'
@@ -91,10 +90,9 @@ export function useMemberActions({ chat, member, name, close }: MemberActionsDep
       const { isActive, isCreator } = member()
       return chat().type === 'channel' && standing.value.isCreator && isActive && !isCreator
     }),
-    // A local node can only block chats.
     mayBlock: computed(
       () =>
-        chatContract().supportsOption('block.add', 'did') &&
+        mayBlockPeople() &&
         member().avatarDid !== store.myDid() &&
         !isOwnIdentity(member().avatarDid),
     ),
