@@ -40,11 +40,11 @@ export const inAppNotice = {
     rows.value = rows.value.map((row) => (row.chatId === chatId ? { ...row, preview } : row))
   },
 
-  /** Stops counting messages that were deleted. */
+  /** Stops counting messages that were deleted, and dismisses the cards that show one of them. */
   forget(deleted: readonly string[]): void {
-    for (const { chatId, keys } of rows.value) {
+    for (const { chatId, key: shown, keys } of rows.value) {
       const kept = keys.filter((key) => !deleted.includes(key))
-      if (!kept.length) inAppNotice.dismiss(chatId)
+      if (deleted.includes(shown)) inAppNotice.dismiss(chatId)
       else if (kept.length < keys.length)
         rows.value = rows.value.map((row) => (row.chatId === chatId ? { ...row, keys: kept } : row))
     }

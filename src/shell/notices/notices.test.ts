@@ -63,6 +63,12 @@ it('no longer counts a message that is deleted, and goes with the last one', () 
   expect(cards()).toEqual([])
 })
 
+it('does not go on showing a deleted message for an earlier one', () => {
+  for (const text of ['one', 'two']) show('tea', text)
+  inAppNotice.forget(['two'])
+  expect(cards()).toEqual([])
+})
+
 it('keeps the latest tap until the app can open chats', () => {
   const opened: string[] = []
   handNotificationTap('tea')
