@@ -133,6 +133,8 @@ export interface PendingRequest {
   timeout: ReturnType<typeof setTimeout>
   /** Days on which we and the peer differ. Their chunks are merged with our events. */
   conflicts: readonly string[]
+  /** The earliest day of messages that we have requested, or null. */
+  missingDay: string | null
 }
 
 export interface NewerEventsRequest {

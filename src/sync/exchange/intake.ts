@@ -22,6 +22,7 @@ import { broadcastAnnounce } from './announcing'
 import { initiateSync } from './cycles'
 import { dropUnverified, standingOfResponder } from './answer-trust'
 import { peerKey } from './guards'
+import { clearMissingHistory } from './requests'
 import { countResponseEvents } from './responses'
 import { OPEN_REQUEST_TTL_MS } from './sessions'
 import { findChunkError, getChunkData, withChunkHashes } from '../wire/wire-chunks'
@@ -42,6 +43,7 @@ export async function handleChunkResponse(
   if (why) {
     // Any member could otherwise keep us from asking another one.
     if (standing === 'trusted') await noteRefusal(context, chatId, response)
+    if (request) clearMissingHistory(context, chatId)
     return context.requestRemaining(chatId)
   }
   if (!(await context.takesPart(chatId))) return countWork('sync.crs.departed')
@@ -76,8 +78,7 @@ export async function handleChunkResponse(
   const hasBroughtHours = request && dd.some(({ events }) => events.length) && unapplied.length
   if (hasBroughtHours || (response.more && !isChained)) context.followUps.set(chatId, response.S)
   // If the requested messages arrived live in the meantime, the answer brings nothing new.
-  if (request && !context.hasUnansweredRequests(chatId))
-    context.options.onMissingHistory?.(chatId, null)
+  if (request) clearMissingHistory(context, chatId)
   await context.requestRemaining(chatId)
 }
 

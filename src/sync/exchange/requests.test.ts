@@ -6,7 +6,7 @@ import {
   SyncGroup,
   messageEvents,
 } from '@test/support/sync/sync-group'
-import type { ChunkRequest, ChunkResponse, SyncFrame } from '../wire/frames'
+import type { ChunkRequest, ChunkResponse, ChunkStateAnnounce, SyncFrame } from '../wire/frames'
 import { MAX_REQUESTS_AT_ONCE, REQUEST_TIMEOUT_MS } from './requests'
 import { countResponseEvents } from './responses'
 
@@ -69,6 +69,19 @@ it('reports no missing day once nobody has answered for it', async () => {
   // She asks once more.
   expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-04-30')
   await vi.advanceTimersByTimeAsync(REQUEST_TIMEOUT_MS)
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
+})
+
+it('reports no missing day once the member who announced it has refused to send it', async () => {
+  const onMissingHistory = vi.fn()
+  const anna = await room.join('anna', { onMissingHistory })
+  const { S, D, cst } = announce as ChunkStateAnnounce
+  // This request stays open.
+  await anna.receive({ ...announce, cst: { membership: cst.membership } } as SyncFrame)
+  await anna.receive(announce)
+  expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, '2024-04-30')
+  const { rid, mt } = requests()[1]!
+  await anna.receive({ T: 'CRS', S, D, rid, rt: mt, chunks: [], why: 'nothing' } as SyncFrame)
   expect(onMissingHistory).toHaveBeenLastCalledWith(CHAT, null)
 })
 

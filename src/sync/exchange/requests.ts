@@ -150,7 +150,14 @@ async function sendChunkRequest(
   const rid = opaqueId()
 
   const timeout = setTimeout(() => void handleRequestTimeout(context, rid), REQUEST_TIMEOUT_MS)
-  pendingRequests.set(rid, { chatId, peer: peer.key, did: peer.did, timeout, conflicts })
+  pendingRequests.set(rid, {
+    chatId,
+    peer: peer.key,
+    did: peer.did,
+    timeout,
+    conflicts,
+    missingDay: earliestMissingDay([{ need }]),
+  })
   countWork('sync.crq')
   console.log(
     `[SyncCoordinator] Asking for ${need.length} days and ${conflicts.length} conflicts of ${chatId}`,
@@ -182,10 +189,18 @@ async function handleRequestTimeout(context: SyncContext, rid: string): Promise<
   await requestRemaining(context, request.chatId).catch((error: unknown) => {
     console.warn(`[SyncCoordinator] The rest of ${request.chatId} is not asked for:`, error)
   })
-  // The member who announced the history may be offline. Clear the loading notice until somebody
-  // announces it again.
-  if (!context.hasUnansweredRequests(request.chatId))
-    context.options.onMissingHistory?.(request.chatId, null)
+  // The member who announced the history may be offline.
+  clearMissingHistory(context, request.chatId)
+}
+
+/** Clears the loading notice until somebody announces history again, unless we still wait for messages. */
+export function clearMissingHistory(
+  { flow, options, pendingRequests }: SyncContext,
+  chatId: string,
+): void {
+  const requests = [...pendingRequests.values()].filter((request) => request.chatId === chatId)
+  if (!flow.hasListedAsks(chatId) && !requests.some(({ missingDay }) => missingDay))
+    options.onMissingHistory?.(chatId, null)
 }
 
 /** Asks all members for events after `since` (epoch ms) and for envelopes that a relay evicted. */
