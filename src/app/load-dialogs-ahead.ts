@@ -42,6 +42,7 @@ const DIALOGS = [
   () => import('@/views/chat/folders/FolderEditModal.vue'),
   () => import('@/views/chat/files/queue/DownloadQueuePage.vue'),
   () => import('@/views/contacts/JoinByLinkModal.vue'),
+  () => import('@/views/chat/screen/hosts/JoinCardHost.vue'),
   () => import('@/views/people/tree/InviteTreeModal.vue'),
   () => import('@/views/playlists/PlaylistsList.vue'),
   () => import('@/views/playlists/PlaylistView.vue'),

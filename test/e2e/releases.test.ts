@@ -91,6 +91,11 @@ test('during an outage the settings and dialogs open; a dialog that cannot says 
   await anna.see('ringtone-file-input').setInputFiles('test/fixtures/media/tune.opus')
   await anna.page.locator('ion-toast').getByText('Ringtone: tune.opus').waitFor()
   await anna.see('sidebar-tab-chats').click()
+  await anna.see('sidebar-join-by-link').click()
+  await anna.see('join-by-link-input').fill('https://kiv.example/invite/locked?enc=AAAA')
+  await anna.see('join-by-link-submit').click()
+  await anna.see('invite-password').waitFor()
+  await anna.see('leave-invite-button').click()
   await anna.choose('Tea')
   await anna.see('chat-call').click()
   // The page may not know yet that its connection is lost.
