@@ -106,7 +106,14 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   )
   expect(feed.peek()).toMatchObject([{ id: 'boris' }])
 
-  // He has changed his mind, and joined by the invite from before the refusal.
+  // It accepts one whose sender has gone offline, so the chat's first events are missing.
+  const jam = { ...request, invite: { ...request.invite, chatId: 'jam' } }
+  await arrives('fay', jam as KnockMessage)
+  await until(() => expect(feed.peek()).toHaveLength(2))
+  await db.chats.put({ id: 'jam', type: 'direct', assemblyMissing: 'genesis' } as ChatRow)
+  await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris' }]))
+
+  // Boris has changed his mind, and joined by the invite from before the refusal.
   await db.chatIntroductions.put({
     id: 'his seat',
     chatId: 'us',

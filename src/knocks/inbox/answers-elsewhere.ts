@@ -8,6 +8,7 @@ import {
 } from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
 import type { ChatDatabase } from '@/storage/database'
+import { chatIsLeft } from '@/storage/log/events'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
 import type { KnockRecord } from '@/storage/schema'
 import { goneSince, hasJoined } from '@/storage/user/identities'
@@ -99,12 +100,14 @@ async function enteredChats(
   chatIds: ReadonlySet<string>,
   dids: readonly string[],
 ): Promise<ReadonlySet<string>> {
-  const seats = await db.chatIntroductions
-    .where('chatId')
-    .anyOf([...chatIds])
-    .toArray()
+  const ids = [...chatIds]
+  const seats = await db.chatIntroductions.where('chatId').anyOf(ids).toArray()
   const joined = seats.filter((seat) => hasJoined(seat) && dids.includes(seat.avatarDid))
-  return new Set(joined.map(({ chatId }) => chatId))
+  // Another device has entered these, but their members and so their first events are offline.
+  const unassembled = (await db.chats.bulkGet(ids)).flatMap((chat) =>
+    chat?.assemblyMissing === 'genesis' && !chatIsLeft(chat) ? chat.id : [],
+  )
+  return new Set([...joined.map(({ chatId }) => chatId), ...unassembled])
 }
 
 /** Maps those of the chats that the account's chat list names as declined to the time of that (ms). */
