@@ -503,6 +503,24 @@ describe('scroll position', () => {
     expect(chat.seen()).not.toContain(1099)
   })
 
+  it('counts late messages as read that come into the view together with newer ones, which push them out', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const late = chat.message(50, { id: 'm1099', ts: chat.message(99).ts + 1 })
+    const newer = range(101, 108).map((number) =>
+      chat.message(number, { senderAvatarId: chat.me.did! }),
+    )
+    await chat.db.persistMessages([late, ...newer].map((message) => ({ message })))
+    await until(() => expect(chat.inView()).toContain(108))
+    expect(chat.touched()).not.toContain(1099)
+    await chat.state.readCursors.handleLateMessages(CHAT, [late])
+    await until(() => expect(chat.state.readCursors.getCursor(CHAT)?.late ?? []).toEqual([]))
+    await until(() => expect(chat.unread()).toBe(0))
+    expect(chat.seen()).not.toContain(1099)
+  })
+
   it.each([
     { messages: 99, read: 40, place: 60, where: 'among the loaded rows' },
     { messages: 800, read: 740, place: 100, where: 'above them' },

@@ -93,6 +93,19 @@ export function useMarkRead(
    * as read when the user has read that far.
    */
   const passed = new Set<string>()
+  // What comes into the view at the end of the chat may be pushed out by newer messages before it is drawn, or
+  // before it is known to be late. Only what comes above the view has not been passed.
+  watch(
+    rows,
+    () => {
+      if (!placementDone.value || !anchor.isAtNewest.value || !isOnScreen.value) return
+      if (chatViewLanes.isCovered() || !personIsLooking()) return
+      // The page still shows the rows before the change.
+      const top = topRowIndex()
+      if (top >= 0) for (const { id } of rows.value.slice(top)) passed.add(id)
+    },
+    { flush: 'pre' },
+  )
   /** The first late message that waited above the view when the user last read below it. */
   let leftAbove: string | undefined
   // The list shows that something is unread. A user who opens the chat again from there wants to see it.
