@@ -2208,6 +2208,25 @@ describe('several tabs and devices', () => {
     expect(room.types()).not.toContain('CE')
   })
 
+  it.each(['for the first time', 'again'])(
+    'stays on the device that joins a call %s while the other one is offline',
+    async (order) => {
+      const [laptop, clara] = [room.device('boris', 'boris-laptop'), room.device('clara')]
+      await call(anna, clara)
+      for (const device of order === 'again' ? [boris!, laptop] : [laptop]) {
+        await device.service.acceptCall('chat')
+        await room.pass(6000)
+      }
+      room.offline.add(laptop)
+      await room.pass(30_000)
+      await boris!.service.acceptCall('chat')
+      await room.pass(3000)
+      room.offline.clear()
+      await room.pass(10_000)
+      expect([boris!.phase, laptop.phase]).toEqual(['active', 'elsewhere'])
+    },
+  )
+
   it('restores a call that is cut off just after it was moved to another device', async () => {
     const laptop = room.device('boris', 'boris-laptop')
     await call()

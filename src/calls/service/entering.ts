@@ -304,7 +304,8 @@ function openSession(state: CallState, { kept, ...call }: NewSession): CallSessi
   const restores = interrupted?.chatId === call.chatId ? interrupted : undefined
   const [did, device] = [deps.getDidIn(call.chatId), deps.getDeviceId()]
   const hasPeers = deps.hasPeers(call.chatId)
-  const options = { did, device, listenOnly, isMuted, restores, hasPeers }
+  const turn = state.nextTurns.get(call.cid) ?? 0
+  const options = { did, device, listenOnly, isMuted, restores, hasPeers, turn }
   const session = new CallSession({ ...call, ...options })
   state.enter(session)
   // A call that rang here is settled against ours when its next heartbeat comes.

@@ -101,6 +101,7 @@ export interface SessionOptions {
   restores: InterruptedCall | undefined
   /** Whether the chat has other people. Without any, the user's own devices can still call each other. */
   hasPeers: boolean
+  turn: number
 }
 
 /** The call that this page is in, with everything that has to be released after it. */
@@ -130,7 +131,7 @@ export class CallSession {
   readonly restores: InterruptedCall | undefined
   /**
    * Orders the user's devices if they have moved the call between them: the one with the highest turn keeps it, and the
-   * others leave. 0 if this device has not taken the call over.
+   * others leave. 0 if no other device had been in the call before this one.
    */
   readonly turn: number
   /** Whether the chat had other people when this device entered the call. */
@@ -177,8 +178,7 @@ export class CallSession {
     this.everyone = new Set([options.did])
     this.isMuted = options.isMuted
     this.restores = options.restores
-    const { own, turn = 0 } = options.answer?.call ?? {}
-    this.turn = own === 'device' ? turn + 1 : 0
+    this.turn = options.turn
     this.hadPeers = options.hasPeers
     this.reached = new Set(options.restores?.reached)
     this.#microphone = options.microphone

@@ -88,6 +88,11 @@ export class CallState {
    * reloaded, and those whose caller has hung up. They can be joined, but do not ring.
    */
   readonly entered = new Set(declinedCalls())
+  /**
+   * The `CallSession.turn` with which this device takes over a call, by call id. Kept also once the other device has
+   * fallen silent there, since it may only be offline, and must leave when it is back.
+   */
+  readonly nextTurns = new Map<string, number>()
   /** The newest offer in each chat that came with the history, if its call may still ring. */
   readonly lateOffers = new Map<string, LateOffer>()
   /** Since when others have been restoring a call that was cut off, by chat. */

@@ -138,8 +138,6 @@ export interface ObservedCall {
    * The user's choices in the other tab or on the other device that is in this call. Updated without notifying listeners.
    */
   kept?: KeptChoices | undefined
-  /** The `CallSession.turn` of the user's other device. Updated without notifying listeners, too. */
-  turn?: number
   /** Whether the user's own call in the other tab still rings. Updated without notifying listeners, too. */
   isUnanswered?: boolean | undefined
 }

@@ -287,8 +287,9 @@ function markElsewhere(
   if (state.session?.chatId === chatId) return
   const answered = answeredCall(state, chatId, cid)
   if (answered) return noteIfRestored(answered, redialTo)
+  if (event.kind === 'heartbeat')
+    state.nextTurns.set(cid, Math.max(state.nextTurns.get(cid) ?? 0, event.turn + 1))
   const news = event.kind === 'heartbeat' && {
-    turn: event.turn,
     // Somebody who only listens there can also speak here, but is not heard unasked.
     kept: { listenOnly: false, isMuted: event.muted || event.listenOnly, hasCamera: false },
   }
