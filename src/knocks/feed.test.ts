@@ -4,6 +4,7 @@ import { testRelay } from '@test/support/relay/relay-client'
 import { until } from '@test/support/until'
 import { CHATS_COLLECTION, chatRecordKey } from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
+import { signInviteClaim } from '@/protocol/contact/invites'
 import {
   buildChatKeyAsk,
   buildDirectRefused,
@@ -107,10 +108,15 @@ it('lists requests and the refusals of people we wrote to, and follows the table
   expect(feed.peek()).toMatchObject([{ id: 'boris' }])
 
   // It accepts one whose sender has gone offline, so the chat's first events are missing.
-  const jam = { ...request, invite: { ...request.invite, chatId: 'jam' } }
+  const inviteToken = await signInviteClaim('jam', 'fay', async () => 'signature')
+  const jam = { ...request, invite: { ...request.invite, chatId: 'jam', inviteToken } }
+  const jamSince = (createdAt: Date) =>
+    db.chats.put({ id: 'jam', type: 'direct', createdAt, assemblyMissing: 'genesis' } as ChatRow)
+  // If we had been in the chat before, she may ask to come back.
+  await jamSince(new Date(1))
   await arrives('fay', jam as KnockMessage)
   await until(() => expect(feed.peek()).toHaveLength(2))
-  await db.chats.put({ id: 'jam', type: 'direct', assemblyMissing: 'genesis' } as ChatRow)
+  await jamSince(new Date())
   await until(() => expect(feed.peek()).toMatchObject([{ id: 'boris' }]))
 
   // Boris has changed his mind, and joined by the invite from before the refusal.

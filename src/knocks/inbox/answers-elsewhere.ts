@@ -7,6 +7,8 @@ import {
   isDeclinedChatRecord,
 } from '@/chat/devices/chat-record'
 import { valueId } from '@/collections/rules/records'
+import { parseInviteToken } from '@/protocol/contact/invites'
+import { isDirectRequestKnock } from '@/protocol/contact/knock-messages'
 import type { ChatDatabase } from '@/storage/database'
 import { chatIsLeft } from '@/storage/log/events'
 import { relayTimeNow } from '@/storage/messages/relay-clock'
@@ -30,11 +32,13 @@ export async function answersElsewhere(
   if (!noted.size) return answers
   const dids = await ownDids(db)
   const entered = await enteredChats(db, noted, dids)
+  const unassembled = await unassembledChats(db, noted)
   const declined = await declinedChats(db, noted, dids)
   for (const knock of knocks) {
     const chatId = notedAs(knock) ?? ''
     const declinedAt = declined.get(chatId) ?? -Infinity
-    const isEntered = entered.has(chatId)
+    // If we had entered the chat before the request, its sender may ask to come back.
+    const isEntered = entered.has(chatId) || Number(unassembled.get(chatId)) >= askedAt(knock)
     const leftAt = isEntered ? await exitOfSender(db, knock) : undefined
     if (isEntered && !leftAt) answers.set(knock.id, 'accepted')
     // A day later, the same person may ask again, and at once if they were let back in and have left again.
@@ -100,15 +104,32 @@ async function enteredChats(
   chatIds: ReadonlySet<string>,
   dids: readonly string[],
 ): Promise<ReadonlySet<string>> {
-  const ids = [...chatIds]
-  const seats = await db.chatIntroductions.where('chatId').anyOf(ids).toArray()
+  const seats = await db.chatIntroductions
+    .where('chatId')
+    .anyOf([...chatIds])
+    .toArray()
   const joined = seats.filter((seat) => hasJoined(seat) && dids.includes(seat.avatarDid))
-  // Another device has entered these, but their members and so their first events are offline.
-  const unassembled = (await db.chats.bulkGet(ids)).flatMap((chat) =>
-    chat?.assemblyMissing === 'genesis' && !chatIsLeft(chat) ? chat.id : [],
-  )
-  return new Set([...joined.map(({ chatId }) => chatId), ...unassembled])
+  return new Set(joined.map(({ chatId }) => chatId))
 }
+
+/** Maps those of the chats whose first events and seats are still missing here to the time when we entered them (ms). */
+async function unassembledChats(
+  db: ChatDatabase,
+  chatIds: ReadonlySet<string>,
+): Promise<ReadonlyMap<string, number>> {
+  const chats = await db.chats.bulkGet([...chatIds])
+  return new Map(
+    chats.flatMap((chat) =>
+      chat?.assemblyMissing === 'genesis' && !chatIsLeft(chat)
+        ? [[chat.id, Number(chat.createdAt)]]
+        : [],
+    ),
+  )
+}
+
+/** Returns when the sender of a request made its invite (ms). */
+const askedAt = ({ content }: KnockRecord): number =>
+  (isDirectRequestKnock(content) && parseInviteToken(content.invite.inviteToken)?.ts) || Infinity
 
 /** Maps those of the chats that the account's chat list names as declined to the time of that (ms). */
 async function declinedChats(
