@@ -258,7 +258,8 @@ async function reconcileUnlistedChats(watch: CollectionWatch): Promise<void> {
 }
 
 /**
- * Whether the user has joined a public channel on this device since another one took it off the account's list (µs).
+ * Whether the user has joined a public channel, or installed a pack, on this device since another one took it off the
+ * account's list (µs).
  * With locked keys, it could not be listed then.
  */
 function isJoinedSince(
