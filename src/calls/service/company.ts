@@ -13,7 +13,7 @@ export function followCompany(state: CallState, chatId: string, event: IncomingC
 
 /** Follows a call in a channel where the user may not speak. It is not offered to them, but its card tells who is in it. */
 export function followAsReader(state: CallState, chatId: string, event: IncomingCallEvent): void {
-  if (event.kind !== 'heartbeat') return
+  if (event.kind !== 'heartbeat' || state.deps.isBlocked(event.from)) return
   const { cid, secondsTalked = 0 } = event
   state.leftToOthers.set(chatId, { cid, media: 'audio', at: Date.now() - secondsTalked * 1000 })
   followCompany(state, chatId, event)

@@ -69,7 +69,10 @@ export interface LeftCall {
   overAt: number
 }
 
-/** A call that the user has declined or left, or was in elsewhere. The chat's `CallCompany` tells whether others are in it. */
+/**
+ * A call that the user has declined or left, was in elsewhere, or may not join as a reader. The chat's `CallCompany` tells
+ * whether others are in it.
+ */
 export interface CallOfOthers extends Pick<ObservedCall, 'cid' | 'media' | 'at' | 'own'> {
   /** In milliseconds. Only if they have declined it. */
   readonly declinedAt?: number

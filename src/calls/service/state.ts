@@ -78,10 +78,7 @@ export class CallState {
   /** Why the last answer in a chat failed. */
   readonly unavailable = new Map<string, 'no-mic' | 'no-media'>()
   readonly #declinedHere = new Set<string>()
-  /**
-   * The last call in each chat that the user has declined, left, or taken part in from another tab or
-   * device. Others may be talking in it.
-   */
+  /** The last call in each chat in which others may be talking without this device. */
   readonly leftToOthers = new Map<string, CallOfOthers>()
   /**
    * The calls in which the user took part, on any device, or that were declined before the page was
