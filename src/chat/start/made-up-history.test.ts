@@ -108,6 +108,40 @@ describe('made-up history', () => {
     await untilJoined(chat, [anna, vera])
   })
 
+  it('differs from real messages that come before the seat of their author: all of those are shown once it is here', async () => {
+    const relay = await testRelay()
+    const { chat, all } = await groupOf(relay, ['anna', 'boris', 'clara'], OPEN)
+    const [anna, boris, clara] = all
+    const texts = Array.from({ length: MAX_UNVERIFIED_EVENTS + 100 }, (_, number) => `${number}`)
+    await Promise.all(texts.map((text) => clara.say(chat, text)))
+    const written = () => boris.db.rawEvents.where({ chatId: chat }).toArray()
+    const messages = async () =>
+      (await written()).filter(({ envelopeType }) => envelopeType === 'M')
+    await until(async () => expect(await messages()).toHaveLength(texts.length))
+    const invitation = { ...(await invite(anna.service, anna.avatar, chat)), bootstrap: [] }
+    await untilQuiet(relay)
+
+    const silences = ['anna', 'boris', 'clara'].map((client) =>
+      relay.rule({ client, type: 'envelope' }, 'drop'),
+    )
+    const vera = await ChatClient.named('vera', relay)
+    await join(vera.service, vera.avatar, invitation)
+    const events = (await messages()).map(({ envelope }) =>
+      toSyncEvent(JSON.parse(envelope) as TransportEnvelope),
+    )
+    await flood(new HostileMember(boris, chat), vera, events)
+    await untilQuiet(relay)
+    expect(await rowsIn(vera, chat)).toBeLessThanOrEqual(MAX_UNVERIFIED_EVENTS + 10)
+
+    for (const silence of silences) silence()
+    relay.client('anna').cut()
+    await until(async () =>
+      expect(await vera.db.messagesView.where({ chatId: chat, type: 'text' }).count()).toBe(
+        texts.length,
+      ),
+    )
+  })
+
   it('is not kept in a public channel, whose readers may pass on what its author signed', async () => {
     const relay = await testRelay()
     const { chat, all } = await groupOf(relay, ['anna'], {

@@ -33,7 +33,7 @@ export interface UnverifiedLimit {
 export class UnverifiedEvents {
   readonly #entries = new Map<string, Entry>()
   /** The events dropped at the limit, by id, with the time (ms) until which to ignore them. */
-  readonly #refused = new Map<string, number>()
+  readonly #refused = new Map<string, { until: number; fullChat: string | undefined }>()
   #replacements = 0
 
   /** Grows whenever a row is replaced, which counting the log's rows would not reveal. */
@@ -100,9 +100,13 @@ export class UnverifiedEvents {
   surplusOf(chatId: string, rows: readonly RawEventRow[], limit: number): string[] {
     const fresh = rows.map(({ id }) => id).filter((id) => this.#entries.has(id))
     if (!fresh.length) return []
+    return fresh.slice(Math.max(limit - (this.#countIn(chatId) - fresh.length), 0))
+  }
+
+  #countIn(chatId: string): number {
     let count = 0
     for (const entry of this.#entries.values()) if (entry.chatId === chatId) count++
-    return fresh.slice(Math.max(limit - (count - fresh.length), 0))
+    return count
   }
 
   /**
@@ -124,13 +128,16 @@ export class UnverifiedEvents {
     })
   }
 
-  /** Call after deleting rows. Their events are ignored for a while. */
-  refuse(ids: readonly string[]): void {
+  /**
+   * Call after deleting rows. Their events are ignored for a while. Pass the chat if it only had no room for them: then they
+   * are ignored until `readmit` finds some.
+   */
+  refuse(ids: readonly string[], fullChat?: string): void {
     const until = Date.now() + REFUSAL_MS
     for (const id of ids) {
       this.#entries.delete(id)
       this.#refused.delete(id)
-      this.#refused.set(id, until)
+      this.#refused.set(id, { until, fullChat })
     }
     for (const id of this.#refused.keys()) {
       if (this.#refused.size <= MAX_REFUSALS) return
@@ -138,5 +145,16 @@ export class UnverifiedEvents {
     }
   }
 
-  isRefused = (id: string): boolean => Number(this.#refused.get(id)) > Date.now()
+  /**
+   * Stops ignoring the events for which a chat had no room, if at most `limit` of its rows still cannot be verified: what
+   * the others had waited for, such as their senders' seats, has arrived. Returns whether there were any.
+   */
+  readmit(chatId: string, limit: number): boolean {
+    if (!this.#refused.size || this.#countIn(chatId) > limit) return false
+    const ids = [...this.#refused].flatMap(([id, { fullChat }]) => (fullChat === chatId ? id : []))
+    for (const id of ids) this.#refused.delete(id)
+    return ids.length > 0
+  }
+
+  isRefused = (id: string): boolean => Number(this.#refused.get(id)?.until) > Date.now()
 }

@@ -73,5 +73,5 @@ export async function dropUnverified(
   if (!surplus.length) return
   console.warn(`[SyncCoordinator] ${surplus.length} unverifiable events of ${chatId} dropped`)
   await storage.deleteRawEvents(surplus)
-  unverified.refuse(surplus)
+  unverified.refuse(surplus, isPublic ? undefined : chatId)
 }

@@ -1,4 +1,5 @@
 import type { RawEventRow } from '@/storage/schema'
+import { MAX_UNVERIFIED_EVENTS } from '@/sync/exchange/answer-trust'
 import type { ChatContext } from '../../chat-context'
 import type { Job } from '../../locks'
 import { updateUnreadAfterHistory } from '../../signals/unread-after-history'
@@ -76,6 +77,8 @@ function afterSyncedBatch(batch: Batch): void {
     later.push(() => context.membershipChanges.checkKeyDue(chatId))
     later.push(() => context.membershipChanges.followUp(chatId))
   }
+  if (context.db.unverifiedEvents.readmit(chatId, MAX_UNVERIFIED_EVENTS / 2))
+    later.push(async () => context.sync?.requestSync(chatId))
   // This job goes first, because the others may wait for the network.
   later.unshift(() => updateUnreadAfterHistory(context, chatId, received.values(), receipts))
   void context.locks.runJobs(chatId, later)
