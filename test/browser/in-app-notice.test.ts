@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { composerFocus } from '@/shell/notices/composer-focus'
 import { inAppNotice } from '@/shell/notices/in-app-notice'
 import InAppNotice from '@/shell/notices/InAppNotice.vue'
+import { visibleChats } from '@/stores/panes'
 
 /** Shows a card that stays: on a busy machine, a click can take longer than a card is shown. */
 function showLasting(notice: Parameters<typeof inAppNotice.show>[0]): void {
@@ -35,11 +36,14 @@ it('lets the press through that ends the writing and thereby brings a card', asy
   app.unmount()
 })
 
-it('names the other person once in a direct chat, which bears the same name', async () => {
+it('names the other person of a direct chat once, and goes when that chat is opened', async () => {
   const app = createApp(InAppNotice)
   app.mount(document.body.appendChild(document.createElement('main')))
   const notice = { chatId: 'vera', chatName: 'Vera', senderName: 'Vera', preview: 'Hi', key: 'm2' }
   showLasting(notice)
   await expect.element(page.getByText('Vera')).toBeVisible()
+  visibleChats.set(['vera'])
+  onTestFinished(visibleChats.clear)
+  await expect.element(page.getByText('Vera')).not.toBeInTheDocument()
   app.unmount()
 })
