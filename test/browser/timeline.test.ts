@@ -341,6 +341,23 @@ describe('unread messages', () => {
     expect(chat.inView()).toContain(80)
   })
 
+  it('are shown when the user chooses the chat again in the menu under which they came', async () => {
+    const chat = await openTimelinePage({ messages: 100 })
+    await chat.open()
+    await until(() => expect(chat.unread()).toBe(0))
+    const { chatViewLanes } = chat.state
+    const menu = chatViewLanes.claimOverlay('menu')
+    chatViewLanes.setOverlay(menu, true)
+    await afterLayout()
+    // The view does not follow several at once.
+    await chat.arrive(4, { content: 'tea '.repeat(100) })
+    await until(() => expect(chat.unread()).toBe(4))
+    expect(chat.inView()).not.toContain(102)
+    chat.store.reopenChat(CHAT)
+    chatViewLanes.setOverlay(menu, false)
+    await until(() => expect(chat.inView()[0]).toBe(101))
+  })
+
   it('stay unread while the timeline is covered or unfocused, and are shown when the user returns', async () => {
     const chat = await openTimelinePage({ messages: 100 })
     await chat.open()

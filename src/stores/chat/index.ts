@@ -251,6 +251,7 @@ export function setUpChatStore(parts: ChatStoreDeps) {
      * Whether this visit's read position is known, so that the "new messages" divider can be drawn.
      */
     visitSnapshotReady: (chatId: string) => visits.snapshotReady(chatId),
+    visitOf: (chatId: string) => visits.current(chatId),
     /** Whether the user has moved the timeline during this visit. */
     personPlaced: (chatId: string) => visits.personPlaced(chatId),
     noteShown: (chatId: string) => visits.noteShown(chatId),

@@ -220,6 +220,8 @@ export function useMarkRead(
 
   /** The newest row when the chat was opened, if the menu from which that was done still covers it. */
   let openedUnderMenu: string | undefined
+  /** The visit in which the timeline was covered. Choosing the chat again in the list begins another one. */
+  let coveredVisit: number | undefined
 
   /**
    * Called when the user returns. Scrolls to unread messages above the view, or else marks the
@@ -229,6 +231,8 @@ export function useMarkRead(
     if (!placementDone.value || !isOnScreen.value || chatViewLanes.isCovered()) return
     const hasJustOpened = openedUnderMenu !== undefined && openedUnderMenu === list.value.at(-1)?.id
     openedUnderMenu = undefined
+    const isChosenAgain = coveredVisit !== undefined && coveredVisit !== store.visitOf(chatId)
+    coveredVisit = undefined
     if (hasJustSent || hasJustOpened) return markOncePainted()
     const topIndex = topRowIndex()
     // Late messages interrupt nobody who has read on below them: "Jump to unread" leads there.
@@ -236,8 +240,11 @@ export function useMarkRead(
     const mark = isLeft ? readCursors.position(chatId) : store.readMarkFor(chatId)
     const above = lateAboveRows()
     const isAboveUnread = above && mark < above.pos
-    if (!isAboveUnread && !unreadAboveView(rows.value, mark, topIndex, ownIds.value))
+    if (!isAboveUnread && !unreadAboveView(rows.value, mark, topIndex, ownIds.value)) {
+      // The view does not follow a burst, so its messages may all be below. Of others, the first can be cut off.
+      if (isChosenAgain) await opening.toDivider()
       return markOncePainted()
+    }
     // Until the view has scrolled up, the newest row is still in it.
     anchor.leaveBottom()
     store.reopenChat(chatId)
@@ -260,6 +267,7 @@ export function useMarkRead(
     ([isShown, isPlaced, , newest], [wasShown, wasPlaced]) => {
       const isOpening = isPlaced && !wasPlaced
       if (isOpening && !isShown) openedUnderMenu = newest
+      if (wasShown && !isShown) coveredVisit = store.visitOf(chatId)
       if (isShown && !wasShown && !isOpening) void onUserReturned()
       else markOncePainted()
     },
