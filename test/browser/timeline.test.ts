@@ -538,6 +538,25 @@ describe('scroll position', () => {
     expect(chat.seen()).not.toContain(1099)
   })
 
+  it('leaves missed messages unread if so many come at once that the view shows only the last of them', async () => {
+    const chat = await openTimelinePage({ messages: 99 })
+    await chat.open()
+    await chat.arrive(1)
+    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const { readCursors } = chat.state
+    const missed = [50, ...range(1, 60).fill(99)].map((at, place) =>
+      chat.message(50, { id: `m${1000 + place}`, ts: chat.message(at).ts + 1 + place }),
+    )
+    for (const late of [missed.slice(0, 1), missed.slice(1)]) {
+      await chat.db.persistMessages(late.map((message) => ({ message })))
+      await readCursors.handleLateMessages(CHAT, late)
+      await until(() => expect(chat.unread()).toBeGreaterThan(0))
+    }
+    await until(() => expect(chat.inView()).toContain(1060))
+    await sleep(1000)
+    expect(readCursors.getCursor(CHAT)?.late?.map(({ id }) => id)).toContain('m1001')
+  })
+
   it.each([
     { messages: 99, read: 40, place: 60, where: 'among the loaded rows' },
     { messages: 800, read: 740, place: 100, where: 'above them' },

@@ -94,15 +94,19 @@ export function useMarkRead(
    */
   const passed = new Set<string>()
   // What comes into the view at the end of the chat may be pushed out by newer messages before it is drawn, or
-  // before it is known to be late. Only what comes above the view has not been passed.
+  // before it is known to be late. Only the last that fit into the view count as passed: after an outage, many more
+  // can come at once, and nobody has seen those.
   watch(
     rows,
-    () => {
+    (now, before) => {
       if (!placementDone.value || !anchor.isAtNewest.value || !isOnScreen.value) return
       if (chatViewLanes.isCovered() || !personIsLooking()) return
       // The page still shows the rows before the change.
       const top = topRowIndex()
-      if (top >= 0) for (const { id } of rows.value.slice(top)) passed.add(id)
+      if (top < 0) return
+      const shownCount = before.length - before.findIndex(({ id }) => id === now[top]!.id)
+      const others = now.slice(top).filter((row) => !ownIds.value.has(row.senderAvatarId))
+      for (const { id } of others.slice(-shownCount)) passed.add(id)
     },
     { flush: 'pre' },
   )
