@@ -193,6 +193,47 @@ it.each([
 )
 
 it.each([
+  ['an old personal link', 'enhanced'],
+  ['an old open link to a closed chat', 'basic'],
+] as const)(
+  'whoever was removed and joins by %s is in the chat as soon as a member invites them again',
+  async (_, encryptionMode) => {
+    vi.stubGlobal('location', new URL('https://kiv.example'))
+    useVirtualTime()
+    const relay = await testRelay()
+    const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
+    const [anna, boris] = [await open('anna'), await open('boris')]
+    await anna.admit(boris, await anna.create())
+    await until(() => resolveColdPublicKey(anna.db, boris.did))
+    const wasOpen = encryptionMode === 'basic'
+    const chat = await anna.create({ encryptionMode, inviteMode: wasOpen ? 'open' : 'closed' })
+    const [issuing, opening] = [new InviteService(anna.service), new InviteService(boris.service)]
+    const issue = () => issuing.issuePersonalInvite(chat, boris.did)
+    const { url } = await (wasOpen ? issuing.generateInviteLink(chat) : issue())
+    const enter = async () => {
+      await opening.joinChatWithInvite(await opening.parseInviteLink(url), boris.avatar)
+      boris.service.subscribeAndSyncChats([chat])
+      await boris.service.ensureIntroduced(boris.avatar, chat)
+    }
+    await enter()
+    await untilJoined(chat, [anna, boris])
+    await anna.service.removeParticipant(chat, boris.did)
+    if (wasOpen) await anna.service.setChatInviteMode(chat, 'closed')
+
+    // He asks for the new key when he is removed and when he joins, and would not ask again for some seconds.
+    await sleep(12_000)
+    await enter()
+    await sleep(22_000)
+    expect(await anna.members(chat)).toHaveLength(1)
+    await issue()
+    await anna.say(chat, 'Tea?')
+    await sleep(3000)
+    expect(await boris.members(chat)).toHaveLength(2)
+    expect(await boris.messages(chat)).toMatchObject([{ text: 'Tea?' }])
+  },
+)
+
+it.each([
   ['the old link', ['old'], false],
   ['a link made since', ['old', 'new'], false],
   ['a link made since, before learning of it,', ['new'], true],

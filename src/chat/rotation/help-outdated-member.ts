@@ -1,6 +1,7 @@
 import { perOwner } from '@/base/per-owner'
 import { logError } from '@/base/errors'
 import type { ChatKeyRecord } from '@/keys/epochs/chat-key-records'
+import { CHATKEY_ASK_COOLDOWN_SECONDS } from '@/protocol/contact/knock-messages'
 import { isSignedWithAny } from '@/protocol/crypto/signatures'
 import type { ProtocolEvent } from '@/protocol/types'
 import { ServeGuard } from '@/sync/exchange/guards'
@@ -13,7 +14,8 @@ const FIRST_WAIT_MS = 2000
 const WAIT_PER_MEMBER_MS = 200
 const MAX_WAIT_MS = 30_000
 const PAUSE_MS = 30_000
-const JOIN_WAIT_MS = 20_000
+/** A guest repeats a request only after this time, and may be let in at any moment until then. */
+const JOIN_WAIT_MS = CHATKEY_ASK_COOLDOWN_SECONDS * 1000
 const MAX_GUESTS = 20
 
 /** By chat and member: the timer of our help, or of the pause after it. */
@@ -22,8 +24,8 @@ const timersOf = perOwner<ChatContext, Map<string, ReturnType<typeof setTimeout>
 /** Ends the help for a member who never uses the key. Everybody would otherwise send everything on and on. */
 const guardOf = perOwner<ChatContext, ServeGuard>(() => new ServeGuard())
 
-/** By chat and DID, the guests whose joins are awaited to send them what they have missed. */
-const guestsOf = perOwner<ChatContext, Set<string>>(() => new Set())
+/** The guests whose joins are awaited to send them what they have missed. */
+const guestsOf = perOwner<ChatContext, AwaitedGuests>(() => new Map())
 
 /**
  * Helps a member who requests history under a chat key that has been replaced, because he cannot open
@@ -84,24 +86,32 @@ export async function helpOutdatedMember(
   timers.set(key, setTimeout(start, FIRST_WAIT_MS + waitMs))
 }
 
+/** By chat and DID, until when (ms) the joins of guests are awaited. */
+export type AwaitedGuests = Map<string, number>
+
 /**
- * Waits for somebody to become a member. Resolves with false for a flood of made-up guests.
+ * Waits for somebody to become a member. Resolves with false for a flood of made-up guests, and for a repeated request,
+ * which only prolongs the wait of the first one.
  *
- * @param guests by chat and DID, those who are awaited for the same reason
+ * @param guests those who are awaited for the same reason
  */
 export async function joinsSoon(
   context: ChatContext,
   chatId: string,
   did: string,
-  guests: Set<string>,
+  guests: AwaitedGuests,
 ): Promise<boolean> {
   const key = `${chatId} ${did}`
-  if (guests.has(key) || guests.size >= MAX_GUESTS) return false
-  guests.add(key)
+  const isAwaited = guests.has(key)
+  if (!isAwaited && guests.size >= MAX_GUESTS) return false
+  guests.set(key, Date.now() + JOIN_WAIT_MS)
+  if (isAwaited) return false
   const findSeat = async () =>
     (await context.permissions.getActiveIntroduction(chatId, did)) ?? null
+  const leftMs = () => guests.get(key)! - Date.now()
   try {
-    return (await untilMembership(findSeat, JOIN_WAIT_MS, chatId)) !== null
+    while (leftMs() > 0) if (await untilMembership(findSeat, leftMs(), chatId)) return true
+    return false
   } finally {
     guests.delete(key)
   }

@@ -13,7 +13,7 @@ import type { PoolConfig } from '@/storage/schema'
 import { settingOrDefault } from '@/storage/settings/registry'
 import type { ChatContext } from '../chat-context'
 import { isPersonBlocked } from '../devices/is-person-blocked'
-import { joinsSoon } from '../rotation/help-outdated-member'
+import { type AwaitedGuests, joinsSoon } from '../rotation/help-outdated-member'
 import { chatKeyAsk } from '../rotation/key-requests'
 import type { MailboxRules } from '../ports'
 
@@ -172,8 +172,8 @@ async function answerKeyKnock(
   return true
 }
 
-/** The newcomers, by chat and DID, whose joins are awaited. */
-const newcomersOf = perOwner<ChatContext, Set<string>>(() => new Set())
+/** The newcomers whose joins are awaited. */
+const newcomersOf = perOwner<ChatContext, AwaitedGuests>(() => new Map())
 
 /**
  * Answers a chat key request that arrived before its sender's join event, once that event has been applied. The
