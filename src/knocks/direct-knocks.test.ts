@@ -525,6 +525,11 @@ it('leaves a request to the user whose earlier note he has not read', async () =
 
 it('leaves a person alone who has deleted the old direct chat if no message waits for them there', async () => {
   const { anna, boris, common, chat } = await deletedChat()
+  // The relay is late to confirm his join.
+  const joins = boris.db.messagesView
+    .where({ chatId: chat })
+    .and(({ type }) => type === 'avatar_introduction')
+  await joins.modify({ status: 'pending' })
   await knockForDirect(anna.service, await offer(anna, boris, common))
   await until(async () => expect(await pendingKnocks(boris.db)).toHaveLength(1))
   await offerLostChat(boris.service, (await pendingKnocks(boris.db))[0]!)

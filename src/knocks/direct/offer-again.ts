@@ -9,7 +9,9 @@ import { directPeerOf } from '@/chat/send/recipients'
 import { mustAskBeforeKeySharing } from '@/keys/epochs/key-sharing'
 import { readLocalStorage, writeLocalStorage } from '@/platform/local-storage'
 import { KNOCK_BEACON_CAP_MS } from '@/protocol/contact/knock-messages'
+import type { MessageView } from '@/protocol/types'
 import type { ChatDatabase } from '@/storage/database'
+import { OWN_MESSAGE_TYPES } from '@/storage/messages/changes'
 import type { KnockRecord } from '@/storage/schema'
 import { hasJoined } from '@/storage/user/identities'
 import { acceptOffer } from '../accept-knock'
@@ -147,9 +149,11 @@ async function acceptAfterReturn(
 async function isGone(db: ChatDatabase, chat: string, did: string): Promise<boolean> {
   const seat = await db.getIntroductionByDid(chat, did)
   if (!seat || seat.isActive) return false
-  return (
-    seat.leftReason !== 'left' || !(await db.pendingSends()).some((sent) => sent.chatId === chat)
-  )
+  if (seat.leftReason !== 'left') return true
+  // The relay may not have confirmed the user's own join yet.
+  const isWritten = ({ chatId, type }: MessageView) =>
+    chatId === chat && OWN_MESSAGE_TYPES.has(type)
+  return !(await db.pendingSends()).some(isWritten)
 }
 
 /** Returns what to offer the person, or undefined if the user has blocked them or one of the two is gone. */
