@@ -1419,6 +1419,22 @@ describe('a call that is cut off', () => {
     expect(room.types()).not.toContain('CE')
   })
 
+  it('goes on with a newcomer who joins it before anybody redials', async () => {
+    const clara = room.device('clara')
+    const cid = await call(boris, anna)
+    room.closePage(anna!)
+    while (boris!.phase !== 'reconnecting') await room.pass(1000)
+    await room.pass(5000)
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    expect([boris!.hears, clara.hears]).toEqual([['clara'], ['boris']])
+    expect(room.types()).not.toContain('CE')
+    await clara.service.leaveCall()
+    await room.pass(20_000)
+    expect([boris!.phase, clara.phase]).toEqual(['idle', 'idle'])
+    expect(room.ends().map((end) => end.cid)).toEqual([cid])
+  })
+
   it('is redialled without telling those who were not in it before it is restored', async () => {
     const clara = room.device('clara')
     await call()

@@ -250,8 +250,8 @@ function confirm(state: CallState, call: ObservedCall): void {
 }
 
 /**
- * Answers a call without asking the user if it continues the one that was cut off here, which shows in a member who
- * takes part in both. Returns false if the call was not answered.
+ * Answers a call without asking the user if it is the one that was cut off here, or continues it, which shows in a member
+ * who takes part in both. Returns false if the call was not answered.
  *
  * @param did the member who was just heard in the call
  */
@@ -259,7 +259,9 @@ function answerIfRestored(state: CallState, call: ObservedCall, did: string): bo
   const { interrupted, current } = state
   const mayAnswer =
     interrupted && !interrupted.needsUser && current.stage === 'idle' && !state.inOtherTab
-  if (!mayAnswer || !isReturningPeer(state, call.chatId, did)) return false
+  if (!mayAnswer || interrupted.chatId !== call.chatId) return false
+  // Whoever joins the very call that was cut off is company, also if they had not been in it before.
+  if (interrupted.cid !== call.cid && !isReturningPeer(state, call.chatId, did)) return false
   answerCall(state, call, interrupted.kept).catch(
     logError('[CallService] Возвращённый звонок не принят:'),
   )
