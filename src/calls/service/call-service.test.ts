@@ -1419,6 +1419,28 @@ describe('a call that is cut off', () => {
     expect(room.types()).not.toContain('CE')
   })
 
+  it.each([
+    ['at once', 'anna', 'boris'],
+    ['after a while', 'boris', 'anna'],
+  ])('is not declared over by whoever had left it if it is redialled %s', async (_, did, lost) => {
+    const clara = room.device('clara')
+    const [caller, other] = [did, lost].map((each) => room.devices.find((it) => it.did === each)!)
+    const cid = await call(caller, other)
+    await clara.service.acceptCall('chat')
+    await room.pass(1000)
+    room.closePage(other!)
+    room.device(lost, `${lost}-phone`)
+    await room.pass(15_000)
+    await clara.service.leaveCall()
+    await room.pass(300_000)
+    const ended = () => room.ends().filter((end) => end.cid === cid)
+    expect(ended()).toEqual([])
+    // Should the last one close the app as well, nobody else tells.
+    room.closePage(caller!)
+    await room.pass(80_000)
+    expect(ended()).toMatchObject([{ S: 'clara' }])
+  })
+
   it('goes on with a newcomer who joins it before anybody redials', async () => {
     const clara = room.device('clara')
     const cid = await call(boris, anna)

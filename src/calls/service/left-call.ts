@@ -9,6 +9,7 @@ import { dropCallNote } from './unfinished-call'
 /** Follows who is still in a call that we left. */
 export function followLeftCall(state: CallState, chatId: string, event: IncomingCallEvent): void {
   if (event.kind === 'end') dropCallNote(event.cid)
+  if (event.kind === 'heartbeat' && event.addressees) noteRestorer(state, chatId, event)
   const leftCall = 'cid' in event ? state.leftCalls.get(event.cid) : undefined
   if (leftCall?.chatId !== chatId) return
   // Somebody who answers just as the others hang up finds nobody, and logs an end without a length. Only those who
@@ -28,6 +29,18 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   // history, and its sender may be back since.
   const wait = event.kind === 'exit' ? EMPTY_CALL_MS : GREETING_MS
   if (others.delete(spot)) leftCall.overAt = Math.max(leftCall.overAt, now + wait)
+}
+
+/** Whoever tries to restore a call that was cut off is still in it, and logs its end once they stop. */
+function noteRestorer(
+  { leftCalls }: CallState,
+  chatId: string,
+  { from, device }: IncomingCallEvent,
+): void {
+  const spot = spotOf(from, device)
+  for (const leftCall of leftCalls.values())
+    if (leftCall.chatId === chatId && leftCall.others.has(spot))
+      leftCall.others.set(spot, Date.now())
 }
 
 /** Logs the summaries of the calls that we left, if everybody else has left them too without doing so. */
