@@ -1441,19 +1441,21 @@ describe('a call that is cut off', () => {
     expect(ended()).toMatchObject([{ S: 'clara' }])
   })
 
-  it('goes on with a newcomer who joins it before anybody redials', async () => {
-    const clara = room.device('clara')
+  // Of two devices, the one with the smaller DID makes the offer.
+  it.each(['ada', 'clara'])('goes on with %s, who joins it before anybody redials', async (did) => {
+    const newcomer = room.device(did)
     const cid = await call(boris, anna)
     room.closePage(anna!)
     while (boris!.phase !== 'reconnecting') await room.pass(1000)
     await room.pass(5000)
-    await clara.service.acceptCall('chat')
-    await room.pass(1000)
-    expect([boris!.hears, clara.hears]).toEqual([['clara'], ['boris']])
+    boris!.promptMs = 500
+    await newcomer.service.acceptCall('chat')
+    await room.pass(3000)
+    expect([boris!.hears, newcomer.hears]).toEqual([[did], ['boris']])
     expect(room.types()).not.toContain('CE')
-    await clara.service.leaveCall()
+    await newcomer.service.leaveCall()
     await room.pass(20_000)
-    expect([boris!.phase, clara.phase]).toEqual(['idle', 'idle'])
+    expect([boris!.phase, newcomer.phase]).toEqual(['idle', 'idle'])
     expect(room.ends().map((end) => end.cid)).toEqual([cid])
   })
 

@@ -110,8 +110,13 @@ export async function openMesh(
 }
 
 /** Opens and closes connections so that they match the participants. */
-export function reconcile({ mesh, participants }: CallSession): void {
-  mesh?.reconcile(participants.keys()).catch(logError('[CallService] Сведение меша не прошло:'))
+export function reconcile(
+  { mesh, participants }: CallSession,
+  options?: { stalledAfterMs: number },
+): void {
+  mesh
+    ?.reconcile(participants.keys(), options)
+    .catch(logError('[CallService] Сведение меша не прошло:'))
 }
 
 // ── Heartbeats ──
@@ -237,6 +242,8 @@ function refuseNewcomer({ deps, current }: CallState, session: CallSession): voi
 function welcomeCompany(state: CallState): void {
   const { session } = state
   if (!session || !state.greet()) return
+  // Somebody who has returned to the call only because we joined it has missed our offer.
+  session.after(GREETING_MS, () => reconcile(session, { stalledAfterMs: GREETING_MS }))
   if (state.interrupted?.chatId === session.chatId) finishInterruptedCall(state)
   if (session.isInitiator && session.restores) logEntry(state, session)
 }

@@ -215,6 +215,7 @@ export class CallDevice {
 
 interface FakeLink {
   state: RTCPeerConnectionState
+  offeredAt?: number
   other?: FakeMesh
 }
 
@@ -253,24 +254,31 @@ class FakeMesh implements Mesh {
 
   async addPeer(spot: string): Promise<void> {
     this.links.set(spot, { state: 'new' })
-    if (this.options.selfSpot < spot) this.#offer(spot)
+    this.#offer(spot)
   }
 
-  async reconcile(spots: Iterable<string>): Promise<void> {
+  async reconcile(
+    spots: Iterable<string>,
+    { stalledAfterMs = 8000 }: { stalledAfterMs?: number } = {},
+  ): Promise<void> {
     const wanted = new Set(spots)
     wanted.delete(this.options.selfSpot)
     for (const spot of this.links.keys()) if (!wanted.has(spot)) this.removePeer(spot)
-    for (const spot of wanted)
-      if (!this.links.has(spot)) await this.addPeer(spot)
-      else if (this.links.get(spot)!.state === 'new' && this.options.selfSpot < spot)
-        this.#offer(spot)
+    for (const spot of wanted) {
+      const { state, offeredAt = 0 } = this.links.get(spot) ?? {}
+      if (!state) await this.addPeer(spot)
+      else if (state === 'new' && Date.now() - offeredAt >= stalledAfterMs) this.#offer(spot)
+    }
   }
 
   async renewPeer(spot: string): Promise<void> {
-    if (this.options.selfSpot < spot) this.#offer(spot)
+    this.#offer(spot)
   }
 
   #offer(spot: string): void {
+    if (spot < this.options.selfSpot) return
+    const link = this.links.get(spot)
+    if (link) link.offeredAt = Date.now()
     this.options.sendSignal(spot, { k: 'offer', sdp: this.id })
   }
 
