@@ -2281,6 +2281,25 @@ describe('several tabs and devices', () => {
     expect(anna!.service.viewFor('chat').reconnect).toBeDefined()
   })
 
+  it('does not offer to continue a call on another device while the others have vanished from it', async () => {
+    const laptop = room.device('boris', 'boris-laptop')
+    const isOffered = () => laptop.service.viewFor('chat').actions.canAnswer
+    await boris!.service.startCall('chat')
+    await room.pass(10_000)
+    expect(isOffered()).toBe(true)
+    await anna!.service.acceptCall('chat')
+    await room.pass(10_000)
+    expect(isOffered()).toBe(true)
+    room.cut(anna!)
+    await room.pass(20_000)
+    expect([boris!.phase, laptop.phase, isOffered()]).toEqual(['active', 'elsewhere', false])
+    await room.pass(22_000)
+    expect([boris!.phase, laptop.phase, isOffered()]).toEqual(['reconnecting', 'elsewhere', false])
+    room.offline.clear()
+    await room.pass(40_000)
+    expect([boris!.hears, laptop.phase, isOffered()]).toEqual([['anna'], 'elsewhere', true])
+  })
+
   it('moves a call to one device if the user presses the button on two at once', async () => {
     const devices = ['boris-laptop', 'boris-tablet'].map((device) => room.device('boris', device))
     await call()

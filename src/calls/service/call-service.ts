@@ -87,8 +87,8 @@ export class PageCallService implements CallService {
       state.interrupted!.lastAttemptAt = 0
     }
     // An offer without a heartbeat may come from somebody who is not there. And the user's other device may be
-    // between two attempts to restore a call.
-    else if (call && call.live !== false && !(call.own && call.hasCallerLeft))
+    // alone in a call that was cut off, or between two attempts to restore it.
+    else if (call && call.live !== false && !(call.own && !actions.canAnswer))
       await acceptCall(state, chatId, { orNew: true })
     else if (call || actions.canCall) await startCall(state, chatId, media)
   }

@@ -61,8 +61,9 @@ function fieldsOf(
       }
     }
     case 'elsewhere': {
-      const { cid, at: startedAt, own, from: user, hasCallerLeft } = is.call
+      const { cid, at: startedAt, own, from: user, hasCallerLeft, endsInSilence } = is.call
       const { heard, hasHeardAll } = peopleHeardInCall(state, chatId, cid)
+      const isCutOff = endsInSilence && hasHeardAll && heard.every((did) => did === user)
       return {
         cid,
         startedAt,
@@ -70,8 +71,8 @@ function fieldsOf(
         heard: [...new Set([user, ...heard])],
         hasHeardAll,
         elsewhereTab: own === 'tab',
-        // Between two attempts to restore a call, there is none to go on with.
-        actions: { ...NO_ACTIONS, canAnswer: !hasCallerLeft },
+        // Once the others have vanished, and between two attempts to restore the call, there is none to go on with.
+        actions: { ...NO_ACTIONS, canAnswer: !hasCallerLeft && !isCutOff },
       }
     }
     case 'reconnecting': {

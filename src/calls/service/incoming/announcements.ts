@@ -292,6 +292,7 @@ function markElsewhere(
   if (event.kind === 'heartbeat')
     state.nextTurns.set(cid, Math.max(state.nextTurns.get(cid) ?? 0, event.turn + 1))
   const news = event.kind === 'heartbeat' && {
+    endsInSilence: event.secondsTalked !== undefined,
     // Somebody who only listens there can also speak here, but is not heard unasked.
     kept: { listenOnly: false, isMuted: event.muted || event.listenOnly, hasCamera: false },
   }
