@@ -2300,6 +2300,23 @@ describe('several tabs and devices', () => {
     expect([boris!.hears, laptop.phase, isOffered()]).toEqual([['anna'], 'elsewhere', true])
   })
 
+  it('calls back only those who vanished just before the call was moved to another device', async () => {
+    const laptop = room.device('boris', 'boris-laptop')
+    room.device('clara')
+    const cid = await call()
+    await room.pass(10_000)
+    room.cut(anna!)
+    await room.pass(5000)
+    await laptop.service.acceptCall('chat')
+    await room.pass(200_000)
+    const redials = room.sent.filter(({ type, event }) => type === 'CO' && event.cid !== cid)
+    expect(redials.length).toBeGreaterThan(0)
+    for (const { event } of redials) expect(event.pd).toEqual(['anna'])
+    room.offline.clear()
+    await room.pass(60_000)
+    expect([anna!.hears, laptop.hears, boris!.phase]).toEqual([['boris'], ['anna'], 'elsewhere'])
+  })
+
   it('moves a call to one device if the user presses the button on two at once', async () => {
     const devices = ['boris-laptop', 'boris-tablet'].map((device) => room.device('boris', device))
     await call()

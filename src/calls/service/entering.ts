@@ -6,7 +6,7 @@ import {
   buildCallOfferEnvelope,
 } from '@/protocol/events/builders'
 import type { LocalStreamHandle } from '../audio/types'
-import { noteEmptyCall } from './company'
+import { noteEmptyCall, peopleHeardInCall } from './company'
 import { takeOverRestoring } from './interrupted'
 import { cancelAttempt, close, leave } from './leaving'
 import {
@@ -232,6 +232,8 @@ async function enterCall(
   }
   if (state.session !== session) return
   if (!own) addParticipant(state, session, { did: from, device: fromDevice })
+  // The others may have vanished unnoticed. Then they are to be called back, although they never greet this device.
+  else for (const did of peopleHeardInCall(state, chatId, cid).heard) session.everyone.add(did)
   state.announce()
   startHeartbeat(state, session)
   logEntry(state, session)
