@@ -2,6 +2,7 @@ import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { omitNullish } from '@/base/values'
 import { translate } from '@/locales'
 import { infoTagsOf } from '@/protocol/events/info-tags'
+import { isVoiceRecordingName } from '@/stores/chat/recording-name'
 import type { FileRecord } from '@/stores/files/file-record'
 import { useFileMetadata } from '@/stores/files/use-file-metadata'
 import { announceWidgetArt } from '../now-playing/announce-track'
@@ -10,9 +11,6 @@ import { useCoverUrl } from '../pictures/use-cover-url'
 import { type AudioPlayer, useAudioPlayer } from '../player/use-audio-player'
 import { mediaPorts } from '../ports'
 import { messageIdOfFile } from './message-id-of-file'
-
-/** The names that the app gives to voice messages. They only tell when those were recorded. */
-const RECORDING_NAME = /^voice_\d{14}\./
 
 /** What the mini player shows about the current track. */
 export interface NowPlaying {
@@ -67,7 +65,7 @@ export function useNowPlaying(): {
   const nowPlaying = computed<NowPlaying | undefined>(() => {
     if (!file.value || file.value.isDeleted) return undefined
     const { id, chatId, name, info, thumb, senderDid } = file.value
-    const { title, artist } = RECORDING_NAME.test(name)
+    const { title, artist } = isVoiceRecordingName(name)
       ? {
           title: translate('voice.now_playing'),
           artist: mediaPorts.get().personName?.(chatId, senderDid),

@@ -2,6 +2,7 @@ import type { CommandParams, ContractClient } from '@/client/contract/types'
 import { pickedFromFile } from '@/files/describe/picked-file'
 import { RefusedError } from '@/locales/refusal-words'
 import { fileSendOutcome, sendPrepared, toAttachment } from './file-sending'
+import { recordingName } from './recording-name'
 import type { VideoNote, VoiceMessage } from './types'
 
 type Details = Pick<CommandParams['file.send'], 'voice' | 'note' | 'media'>
@@ -41,11 +42,4 @@ function noteDetails({ duration, width, height, thumb, shape }: VideoNote): Deta
     note: { dur: duration, shape: shape.name, path: shape.path },
     media: { duration, width, height, ...poster },
   }
-}
-
-/** Returns a name such as "voice_20250307090542.webm", with the time in UTC. */
-function recordingName(kind: 'voice' | 'video', mime: string): string {
-  const stamp = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
-  const mp4 = kind === 'voice' ? 'm4a' : 'mp4'
-  return `${kind}_${stamp}.${mime.includes('mp4') ? mp4 : 'webm'}`
 }
