@@ -12,13 +12,21 @@ import { buildJoinEnvelope } from '@/protocol/events/builders'
 import { InviteService } from './invite-service'
 import { readLink, serializeInviteKey } from './link'
 
+async function joinByLink({ service, avatar }: ChatClient, chat: string, url: string) {
+  const invites = new InviteService(service)
+  await invites.joinChatWithInvite(await invites.parseInviteLink(url), avatar)
+  service.subscribeAndSyncChats([chat])
+  await service.ensureIntroduced(avatar, chat)
+}
+
 /** Anna knows Boris's keys from another chat. */
-async function acquaintances() {
+async function acquaintances({ haveMailboxes = false } = {}) {
   const relay = await testRelay()
-  const [anna, boris] = [
-    await ChatClient.named('anna', relay),
-    await ChatClient.named('boris', relay),
-  ]
+  const open = async (name: string) => {
+    const client = await ChatClient.named(name, relay)
+    return haveMailboxes ? client.openMailbox(relay) : client
+  }
+  const [anna, boris] = [await open('anna'), await open('boris')]
   await anna.admit(boris, await anna.create())
   await until(() => resolveColdPublicKey(anna.db, boris.did))
   return { relay, anna, boris }
@@ -47,10 +55,7 @@ it('a personal link admits its recipient, and nobody else who sees it', async ()
   await inject(anna, await new HostileMember(eve, chat).seal(join))
   expect((await anna.members(chat)).map(({ did }) => did)).not.toContain(eve.did)
 
-  const invites = new InviteService(clara.service)
-  await invites.joinChatWithInvite(await invites.parseInviteLink(url), clara.avatar)
-  clara.service.subscribeAndSyncChats([chat])
-  await clara.service.ensureIntroduced(clara.avatar, chat)
+  await joinByLink(clara, chat, url)
   await until(async () =>
     expect((await boris.members(chat)).map(({ name }) => name)).toContain('clara'),
   )
@@ -103,10 +108,7 @@ it.each([
     const goAway = ({ avatar }: ChatClient) => relay.client(avatar.name).cut({ outMs: Infinity })
     const comeBack = ({ avatar }: ChatClient) => relay.client(avatar.name).cut()
     for (const member of [anna, boris, vera]) goAway(member)
-    const invites = new InviteService(clara.service)
-    await invites.joinChatWithInvite(await invites.parseInviteLink(url), clara.avatar)
-    clara.service.subscribeAndSyncChats([chat])
-    await clara.service.ensureIntroduced(clara.avatar, chat)
+    await joinByLink(clara, chat, url)
     goAway(clara)
 
     for (const member of [anna, boris]) comeBack(member)
@@ -165,10 +167,7 @@ it.each([
     const invites = new InviteService(anna.service)
     const issue = () => invites.issuePersonalInvite(chat, boris.did)
     const open = async ({ url }: { url: string }) => {
-      const received = new InviteService(boris.service)
-      await received.joinChatWithInvite(await received.parseInviteLink(url), boris.avatar)
-      boris.service.subscribeAndSyncChats([chat])
-      await boris.service.ensureIntroduced(boris.avatar, chat)
+      await joinByLink(boris, chat, url)
       await sleep(5000)
     }
     const old = await (wasOpen ? invites.generateInviteLink(chat) : issue())
@@ -200,21 +199,13 @@ it.each([
   async (_, encryptionMode) => {
     vi.stubGlobal('location', new URL('https://kiv.example'))
     useVirtualTime()
-    const relay = await testRelay()
-    const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
-    const [anna, boris] = [await open('anna'), await open('boris')]
-    await anna.admit(boris, await anna.create())
-    await until(() => resolveColdPublicKey(anna.db, boris.did))
+    const { anna, boris } = await acquaintances({ haveMailboxes: true })
     const wasOpen = encryptionMode === 'basic'
     const chat = await anna.create({ encryptionMode, inviteMode: wasOpen ? 'open' : 'closed' })
-    const [issuing, opening] = [new InviteService(anna.service), new InviteService(boris.service)]
+    const issuing = new InviteService(anna.service)
     const issue = () => issuing.issuePersonalInvite(chat, boris.did)
     const { url } = await (wasOpen ? issuing.generateInviteLink(chat) : issue())
-    const enter = async () => {
-      await opening.joinChatWithInvite(await opening.parseInviteLink(url), boris.avatar)
-      boris.service.subscribeAndSyncChats([chat])
-      await boris.service.ensureIntroduced(boris.avatar, chat)
-    }
+    const enter = () => joinByLink(boris, chat, url)
     await enter()
     await untilJoined(chat, [anna, boris])
     await anna.service.removeParticipant(chat, boris.did)
@@ -246,11 +237,9 @@ it.each([
     const open = async (name: string) => (await ChatClient.named(name, relay)).openMailbox(relay)
     const [anna, boris] = [await open('anna'), await open('boris')]
     const chat = await anna.create({ encryptionMode: 'basic', inviteMode: 'open' })
-    const [issuing, opening] = [new InviteService(anna.service), new InviteService(boris.service)]
+    const issuing = new InviteService(anna.service)
     const enter = async ({ url }: { url: string }) => {
-      await opening.joinChatWithInvite(await opening.parseInviteLink(url), boris.avatar)
-      boris.service.subscribeAndSyncChats([chat])
-      await boris.service.ensureIntroduced(boris.avatar, chat)
+      await joinByLink(boris, chat, url)
       await sleep(5000)
     }
     const old = await issuing.generateInviteLink(chat)
@@ -346,10 +335,7 @@ it('whoever opens an old link after the chat was closed gets nothing from a remo
   await sleep(5000)
 
   const clara = await ChatClient.named('clara', relay)
-  const invites = new InviteService(clara.service)
-  await invites.joinChatWithInvite(await invites.parseInviteLink(url), clara.avatar)
-  clara.service.subscribeAndSyncChats([chat])
-  await clara.service.ensureIntroduced(clara.avatar, chat)
+  await joinByLink(clara, chat, url)
   await sleep(30_000)
   expect(await clara.messages(chat)).toEqual([])
   expect(await clara.members(chat)).toEqual([])
@@ -390,10 +376,7 @@ it.each(['basic', 'enhanced'] as const)(
     await anna.service.removeParticipant(chat, boris.did)
     await sleep(5000)
 
-    const invites = new InviteService(boris.service)
-    await invites.joinChatWithInvite(await invites.parseInviteLink(url), boris.avatar)
-    boris.service.subscribeAndSyncChats([chat])
-    await boris.service.ensureIntroduced(boris.avatar, chat)
+    await joinByLink(boris, chat, url)
     await sleep(60_000)
     expect(await boris.db.chats.get(chat)).not.toHaveProperty('assemblyMissing')
     expect(await anySeatOf(boris, chat, boris.did)).toMatchObject({ leftReason: 'removed' })

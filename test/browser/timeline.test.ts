@@ -25,6 +25,15 @@ const divider = page.getByTestId('new-messages-divider')
 
 type Chat = Awaited<ReturnType<typeof openTimelinePage>>
 
+/** Opens a chat whose 100 messages have all been read. */
+async function openReadTimeline(newest: Partial<MessageView> = {}): Promise<Chat> {
+  const chat = await openTimelinePage({ messages: 99 })
+  await chat.open()
+  await chat.arrive(1, newest)
+  await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+  return chat
+}
+
 const range = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, at) => from + at)
 
@@ -417,10 +426,7 @@ describe('scroll position', () => {
   ])(
     'leaves messages unread that come late above the view, until the user is there %s',
     async (_, lead) => {
-      const chat = await openTimelinePage({ messages: 99 })
-      await chat.open()
-      await chat.arrive(1)
-      await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+      const chat = await openReadTimeline()
       const late = [1, 2, 3].map((at) =>
         chat.message(50, { id: `m${1000 + at}`, ts: chat.message(50).ts + at }),
       )
@@ -450,10 +456,7 @@ describe('scroll position', () => {
   )
 
   it('leaves a message unread that comes late while the read position is being stored', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     const { readCursors } = chat.state
     const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
     const advance = readCursors.advanceCursor.bind(readCursors)
@@ -469,10 +472,7 @@ describe('scroll position', () => {
   })
 
   it('counts beside the jump buttons what is unread below the view, and what came late above it', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
     await chat.db.persistMessages([{ message: late }])
     await chat.state.readCursors.handleLateMessages(CHAT, [late])
@@ -489,10 +489,7 @@ describe('scroll position', () => {
   })
 
   it('counts a late message in view as read, and leaves another one unread far above', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     for (const at of [50, 98]) {
       const late = chat.message(50, { id: `m${1000 + at}`, ts: chat.message(at).ts + 1 })
       await chat.db.persistMessages([{ message: late }])
@@ -506,10 +503,7 @@ describe('scroll position', () => {
   })
 
   it('counts a late message as read that is partly in view above the newest one', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1, { content: 'tea '.repeat(150) })
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline({ content: 'tea '.repeat(150) })
     const ts = chat.message(99).ts + 1
     const late = chat.message(50, { id: 'm1099', ts, content: 'tea '.repeat(2000) })
     await chat.db.persistMessages([{ message: late }])
@@ -521,10 +515,7 @@ describe('scroll position', () => {
   })
 
   it('counts late messages as read that come into the view together with newer ones, which push them out', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     const late = chat.message(50, { id: 'm1099', ts: chat.message(99).ts + 1 })
     const newer = range(101, 108).map((number) =>
       chat.message(number, { senderAvatarId: chat.me.did! }),
@@ -539,10 +530,7 @@ describe('scroll position', () => {
   })
 
   it('leaves missed messages unread if so many come at once that the view shows only the last of them', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     const { readCursors } = chat.state
     const missed = [50, ...range(1, 60).fill(99)].map((at, place) =>
       chat.message(50, { id: `m${1000 + place}`, ts: chat.message(at).ts + 1 + place }),
@@ -593,10 +581,7 @@ describe('scroll position', () => {
   )
 
   it('leaves a message unread that came late if the user only passes through the chat', async () => {
-    const chat = await openTimelinePage({ messages: 99 })
-    await chat.open()
-    await chat.arrive(1)
-    await until(() => expect(chat.position()).toBe(chat.keyOf(100)))
+    const chat = await openReadTimeline()
     await chat.leave()
     const late = chat.message(50, { id: 'm1050', ts: chat.message(50).ts + 1 })
     await chat.db.persistMessages([{ message: late }])
