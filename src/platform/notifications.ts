@@ -30,7 +30,8 @@ export function noticeAllowedForChat(
   { type, isStickerPack }: NoticeChat,
 ): boolean {
   if (!personAllowsNotices(settings)) return false
-  // Whoever installs a sticker pack joins no conversation, and could not mute one that the chat list hides.
+  // Installing a sticker pack joins its chat, but not to read messages there. The chat list usually hides that chat, so
+  // it could not be muted.
   if (isStickerPack && !settings?.showStickerPackFolder) return false
   return !type || isOn(settings, type === 'direct' ? 'directMessages' : 'groupMessages')
 }

@@ -31,7 +31,10 @@ export function followLeftCall(state: CallState, chatId: string, event: Incoming
   if (others.delete(spot)) leftCall.overAt = Math.max(leftCall.overAt, now + wait)
 }
 
-/** Whoever tries to restore a call that was cut off is still in it, and logs its end once they stop. */
+/**
+ * Notes that a member is still in a call that we have left: it was cut off, and they are calling the others back. They log
+ * its end when they give up.
+ */
 function noteRestorer(
   { leftCalls }: CallState,
   chatId: string,

@@ -242,7 +242,7 @@ function refuseNewcomer({ deps, current }: CallState, session: CallSession): voi
 function welcomeCompany(state: CallState): void {
   const { session } = state
   if (!session || !state.greet()) return
-  // Somebody who has returned to the call only because we joined it has missed our offer.
+  // Members who return to the call because we have joined it miss our first connection offer.
   session.after(GREETING_MS, () => reconcile(session, { stalledAfterMs: GREETING_MS }))
   if (state.interrupted?.chatId === session.chatId) finishInterruptedCall(state)
   if (session.isInitiator && session.restores) logEntry(state, session)

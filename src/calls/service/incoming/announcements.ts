@@ -260,7 +260,7 @@ function answerIfRestored(state: CallState, call: ObservedCall, did: string): bo
   const mayAnswer =
     interrupted && !interrupted.needsUser && current.stage === 'idle' && !state.inOtherTab
   if (!mayAnswer || interrupted.chatId !== call.chatId) return false
-  // Whoever joins the very call that was cut off is company, also if they had not been in it before.
+  // Somebody new may join the call that was cut off. The user then talks to them, and no longer waits for the others.
   if (interrupted.cid !== call.cid && !isReturningPeer(state, call.chatId, did)) return false
   answerCall(state, call, interrupted.kept).catch(
     logError('[CallService] Возвращённый звонок не принят:'),
