@@ -144,7 +144,7 @@ test('shows a photo that arrived late once the user comes back from the chat lis
   await send()
   await photo.getByText('photo.jpg').waitFor()
 
-  await anna.see('chat-back').click()
+  // This opens the chat list first.
   await anna.choose('Tea')
   await photo.getByTestId('file-thumbnail').waitFor()
 })

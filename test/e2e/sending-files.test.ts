@@ -9,8 +9,13 @@ const fixture = (name: string) => `${process.cwd()}/test/fixtures/media/${name}`
 async function drop({ page, context }: Visitor, files: string[]): Promise<void> {
   const session = await context.newCDPSession(page)
   const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await session.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data })
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    session.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data })
+  await drag('dragEnter')
+  // As with a mouse, the drag goes on after the page has shown where to drop.
+  await page.getByText('Drop files here').waitFor()
+  await drag('dragOver')
+  await drag('drop')
 }
 
 /** Makes every write of a file's chunk fail. */
