@@ -15,7 +15,14 @@ export interface HitKeysDeps {
 export function useHitKeys({ panel, hits, open, close }: HitKeysDeps) {
   const index = shallowRef(0)
   const active = computed(() => hits.value[index.value])
-  watch(hits, () => (index.value = 0))
+  // The same search runs again while the chats are loading, and must not move the user's choice.
+  watch(hits, (now, before) => {
+    const picked = index.value ? before[index.value]?.messageId : undefined
+    index.value = Math.max(
+      0,
+      now.findIndex(({ messageId }) => messageId === picked),
+    )
+  })
 
   useEventListener(window, 'keydown', (event: KeyboardEvent) => {
     if (event.isComposing || event.defaultPrevented || isOverlayOpen()) return
